@@ -1,0 +1,32 @@
+import type { Unsubscribe } from '../events';
+
+/** Parameters and results of the engine's protocol are read where they are used; there is no typed copy of it. */
+// biome-ignore lint/suspicious/noExplicitAny: see above
+export type EngineRecord = Record<string, any>;
+
+export interface EngineTarget {
+  readonly id: string;
+  readonly type: 'page' | 'iframe' | 'worker' | 'shared_worker' | 'service_worker' | 'browser' | 'other';
+}
+
+/** One conversation with the engine about one target; ends with it. */
+export interface EngineSession {
+  readonly id: string;
+  readonly target: EngineTarget;
+  /** The session through which this one was attached; a view's parent is its window's host page. */
+  readonly parent: EngineSession | null;
+  readonly isClosed: boolean;
+  /** Rejects with a `ShellError`: "closed" when the target has gone, else "refused" with the engine's text. */
+  send(method: string, params?: EngineRecord): Promise<EngineRecord>;
+  on(event: string, listener: (params: EngineRecord) => void): Unsubscribe;
+  onClosed(listener: () => void): Unsubscribe;
+}
+
+export interface Engine {
+  readonly browser: EngineSession;
+  /**
+   * `step` runs for every session that is attached from now on, before the target's first request and first script;
+   * the target goes on when all steps are settled.
+   */
+  onSession(step: (session: EngineSession) => Promise<void> | void): Unsubscribe;
+}

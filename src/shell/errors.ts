@@ -1,0 +1,29 @@
+export type ShellErrorKind =
+  /** The page, view or window has been destroyed. */
+  | 'closed'
+  /** Its process has crashed. */
+  | 'crashed'
+  /** A load did not end with the page that was asked for. */
+  | 'load-failed'
+  /** The page's own code threw. */
+  | 'page-error'
+  | 'timeout'
+  /** The system or engine said no. */
+  | 'refused'
+  /** The browser has gone or was not found. */
+  | 'engine';
+
+export class ShellError extends Error {
+  override readonly name = 'ShellError';
+  constructor(
+    readonly kind: ShellErrorKind,
+    message: string,
+    options?: { cause?: unknown; code?: number; url?: string },
+  ) {
+    super(message, options);
+    this.code = options?.code ?? 0;
+    this.url = options?.url ?? '';
+  }
+  readonly code: number;
+  readonly url: string;
+}

@@ -1,0 +1,668 @@
+/**
+ * What the rest of the client sees of the desktop shell. Nothing here names the browser engine or its protocol:
+ * how a window, a view or a request is made of them is known inside this folder only.
+ *
+ * Calls that return `void` take effect in the order they were made, and the state that was asked for is readable at
+ * once. Calls that return a promise reject with a `ShellError` whose `kind` says why.
+ */
+import type { Events, Unsubscribe } from './events';
+
+export type { Unsubscribe };
+
+export interface Point {
+  x: number;
+  y: number;
+}
+export interface Size {
+  width: number;
+  height: number;
+}
+export interface Rectangle extends Point, Size {}
+
+/** A value that crosses a process border: copied like structured data (absent, null, dates, binary data, nesting). */
+// biome-ignore lint/suspicious/noExplicitAny: what a page sends is checked by whoever receives it
+export type Transferable = any;
+
+// ---------------------------------------------------------------------------------------------------------------
+// Application
+
+export type FolderName =
+  'home' | 'appData' | 'userData' | 'desktop' | 'documents' | 'downloads' | 'temp' | 'exe' | 'resources';
+
+export interface QuitEvent {
+  /** The client stays open. */
+  prevent(): void;
+  /** Quitting goes on when this is settled, or after the time limit (2 s). */
+  waitFor(work: Promise<unknown>): void;
+}
+
+export interface ProcessGoneDetails {
+  reason: 'crashed' | 'killed' | 'oom' | 'clean-exit' | 'abnormal-exit';
+  /** "GPU", "Utility", "Browser" ... for processes that show no page. */
+  type?: string;
+  exitCode?: number;
+}
+
+export type ApplicationEvents = {
+  ready: [];
+  'before-quit': [QuitEvent];
+  'will-quit': [QuitEvent];
+  quit: [exitCode: number];
+  /** The dock icon was clicked (macOS). */
+  activate: [];
+  /** Another start handed over its command line and ended. Not queued: without a listener it is dropped. */
+  'second-instance': [argv: string[]];
+  'window-created': [Window];
+  'page-process-gone': [Page, ProcessGoneDetails];
+  'child-process-gone': [ProcessGoneDetails];
+  'certificate-error': [Page | null, url: string, error: string, answer: (trust: boolean) => void];
+};
+
+export interface ProcessMetric {
+  pid: number;
+  type: string;
+  /** Per cent of one core since the last call. */
+  cpu: number;
+  /** Kilobytes. */
+  workingSet: number;
+  peakWorkingSet: number;
+  privateBytes: number;
+}
+
+export interface MenuItem {
+  label?: string;
+  role?: 'about' | 'copy' | 'paste' | 'cut' | 'undo' | 'redo' | 'selectAll' | 'quit';
+  submenu?: MenuItem[];
+  click?: () => void;
+}
+
+export interface Application extends Events<ApplicationEvents> {
+  readonly isPackaged: boolean;
+  readonly isReady: boolean;
+  readonly argv: readonly string[];
+  readonly execPath: string;
+  /** Versions of the components; `chromium` is known before the engine starts, since it is part of the user agent. */
+  readonly versions: { readonly shell: string; readonly chromium: string; readonly node: string };
+  /** Names the user-data folder; call before anything asks for a path. */
+  setName(name: string): void;
+  getPath(folder: FolderName): string;
+  /** Overrides a folder; meant for tests and developer starts. */
+  setPath(folder: FolderName, path: string): void;
+
+  /** True in the one process that holds the lock, however often it asks. A loser's arguments are handed over here. */
+  requestSingleInstanceLock(): boolean;
+  /** Engine switch, before `start`. A list-valued switch ("disable-features") is joined with the shell's own. */
+  appendSwitch(name: string, value?: string): void;
+  hasSwitch(name: string): boolean;
+  /** Starts the engine after `before` is settled, then announces `ready`. */
+  start(before?: Promise<unknown>): Promise<void>;
+  whenReady(): Promise<void>;
+
+  /** before-quit, windows close, will-quit, quit. */
+  quit(): void;
+  /** Ends at once, without quit events. No browser stays behind. */
+  exit(code?: number): void;
+  /** Schedules a new start for when this process ends. */
+  relaunch(options?: { args?: string[] }): void;
+
+  /** False where the system did not take it; harmless. */
+  setAsDefaultProtocolClient(scheme: string): boolean;
+  setAppUserModelId(id: string): void;
+  /** Only macOS shows one; `null` removes it. */
+  setMenu(menu: MenuItem[] | null): void;
+  metrics(): Promise<ProcessMetric[]>;
+  isOnline(): boolean;
+}
+
+// ---------------------------------------------------------------------------------------------------------------
+// Pages
+
+/** A script that is complete before the page's own first script, on every load. */
+export interface BridgeScript {
+  /** Names the script in messages and errors. */
+  name: string;
+  /** Bundled text; it reaches the shell through `src/shell/page.ts`. */
+  source: string;
+  /** Baked in as `port.start`; asked again for every load, so it may hold current values. */
+  start?: () => Record<string, Transferable>;
+  /** Also in frames nested in the page. */
+  nestedFrames?: boolean;
+}
+
+export interface PageOptions {
+  bridge?: BridgeScript;
+  userAgent?: string;
+  /** What lies below shows through where the page paints nothing. */
+  transparent?: boolean;
+}
+
+export interface LoadFileOptions {
+  query?: Record<string, string>;
+  search?: string;
+  hash?: string;
+}
+
+export interface LoadFailure {
+  /** The engine's error number, -3 for an aborted load. */
+  code: number;
+  /** "ERR_NAME_NOT_RESOLVED" ... */
+  description: string;
+  url: string;
+  isMainFrame: boolean;
+}
+
+export interface ConsoleLine {
+  level: 'debug' | 'info' | 'warning' | 'error';
+  text: string;
+  source: string;
+  line: number;
+}
+
+export type PageEvents = {
+  'did-start-loading': [];
+  'did-stop-loading': [];
+  /** The main frame shows a new document. */
+  'did-navigate': [url: string];
+  'did-navigate-in-page': [url: string];
+  'dom-ready': [];
+  'did-finish-load': [];
+  'did-fail-load': [LoadFailure];
+  'console-message': [ConsoleLine];
+  'bridge-error': [script: string, error: string];
+  'process-gone': [ProcessGoneDetails];
+  unresponsive: [];
+  responsive: [];
+  'title-updated': [title: string];
+  'enter-html-full-screen': [];
+  'leave-html-full-screen': [];
+  focus: [];
+  blur: [];
+  /** The page is gone for good; its id is never used again. */
+  destroyed: [];
+};
+
+export interface Picture {
+  readonly size: Size;
+  toPNG(): Promise<Uint8Array>;
+  /** Quality 0 to 100. */
+  toJPEG(quality: number): Promise<Uint8Array>;
+}
+
+export interface Page extends Events<PageEvents> {
+  /** Rising whole number from 1, one space for all pages; a window's id is the id of its own page. */
+  readonly id: number;
+  readonly kind: 'window' | 'view';
+  /** The window that shows it; a view that is attached to none has none. */
+  readonly window: Window | null;
+  readonly url: string;
+  readonly title: string;
+  readonly isLoading: boolean;
+  readonly isDestroyed: boolean;
+  userAgent: string;
+
+  /** Settles at finished load; rejects with kind "load-failed" and the failure, also when a redirect aborts it. */
+  loadURL(url: string): Promise<void>;
+  loadFile(path: string, options?: LoadFileOptions): Promise<void>;
+  reload(): void;
+  stop(): void;
+  canGoBack(): boolean;
+  goBack(): void;
+
+  /** Runs once the page has stopped loading, in the order given; a promise is awaited; rejects on a page error. */
+  executeJavaScript<T = Transferable>(code: string, userGesture?: boolean): Promise<T>;
+  /** Answers a key for `removeInsertedCSS`. Gone after a navigation. */
+  insertCSS(css: string): Promise<string>;
+  removeInsertedCSS(key: string): Promise<void>;
+  zoomFactor: number;
+  focus(): void;
+  isFocused(): boolean;
+  /** Only this page, without the views above it; the whole visible page when no rectangle is given. */
+  capture(rectangle?: Rectangle): Promise<Picture>;
+
+  /** Pushes a message to the page's bridge script. Dropped, with a log line, when the page is gone. */
+  send(channel: string, ...args: Transferable[]): void;
+  /** What `window.open` and links to new windows do; without a handler they do nothing. */
+  setWindowOpenHandler(handler: (url: string) => void): void;
+
+  openDevTools(): void;
+  closeDevTools(): void;
+  isDevToolsOpen(): boolean;
+  /** 0 where the engine does not tell. */
+  getOSProcessId(): Promise<number>;
+}
+
+// ---------------------------------------------------------------------------------------------------------------
+// Views and windows
+
+export interface View {
+  /** The id of its page. */
+  readonly id: number;
+  readonly page: Page;
+  readonly isDestroyed: boolean;
+  /** In content coordinates of the window; may lie partly outside or be empty, timers go on. */
+  setBounds(bounds: Rectangle): void;
+  getBounds(): Rectangle;
+  /** Follows the window: width and height by the window's change, horizontal and vertical in proportion. */
+  setAutoResize(options: {
+    width?: boolean;
+    height?: boolean;
+    horizontal?: boolean;
+    vertical?: boolean;
+  }): void;
+  /** Hidden views keep running. */
+  setVisible(visible: boolean): void;
+  isVisible(): boolean;
+  /** Clicks reach what lies below. */
+  setClickThrough(on: boolean): void;
+  setBackgroundColor(color: string): void;
+  /** Takes it out of its window and ends its page. */
+  destroy(): void;
+}
+
+export interface WindowOptions extends PageOptions {
+  show?: boolean;
+  width?: number;
+  height?: number;
+  x?: number;
+  y?: number;
+  center?: boolean;
+  minWidth?: number;
+  minHeight?: number;
+  maxWidth?: number;
+  maxHeight?: number;
+  title?: string;
+  /** Path of a picture. */
+  icon?: string;
+  backgroundColor?: string;
+  frame?: boolean;
+  resizable?: boolean;
+  movable?: boolean;
+  fullscreen?: boolean;
+  alwaysOnTop?: boolean;
+  skipTaskbar?: boolean;
+}
+
+export interface CloseEvent {
+  /** The window stays open. */
+  prevent(): void;
+  /** The window closes when this is settled, one second later at most. */
+  waitFor(work: Promise<unknown>): void;
+}
+
+export type WindowEvents = {
+  show: [];
+  hide: [];
+  focus: [];
+  blur: [];
+  resize: [];
+  move: [];
+  maximize: [];
+  unmaximize: [];
+  minimize: [];
+  restore: [];
+  'enter-full-screen': [];
+  'leave-full-screen': [];
+  'enter-html-full-screen': [];
+  'leave-html-full-screen': [];
+  close: [CloseEvent];
+  closed: [];
+  unresponsive: [];
+  responsive: [];
+};
+
+/** What a system or display may be unable to do. */
+export type WindowAbility = 'frameless' | 'hide' | 'always-on-top' | 'skip-taskbar' | 'transparent';
+
+export interface Window extends Events<WindowEvents> {
+  readonly id: number;
+  readonly page: Page;
+  readonly isDestroyed: boolean;
+
+  show(): void;
+  showInactive(): void;
+  hide(): void;
+  isVisible(): boolean;
+  focus(): void;
+  isFocused(): boolean;
+  /** Raises `close` first. */
+  close(): void;
+  /** Never asks; only `closed` follows. */
+  destroy(): void;
+
+  minimize(): void;
+  isMinimized(): boolean;
+  maximize(): void;
+  unmaximize(): void;
+  isMaximized(): boolean;
+  restore(): void;
+  setFullScreen(on: boolean): void;
+  isFullScreen(): boolean;
+
+  center(): void;
+  setBounds(bounds: Partial<Rectangle>): void;
+  getBounds(): Rectangle;
+  /** Clamped to the minimum and maximum size: 0 x 0 gives the minimum. */
+  setSize(width: number, height: number): void;
+  getSize(): Size;
+  getContentSize(): Size;
+  getContentBounds(): Rectangle;
+  setMinimumSize(width: number, height: number): void;
+  /** 0 x 0 lifts the limit. */
+  setMaximumSize(width: number, height: number): void;
+
+  setTitle(title: string): void;
+  getTitle(): string;
+  setIcon(path: string): void;
+  setBackgroundColor(color: string): void;
+  setResizable(on: boolean): void;
+  setMovable(on: boolean): void;
+  setAlwaysOnTop(on: boolean): void;
+  setSkipTaskbar(on: boolean): void;
+  /** Four bytes or more, machine byte order; zeros where the system gives no handle. */
+  getNativeHandle(): Uint8Array;
+
+  /** Puts the view on top. A view lives in one window at a time; adding it again raises it without a reload. */
+  addView(view: View): void;
+  /** Throws when the view is not in this window. */
+  raiseView(view: View): void;
+  /** The view's page lives on and can be added again. */
+  removeView(view: View): void;
+  /** Bottom first. */
+  readonly views: readonly View[];
+  /** What the student sees: the window's page and every view over it. */
+  capture(): Promise<Picture>;
+}
+
+export interface Windows {
+  create(options?: WindowOptions): Window;
+  createView(options?: PageOptions): View;
+  /** Oldest first; destroyed ones are not in it. */
+  all(): Window[];
+  byId(id: number): Window | null;
+  focused(): Window | null;
+  pageById(id: number): Page | null;
+  pages(): Page[];
+  can(ability: WindowAbility): boolean;
+}
+
+// ---------------------------------------------------------------------------------------------------------------
+// Messages from pages
+
+export interface SenderFrame {
+  isMainFrame: boolean;
+  /** Address as the client knows it (own schemes, not their mapped form). */
+  url: string;
+}
+
+export interface MessageEvent {
+  readonly page: Page;
+  readonly window: Window | null;
+  readonly frame: SenderFrame;
+  /** Pushes to the asking page. */
+  reply(channel: string, ...args: Transferable[]): void;
+}
+
+export type MessageListener = (event: MessageEvent, ...args: Transferable[]) => void;
+export type RequestHandler = (
+  event: MessageEvent,
+  ...args: Transferable[]
+) => Transferable | Promise<Transferable>;
+
+export interface Messages {
+  /** Many listeners a channel, in the order added. A page's messages keep their order over all channels. */
+  on(channel: string, listener: MessageListener): Unsubscribe;
+  once(channel: string, listener: MessageListener): Unsubscribe;
+  removeAll(channel: string): void;
+  /** One handler a channel: a second registration throws. Without one, the page's request rejects. */
+  handle(channel: string, handler: RequestHandler): Unsubscribe;
+  handleOnce(channel: string, handler: RequestHandler): Unsubscribe;
+  removeHandler(channel: string): void;
+  /** The page is blocked until the handler returns: for the rare question whose answer is needed in the same line. */
+  handleSync(
+    channel: string,
+    handler: (event: MessageEvent, ...args: Transferable[]) => Transferable,
+  ): Unsubscribe;
+}
+
+// ---------------------------------------------------------------------------------------------------------------
+// Network context, shared by pages and main process
+
+export interface SchemePrivileges {
+  standard?: boolean;
+  secure?: boolean;
+  bypassCSP?: boolean;
+  corsEnabled?: boolean;
+  supportFetchAPI?: boolean;
+  allowServiceWorkers?: boolean;
+}
+
+export interface SchemeStream {
+  status?: number;
+  headers: Record<string, string>;
+  data: NodeJS.ReadableStream | Uint8Array | string;
+}
+
+export interface Schemes {
+  /** Once, before `start`. */
+  registerPrivileged(schemes: { scheme: string; privileges: SchemePrivileges }[]): void;
+  /** The handler sees the address as pages write it; `null` is answered "not found". Ranges are served. */
+  handleFile(scheme: string, handler: (url: string) => { path: string } | null): void;
+  handleStream(scheme: string, handler: (url: string) => Promise<SchemeStream | null>): void;
+  isHandled(scheme: string): boolean;
+  unhandle(scheme: string): void;
+}
+
+export type ResourceType =
+  | 'mainFrame'
+  | 'subFrame'
+  | 'stylesheet'
+  | 'script'
+  | 'image'
+  | 'font'
+  | 'object'
+  | 'xhr'
+  | 'ping'
+  | 'media'
+  | 'webSocket'
+  | 'other';
+
+export interface RequestDetails {
+  /** The same through all stages and redirects of one request. */
+  readonly id: string;
+  readonly url: string;
+  readonly method: string;
+  readonly resourceType: ResourceType;
+  readonly referrer: string;
+  /** The page that asks; the main process's own requests have none. */
+  readonly page: Page | null;
+  readonly frame: SenderFrame | null;
+  readonly timestamp: number;
+}
+
+export interface BeforeRequestAnswer {
+  cancel?: boolean;
+  /** Starts the request again with this address, method and body kept; it passes the hooks again. */
+  redirectURL?: string;
+}
+export interface BeforeHeadersAnswer {
+  cancel?: boolean;
+  requestHeaders?: Record<string, string>;
+}
+export interface HeadersReceivedAnswer {
+  /** Cookie lines as they shall be stored. */
+  setCookie?: string[];
+}
+
+/** One handler a stage: setting another replaces it, `null` removes it. A request waits for the answer. */
+export interface RequestHooks {
+  onBeforeRequest(
+    handler: ((d: RequestDetails) => BeforeRequestAnswer | Promise<BeforeRequestAnswer>) | null,
+  ): void;
+  onBeforeSendHeaders(
+    handler:
+      | ((
+          d: RequestDetails & { requestHeaders: Record<string, string> },
+        ) => BeforeHeadersAnswer | Promise<BeforeHeadersAnswer>)
+      | null,
+  ): void;
+  onHeadersReceived(
+    handler:
+      | ((
+          d: RequestDetails & { status: number; responseHeaders: Record<string, string[]> },
+        ) => HeadersReceivedAnswer | Promise<HeadersReceivedAnswer>)
+      | null,
+  ): void;
+  onCompleted(handler: ((d: RequestDetails & { status: number; fromCache: boolean }) => void) | null): void;
+  /** `error` reads "net::ERR_...". */
+  onFailed(handler: ((d: RequestDetails & { error: string; fromCache: boolean }) => void) | null): void;
+}
+
+export interface Cookie {
+  name: string;
+  value: string;
+  domain?: string;
+  path?: string;
+  secure?: boolean;
+  httpOnly?: boolean;
+  sameSite?: 'no_restriction' | 'lax' | 'strict' | 'unspecified';
+  /** Seconds since the epoch; a session cookie has none. */
+  expirationDate?: number;
+}
+
+export interface Cookies {
+  get(filter: { url?: string; name?: string; domain?: string; path?: string }): Promise<Cookie[]>;
+  /** Rejects when the engine refuses it. */
+  set(cookie: Cookie & { url: string }): Promise<void>;
+  remove(url: string, name: string): Promise<void>;
+  clear(): Promise<void>;
+  flush(): Promise<void>;
+}
+
+export interface HttpRequest {
+  url: string;
+  method?: string;
+  headers?: Record<string, string>;
+  body?: string | Uint8Array | FormData;
+  /** Milliseconds for the whole request; none: no limit. */
+  timeout?: number;
+  signal?: AbortSignal;
+  /** False: the request neither sends nor stores cookies. */
+  cookies?: boolean;
+}
+
+export interface HttpResponse {
+  status: number;
+  ok: boolean;
+  /** Lower-case names. */
+  headers: Record<string, string>;
+  /** Where redirects have led. */
+  url: string;
+  body: ReadableStream<Uint8Array> | null;
+  text(): Promise<string>;
+  json(): Promise<Transferable>;
+  bytes(): Promise<Uint8Array>;
+}
+
+export interface Network {
+  readonly schemes: Schemes;
+  readonly hooks: RequestHooks;
+  readonly cookies: Cookies;
+  /** Pages may show pictures and media of this folder by `file://`. */
+  allowFiles(folder: string): void;
+  /** The main process's own client: it passes the same hooks and shares the cookies. Rejects only without an answer. */
+  request(request: HttpRequest): Promise<HttpResponse>;
+  clearCache(): Promise<void>;
+  clearHostResolverCache(): Promise<void>;
+  clearCodeCache(): Promise<void>;
+  /** DNS over HTTPS and the event log are read when the engine starts; later calls say whether they are in force. */
+  setSecureDns(mode: 'off' | 'automatic' | 'secure', servers: string[]): boolean;
+  startNetLog(file: string): boolean;
+}
+
+// ---------------------------------------------------------------------------------------------------------------
+// Desktop and operating system
+
+export interface OpenDialogOptions {
+  title?: string;
+  defaultPath?: string;
+  buttonLabel?: string;
+  filters?: { name: string; extensions: string[] }[];
+  properties?: ('openFile' | 'openDirectory' | 'multiSelections' | 'showHiddenFiles' | 'createDirectory')[];
+}
+
+export interface Display {
+  size: Size;
+  workArea: Rectangle;
+  scaleFactor: number;
+}
+
+export type DesktopFacility =
+  | 'error-box'
+  | 'open-dialog'
+  | 'notification'
+  | 'open-external'
+  | 'show-item'
+  | 'volume'
+  | 'power-events'
+  | 'idle-time'
+  | 'sleep-blocker';
+
+export interface Desktop {
+  /** Whether the system has what the facility needs; calls without it are logged and do nothing. */
+  has(facility: DesktopFacility): boolean;
+  /** Settles when the user has closed the box. */
+  showErrorBox(title: string, text: string): Promise<void>;
+  showOpenDialog(
+    window: Window | null,
+    options: OpenDialogOptions,
+  ): Promise<{ canceled: boolean; filePaths: string[] }>;
+  notify(options: { title: string; body: string; icon?: string }): void;
+  /** Opens an address with the desktop's browser. */
+  openExternal(url: string): Promise<void>;
+  /** Opens a file or folder with its application; an error text, or "" when it worked. */
+  openPath(path: string): Promise<string>;
+  showItemInFolder(path: string): void;
+  primaryDisplay(): Promise<Display>;
+  /** Shortcuts within the client's own windows, "CommandOrControl+Shift+Z". */
+  registerShortcut(accelerator: string, run: () => void): Unsubscribe;
+  /** The display stays on until the returned function is called. */
+  blockDisplaySleep(): Unsubscribe;
+  readonly volume: {
+    get(): Promise<number>;
+    set(percent: number): Promise<void>;
+    isMuted(): Promise<boolean>;
+    setMuted(on: boolean): Promise<void>;
+  };
+  startTracing(categories: string[]): Promise<void>;
+  /** Writes the trace and answers its path. */
+  stopTracing(file: string): Promise<string>;
+}
+
+export type PowerEvents = { suspend: []; resume: []; 'lock-screen': []; 'unlock-screen': [] };
+
+export interface Power extends Events<PowerEvents> {
+  idleSeconds(): Promise<number>;
+}
+
+export type RegistryType =
+  'REG_SZ' | 'REG_EXPAND_SZ' | 'REG_DWORD' | 'REG_QWORD' | 'REG_MULTI_SZ' | 'REG_BINARY';
+
+/** The Windows registry; elsewhere a file in the user-data folder takes its place. */
+export interface Registry {
+  /** "" on any failure. */
+  read(key: string, name: string): Promise<string>;
+  write(
+    key: string,
+    values: Record<string, { value: string | number | bigint; type: RegistryType }>,
+  ): Promise<void>;
+}
+
+export interface Shell {
+  readonly application: Application;
+  readonly windows: Windows;
+  readonly messages: Messages;
+  readonly network: Network;
+  readonly desktop: Desktop;
+  readonly power: Power;
+  readonly registry: Registry;
+}
