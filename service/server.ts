@@ -1,0 +1,241 @@
+/**
+ * The stand-in for the online service: a small server on loopback that plays every peer of the client and remembers
+ * what it was asked.
+ *
+ * A peer is a file in `service/peers/` that exports `peer: Peer`; all of them are served together. Its routes are
+ * tried in order, the first that matches answers. What a peer answers may depend on state that the peer keeps and
+ * that tests change: in the same process through its exports, from another one by `POST /__control/<peer name>`.
+ *
+ * `GET /__requests` answers the record of requests, `DELETE /__requests` empties it.
+ */
+import { readdir } from 'node:fs/promises';
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { Readable } from 'node:stream';
+import { pipeline } from 'node:stream/promises';
+import { parseForm } from './form';
+
+export interface ServiceRequest {
+  method: string;
+  /** Without the query. */
+  path: string;
+  query: URLSearchParams;
+  /** Lower-case names. */
+  headers: Record<string, string>;
+  body: Buffer;
+  /** The name of the host that was asked: "main" or one of `Service.openHost`. */
+  host: string;
+  /** Where that host is reached, "http://127.0.0.1:4000". */
+  origin: string;
+  json<T = Record<string, unknown>>(): T;
+  /** Fields of a multipart or URL-encoded form; a file is its content. */
+  form(): Promise<Record<string, string | Buffer>>;
+}
+
+export interface ServiceAnswer {
+  status?: number;
+  headers?: Record<string, string | string[]>;
+  /** Anything but text, bytes and streams is sent as JSON. */
+  body?: unknown;
+  /** Milliseconds before the answer begins. */
+  delay?: number;
+  /** Never answers; the connection stays open. */
+  hang?: boolean;
+}
+
+export interface Route {
+  /** Any method when absent. */
+  method?: string;
+  path: string | RegExp;
+  answer(request: ServiceRequest, match: RegExpMatchArray | null): ServiceAnswer | Promise<ServiceAnswer>;
+}
+
+export interface Peer {
+  name: string;
+  routes: Route[];
+  /** Takes a change from outside, such as `{"fail": true}`. */
+  control?(change: Record<string, unknown>): void;
+  /** Other servers of this peer (UDP, sockets) start here and end with the returned function. */
+  start?(service: Service): Promise<() => void | Promise<void>>;
+}
+
+export interface RecordedRequest {
+  at: number;
+  host: string;
+  method: string;
+  path: string;
+  query: Record<string, string>;
+  headers: Record<string, string>;
+  /** Text bodies only; other content as "<1234 bytes>". */
+  body: string;
+  status: number;
+}
+
+const MAX_RECORDED_BODY = 1_000_000;
+
+export class Service {
+  readonly requests: RecordedRequest[] = [];
+  private readonly servers = new Map<string, Server>();
+  private readonly endings: (() => void | Promise<void>)[] = [];
+
+  constructor(private readonly peers: readonly Peer[]) {}
+
+  async start(port = 0): Promise<this> {
+    await this.openHost('main', port);
+    for (const peer of this.peers) {
+      if (peer.start) this.endings.push(await peer.start(this));
+    }
+    return this;
+  }
+
+  /** Another address with the same routes, for peers that live on several hosts. Answers its origin. */
+  async openHost(name: string, port = 0): Promise<string> {
+    const server = createServer((request, response) => {
+      this.serve(name, request, response).catch(error => {
+        if (!response.headersSent) response.writeHead(500);
+        response.end(String(error));
+      });
+    });
+    await new Promise<void>((resolve, reject) => {
+      server.once('error', reject).listen(port, '127.0.0.1', resolve);
+    });
+    this.servers.set(name, server);
+    return this.originOf(name);
+  }
+
+  /** The host stops answering, as if it had gone from the network. */
+  async closeHost(name: string): Promise<void> {
+    const server = this.servers.get(name);
+    this.servers.delete(name);
+    server?.closeAllConnections();
+    await new Promise<void>(resolve => (server ? server.close(() => resolve()) : resolve()));
+  }
+
+  get origin(): string {
+    return this.originOf('main');
+  }
+
+  originOf(host: string): string {
+    const server = this.servers.get(host);
+    if (!server) throw new Error(`no host "${host}"`);
+    return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  }
+
+  async close(): Promise<void> {
+    for (const end of this.endings) await end();
+    for (const name of [...this.servers.keys()]) await this.closeHost(name);
+  }
+
+  private async serve(host: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const asked = await readRequest(host, this.originOf(host), request);
+    const answer = await this.answer(asked);
+    if (!asked.path.startsWith('/__')) this.record(asked, answer.status ?? 200);
+    if (answer.hang) return;
+    if (answer.delay) await new Promise(resolve => setTimeout(resolve, answer.delay));
+    await send(answer, asked.method, response);
+  }
+
+  private async answer(request: ServiceRequest): Promise<ServiceAnswer> {
+    if (request.path.startsWith('/__')) return this.answerTests(request);
+    if (request.method === 'OPTIONS') return { status: 204 };
+    for (const route of this.peers.flatMap(peer => peer.routes)) {
+      const match = matchRoute(route, request);
+      if (match) return route.answer(request, match === true ? null : match);
+    }
+    return { status: 404, body: 'not found' };
+  }
+
+  private answerTests(request: ServiceRequest): ServiceAnswer {
+    if (request.path === '/__requests') {
+      return { body: request.method === 'DELETE' ? this.requests.splice(0) : this.requests };
+    }
+    const peer = this.peers.find(p => request.path === `/__control/${p.name}`);
+    if (!peer?.control) return { status: 404, body: 'no such peer' };
+    peer.control(request.json());
+    return { body: { errNo: 0 } };
+  }
+
+  private record(request: ServiceRequest, status: number): void {
+    const isText = !/zip|octet|image|video|multipart/.test(request.headers['content-type'] ?? '');
+    this.requests.push({
+      at: Date.now(),
+      host: request.host,
+      method: request.method,
+      path: request.path,
+      query: Object.fromEntries(request.query),
+      headers: request.headers,
+      body:
+        isText && request.body.length < MAX_RECORDED_BODY
+          ? request.body.toString('utf8')
+          : `<${request.body.length} bytes>`,
+      status,
+    });
+  }
+}
+
+/** All peers of `service/peers`, in the order of their file names. */
+export async function loadPeers(): Promise<Peer[]> {
+  const folder = new URL('./peers/', import.meta.url);
+  const files = (await readdir(folder))
+    .filter(name => /^[\w-]+\.ts$/.test(name) && !name.includes('.test.'))
+    .sort();
+  const modules = await Promise.all(files.map(name => import(new URL(name, folder).href)));
+  return modules.map((module: { peer?: Peer }) => module.peer).filter(peer => peer !== undefined);
+}
+
+export async function startService(port?: number): Promise<Service> {
+  return new Service(await loadPeers()).start(port);
+}
+
+function matchRoute(route: Route, request: ServiceRequest): true | RegExpMatchArray | null {
+  if (
+    route.method &&
+    route.method !== request.method &&
+    !(route.method === 'GET' && request.method === 'HEAD')
+  ) {
+    return null;
+  }
+  if (typeof route.path === 'string') return route.path === request.path ? true : null;
+  return request.path.match(route.path);
+}
+
+async function readRequest(host: string, origin: string, request: IncomingMessage): Promise<ServiceRequest> {
+  const chunks: Buffer[] = [];
+  for await (const chunk of request) chunks.push(chunk as Buffer);
+  const body = Buffer.concat(chunks);
+  const address = new URL(request.url ?? '/', origin);
+  const headers = Object.fromEntries(
+    Object.entries(request.headers).map(([name, value]) => [
+      name,
+      Array.isArray(value) ? value.join(', ') : (value ?? ''),
+    ]),
+  );
+  return {
+    method: request.method ?? 'GET',
+    path: address.pathname,
+    query: address.searchParams,
+    headers,
+    body,
+    host,
+    origin,
+    json: () => JSON.parse(body.toString('utf8') || '{}'),
+    form: () => parseForm(headers['content-type'] ?? '', body),
+  };
+}
+
+async function send(answer: ServiceAnswer, method: string, response: ServerResponse): Promise<void> {
+  const { body } = answer;
+  const isRaw =
+    typeof body === 'string' || body instanceof Uint8Array || body instanceof Readable || body === undefined;
+  response.writeHead(answer.status ?? 200, {
+    'access-control-allow-origin': '*',
+    'access-control-allow-headers': '*',
+    'access-control-allow-methods': '*',
+    'cache-control': 'no-store',
+    'content-type': isRaw ? 'text/plain; charset=utf-8' : 'application/json; charset=utf-8',
+    ...answer.headers,
+  });
+  if (method === 'HEAD') response.end();
+  else if (body instanceof Readable) await pipeline(body, response);
+  else response.end(isRaw ? body : JSON.stringify(body));
+}
