@@ -1,0 +1,7 @@
+/** A table in which every value is the member's own name. */
+export function named<const Name extends string>(...names: Name[]): { readonly [N in Name]: N } {
+  return Object.fromEntries(names.map(name => [name, name])) as { [N in Name]: N };
+}
+
+/** The values of a table. */
+export type ValueOf<Table> = Table[keyof Table];
