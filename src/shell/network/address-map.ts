@@ -21,9 +21,9 @@ export class AddressMap {
 
   /** The address in the form that the engine can load; any other address comes back unchanged. */
   toEngine(address: string): string {
-    const parts = /^([a-z][a-z0-9+.-]*):[\\/]*([^\\/?#]*)([^]*)$/i.exec(address.trim());
+    const parts = /^([a-z][a-z0-9+.-]*):[\\/]*([^\\/?#]*)(.*)$/is.exec(address.trim());
     const scheme = parts?.[1]?.toLowerCase() ?? '';
-    if (!parts || !this.isOwnScheme(scheme) || !URL.canParse(address)) return address;
+    if (!parts || !this.isOwnScheme(scheme)) return address;
     const host = scheme === 'file' ? fileHost(address) : { name: parts[2]!, rest: parts[3]! };
     const plain = scheme === this.schemes[0] && isPlainHost(host.name);
     // "C:" reads as a host with an empty port: the drive letter becomes the host.
@@ -33,7 +33,7 @@ export class AddressMap {
 
   /** The address as the client and its pages write it. */
   fromEngine(address: string): string {
-    const parts = /^https:\/\/([^/?#:@]+)([^]*)$/.exec(address);
+    const parts = /^https:\/\/([^/?#:@]+)(.*)$/s.exec(address);
     if (!parts) return address;
     const [, host = '', rest = ''] = parts;
     const dot = host.lastIndexOf('.');
