@@ -1,0 +1,64 @@
+import { closeSync, existsSync, openSync, readSync, realpathSync } from 'node:fs';
+import { delimiter, dirname, join } from 'node:path';
+
+const NAMES = [
+  'chromium',
+  'chromium-browser',
+  'google-chrome',
+  'google-chrome-stable',
+  'microsoft-edge',
+  'brave-browser',
+];
+
+/** Path of the program of an installed Chromium-family browser, or nothing. `VELMORA_BROWSER` names one outright. */
+export function findBrowser(
+  env: NodeJS.ProcessEnv = process.env,
+  platform = process.platform,
+): string | undefined {
+  if (env.VELMORA_BROWSER) return env.VELMORA_BROWSER;
+  return [...onPath(env), ...usualPlaces(env, platform)].find(existsSync);
+}
+
+function onPath(env: NodeJS.ProcessEnv): string[] {
+  const folders = (env.PATH ?? '').split(delimiter).filter(Boolean);
+  return NAMES.flatMap(name => folders.map(folder => join(folder, name)));
+}
+
+function usualPlaces(env: NodeJS.ProcessEnv, platform: NodeJS.Platform): string[] {
+  if (platform === 'darwin') {
+    return ['Chromium', 'Google Chrome', 'Microsoft Edge', 'Brave Browser'].map(
+      name => `/Applications/${name}.app/Contents/MacOS/${name}`,
+    );
+  }
+  if (platform !== 'win32') return ['/opt/google/chrome/chrome', '/opt/microsoft/msedge/msedge'];
+  const roots = [env.LOCALAPPDATA, env.PROGRAMFILES, env['PROGRAMFILES(X86)']].filter(
+    root => root !== undefined,
+  );
+  const programs = [
+    'Chromium/Application/chrome.exe',
+    'Google/Chrome/Application/chrome.exe',
+    'Microsoft/Edge/Application/msedge.exe',
+  ];
+  return programs.flatMap(program => roots.map(root => join(root, program)));
+}
+
+/** Linux packages start the browser through a shell script, which costs 50 ms: the binary behind it, where it is known. */
+export function browserBinary(program: string): string {
+  const real = realpathSync(program);
+  const isScript = startsWithHashBang(real);
+  if (!isScript) return real;
+  const candidates = [
+    '/usr/lib/chromium/chromium',
+    join(dirname(real), 'chrome'),
+    '/opt/google/chrome/chrome',
+  ];
+  return candidates.find(existsSync) ?? real;
+}
+
+function startsWithHashBang(path: string): boolean {
+  const file = openSync(path, 'r');
+  const start = Buffer.alloc(2);
+  readSync(file, start);
+  closeSync(file);
+  return start.toString('latin1') === '#!';
+}
