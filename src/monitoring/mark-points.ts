@@ -1,0 +1,28 @@
+export type MarkProcessor = (kind: string, data: unknown) => void;
+
+/** Hands each mark that a page sends to whoever takes marks of its kind. */
+export class MarkPointService {
+  private readonly processors = new Map<string, MarkProcessor>();
+
+  registry(kind: string, processor: MarkProcessor): void {
+    this.processors.set(kind, processor);
+  }
+
+  unRegistry(kind: string): void {
+    this.processors.delete(kind);
+  }
+
+  removeAllRegister(): void {
+    this.processors.clear();
+  }
+
+  handleMarkPoint(kind: string, data: unknown): void {
+    try {
+      this.processors.get(kind)?.(kind, data);
+    } catch (error) {
+      console.log(`[${kind}] - mark point error: ${error instanceof Error ? error.message : error}`);
+    }
+  }
+}
+
+export const markPointInstance = new MarkPointService();

@@ -1,0 +1,5 @@
+export class TrackService {
+  log(_pointName: string, _value: unknown): void {}
+}
+
+export const tracingInstance = new TrackService();
