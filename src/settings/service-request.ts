@@ -1,0 +1,51 @@
+import { GrayControlLog } from '../base/logger';
+import { netRequest } from '../base/net-request';
+
+const TIME_LIMIT = 10_000;
+
+/** Both configuration services answer in this envelope. */
+export interface ServiceAnswer {
+  errNo?: number;
+  data?: Record<string, unknown>;
+}
+
+/** Completes with the answer's JSON body; fails when there is none. */
+export type PostForm = (url: string, form: FormData, headers?: Record<string, string>) => Promise<unknown>;
+
+export const postForm: PostForm = async (url, form, headers = {}) => {
+  const response = await netRequest(url, { method: 'POST', body: form, headers, timeout: TIME_LIMIT });
+  return JSON.parse(await response.text());
+};
+
+/** Always completes: `null` when there was no answer that can be read. */
+export async function askService(
+  ask: () => Promise<unknown>,
+  failureText: string,
+): Promise<ServiceAnswer | null> {
+  try {
+    const answer = await ask();
+    if (typeof answer !== 'object' || answer === null)
+      throw new Error(`not a record: ${JSON.stringify(answer)}`);
+    const read = answer as ServiceAnswer;
+    // The data of a refusal, when there is some, still counts.
+    if (read.errNo !== 0) GrayControlLog.error(failureText, JSON.stringify(read));
+    return read;
+  } catch (error) {
+    GrayControlLog.error(failureText, error);
+    return null;
+  }
+}
+
+export function formOf(fields: Record<string, unknown>): FormData {
+  const form = new FormData();
+  for (const [name, value] of Object.entries(fields)) form.append(name, String(value ?? ''));
+  return form;
+}
+
+/** One setting asked for by name; the caller's handler makes the value of the raw data. */
+export interface OneKeyQuery<T = unknown> {
+  queryKey: string;
+  /** Keeps the value for later queries; on unless set to false. */
+  autoSave?: boolean;
+  resultHandle?: (data: Record<string, unknown> | undefined) => T | undefined;
+}

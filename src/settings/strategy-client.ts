@@ -1,0 +1,129 @@
+/** Client of the strategy service: structured settings, each asked for by its own key. */
+import { localData } from '../base/local-data';
+import { GrayControlLog } from '../base/logger';
+import { appState, STATE } from '../base/state-hub';
+import { apis } from '../config';
+import { LocalDataKey, VANTOR_KEY } from '../vocabulary';
+import {
+  askService,
+  formOf,
+  type OneKeyQuery,
+  type PostForm,
+  postForm,
+  type ServiceAnswer,
+} from './service-request';
+import { ALL_VANTOR_KEY_DEFAULT_CONFIG } from './switch-tables';
+
+const REQUEST_FAILED = "[baseVantorRequest][策略开关]请求错误',";
+
+type Settings = Record<string, unknown>;
+
+export interface StrategyClientNeighbours {
+  store: { get(key: string): unknown; set(key: string, value: unknown): void };
+  post: PostForm;
+  uid(): unknown;
+  cookie(): string;
+}
+
+/** How the answered value becomes the setting, and how a failure is logged. */
+const FETCHED_SETTINGS: Record<string, { read(val: unknown): unknown; failureText: string }> = {
+  // Its readers parse the text themselves.
+  [VANTOR_KEY.PC_GLOBAL_CONFIG]: {
+    read: val => val ?? {},
+    failureText: '[queryConfigFromVantor][_getGlobalConfig]失败',
+  },
+  [VANTOR_KEY.BW_BV_PERFORMANCE]: {
+    read: val => JSON.parse(String(val)),
+    failureText: '[queryConfigFromVantor][_getBVBWConfig] 失败',
+  },
+};
+
+export class VantorConfig {
+  private readonly table = new Map<string, unknown>();
+
+  constructor(private readonly neighbours: StrategyClientNeighbours) {}
+
+  _queryVantorConfig(key: string): unknown {
+    return this.table.get(key) || this.neighbours.store.get(`${LocalDataKey.VANTOR_CONFIG}.${key}`);
+  }
+
+  /** `init` replaces the stored record; otherwise the values are laid over it. */
+  _cacheVantorConfig(result: Settings, init = false): void {
+    const { store } = this.neighbours;
+    const settings = init ? result : { ...recordOf(store.get(LocalDataKey.VANTOR_CONFIG)), ...result };
+    if (init) GrayControlLog.debug('[VANTOR_CONFIG] 更新配置信息: INIT', JSON.stringify(settings));
+    else GrayControlLog.info('[VANTOR_CONFIG] 更新配置信息:', JSON.stringify(settings));
+    store.set(LocalDataKey.VANTOR_CONFIG, settings);
+    for (const [key, value] of Object.entries(settings)) this.table.set(key, value);
+  }
+
+  async _whenReady(keys: readonly string[]): Promise<Settings> {
+    try {
+      const known = keys.filter(key => Object.hasOwn(FETCHED_SETTINGS, key));
+      const values = await Promise.all(known.map(async key => [key, await this.fetchSetting(key)]));
+      const settings: Settings = Object.fromEntries(values);
+      this._cacheVantorConfig(settings);
+      return settings;
+    } catch (error) {
+      GrayControlLog.error('[queryConfigFromVantor][_whenReady] error:', error);
+      return {};
+    }
+  }
+
+  /** Nothing is asked for at sign-in. */
+  async _whenLogin(_keys: readonly string[], _uid: unknown): Promise<Settings> {
+    return {};
+  }
+
+  async queryConfigFromVantor<T>(query: OneKeyQuery<T>): Promise<T | null | undefined> {
+    const { queryKey, autoSave = true, resultHandle } = query;
+    const uid = this._getUID();
+    if (!uid || !queryKey) {
+      GrayControlLog.error('[queryConfigFromVantor][策略开关] no uid', uid);
+      return resultHandle ? resultHandle(undefined) : null;
+    }
+    const answer = await this.baseVantorRequest(formOf({ key: queryKey, uid }));
+    GrayControlLog.info('[queryConfigFromVantor][策略开关] 接口数据返回', JSON.stringify(answer?.data));
+    if (!answer?.data) return null;
+    const result = resultHandle?.(answer.data);
+    if (result !== undefined && autoSave) this._cacheVantorConfig({ [queryKey]: result });
+    return result;
+  }
+
+  baseVantorRequest(form: FormData): Promise<ServiceAnswer | null> {
+    const cookie = this.neighbours.cookie();
+    const headers: Record<string, string> = cookie ? { Cookie: cookie } : {};
+    return askService(() => this.neighbours.post(apis.vantorApi, form, headers), REQUEST_FAILED);
+  }
+
+  _getUID(): unknown {
+    const uid = this.neighbours.uid();
+    if (!uid) GrayControlLog.error('[vantor][策略开关] no uid');
+    return uid;
+  }
+
+  /** The setting as the service has it, or its default. */
+  private async fetchSetting(key: string): Promise<unknown> {
+    const { read, failureText } = FETCHED_SETTINGS[key]!;
+    try {
+      const uid = this._getUID();
+      if (!uid) throw new Error('no uid');
+      const answer = await this.baseVantorRequest(formOf({ key, uid }));
+      if (answer?.data) return read(answer.data.val);
+    } catch (error) {
+      GrayControlLog.error(failureText, error instanceof Error ? error.message : error);
+    }
+    return ALL_VANTOR_KEY_DEFAULT_CONFIG[key];
+  }
+}
+
+function recordOf(value: unknown): Settings {
+  return typeof value === 'object' && value !== null ? (value as Settings) : {};
+}
+
+export const vantorConfig = new VantorConfig({
+  store: localData,
+  post: postForm,
+  uid: () => appState.getState(STATE.USER.UID),
+  cookie: () => String(appState.getState(STATE.USER.COOKIE) ?? ''),
+});

@@ -1,0 +1,185 @@
+/** Client of the switch service: which gray switches are on for this user, this build and this lesson. */
+import { localData } from '../base/local-data';
+import { GrayControlLog } from '../base/logger';
+import { appState, STATE } from '../base/state-hub';
+import { apis, runtimeConfig } from '../config';
+import { LocalDataKey, OSKAL_KEY } from '../vocabulary';
+import {
+  askService,
+  formOf,
+  type OneKeyQuery,
+  type PostForm,
+  postForm,
+  type ServiceAnswer,
+} from './service-request';
+import type { SwitchTable } from './switch-tables';
+
+const REQUEST_FAILED = "[baseOskulRequest][策略开关]请求错误',";
+
+/** Sent after the asked names, in this order. */
+export interface SwitchQuery {
+  uid: unknown;
+  os?: unknown;
+  vc?: unknown;
+  appId?: unknown;
+  lessonId?: unknown;
+}
+
+export interface SwitchClientNeighbours {
+  store: { get(key: string): unknown; set(key: string, value: unknown): void };
+  post: PostForm;
+  uid(): unknown;
+  forced: SwitchTable;
+}
+
+export class OskalConfig {
+  private table: SwitchTable = {};
+
+  constructor(private readonly neighbours: SwitchClientNeighbours) {}
+
+  _queryGrayConfig(key: string): unknown {
+    const { forced, store } = this.neighbours;
+    if (Object.hasOwn(forced, key)) {
+      GrayControlLog.info('[OSKAL_CONFIG] 强制配置开关', key, forced[key]);
+      return forced[key];
+    }
+    if (Object.hasOwn(this.table, key) && this.table[key] !== undefined) return this.table[key];
+    return store.get(memberKey(key));
+  }
+
+  /** `init` replaces all values; otherwise only new and changed ones are taken over and stored. */
+  _cacheGrayConfig(result: SwitchTable, init = false): void {
+    if (init) this.seed(result);
+    else this.update(result);
+  }
+
+  async _queryByKeys(keys: readonly string[], fields: SwitchQuery): Promise<SwitchTable> {
+    if (!fields.uid) {
+      GrayControlLog.error('[_queryByKeys][策略开关] no uid', fields.uid, '不发起请求');
+      return {};
+    }
+    try {
+      const answer = await this.baseOskalRequest(this.makeFormOptions(keys, fields));
+      GrayControlLog.debug('oskalConfig ', keys);
+      const data = answer?.data;
+      if (!data) return {};
+      GrayControlLog.info('[_queryByKeys][策略开关] 接口数据返回', JSON.stringify(data));
+      const values = Object.fromEntries(keys.map(key => [key, this._parseData(data[key])]));
+      this._cacheGrayConfig(values);
+      return values;
+    } catch (error) {
+      GrayControlLog.error('[_queryByKeys][策略开关] _queryByKeys异常', String(error));
+      return {};
+    }
+  }
+
+  async queryConfigFromOskal<T>(query: OneKeyQuery<T>): Promise<T | null | undefined> {
+    const { queryKey, autoSave = true, resultHandle } = query;
+    const uid = this.getUid();
+    if (!uid || !queryKey) {
+      GrayControlLog.error('[queryConfigFromOskal][策略开关] no uid', uid);
+      return resultHandle ? resultHandle(undefined) : null;
+    }
+    const answer = await this.baseOskalRequest(this.makeFormOptions([queryKey], { uid }));
+    GrayControlLog.info('[queryConfigFromOskal][策略开关] 接口数据返回', JSON.stringify(answer));
+    if (!answer?.data) return null;
+    const result = resultHandle?.(answer.data);
+    if (result !== undefined && autoSave) this._cacheGrayConfig({ [queryKey]: result });
+    return result;
+  }
+
+  baseOskalRequest(form: FormData): Promise<ServiceAnswer | null> {
+    const url = `${runtimeConfig.appHost}${apis.oskulApi}`;
+    return askService(() => this.neighbours.post(url, form), REQUEST_FAILED);
+  }
+
+  makeFormOptions(keys: readonly string[], fields: SwitchQuery): FormData {
+    return formOf({ switchKeys: `[${keys.map(key => `"${key}"`).join(',')}]`, ...fields });
+  }
+
+  /** A switch that does not apply to this user is 0, whatever its default. */
+  _parseData(entry: unknown): unknown {
+    const { match, val } = (entry ?? {}) as { match?: unknown; val?: unknown };
+    if (match !== 1) return 0;
+    try {
+      return JSON.parse(String(val));
+    } catch (error) {
+      GrayControlLog.error('parseData error', entry, error);
+      return 0;
+    }
+  }
+
+  findUpdateData(oldData: SwitchTable, newData: SwitchTable): SwitchTable {
+    const changed = Object.entries(newData).filter(
+      ([name, value]) =>
+        !Object.hasOwn(oldData, name) || JSON.stringify(oldData[name]) !== JSON.stringify(value),
+    );
+    return Object.fromEntries(changed);
+  }
+
+  /** Pages of the service still read the older names. */
+  cacheOldVersion(table: SwitchTable): void {
+    GrayControlLog.debug('cacheOldVersion：', JSON.stringify(table));
+    this.neighbours.store.set(LocalDataKey.GRAY_CONFIG, legacyRecord(table));
+  }
+
+  getUid(): unknown {
+    const uid = this.neighbours.uid();
+    if (!uid) GrayControlLog.error('[策略开关] no uid');
+    return uid;
+  }
+
+  private seed(result: SwitchTable): void {
+    const { forced, store } = this.neighbours;
+    this.table = { ...result, ...forced };
+    store.set(LocalDataKey.OSKAL_CONFIG, this.table);
+    GrayControlLog.debug('[OSKAL_CONFIG] 更新配置信息 INIT', JSON.stringify(result));
+    if (Object.keys(forced).length > 0) {
+      GrayControlLog.info('[OSKAL_CONFIG] 强制配置开关', JSON.stringify(forced));
+    }
+  }
+
+  private update(result: SwitchTable): void {
+    const { forced, store } = this.neighbours;
+    const changed = this.findUpdateData(this.table, result);
+    const names = Object.keys(changed);
+    if (names.length === 0) return;
+    this.table = { ...this.table, ...changed, ...forced };
+    for (const name of names) store.set(memberKey(name), this.table[name]);
+    GrayControlLog.info('[OSKAL_CONFIG] 更新配置信息', JSON.stringify(changed));
+    this.cacheOldVersion(this.table);
+  }
+}
+
+function memberKey(name: string): string {
+  return `${LocalDataKey.OSKAL_CONFIG}.${name}`;
+}
+
+function legacyRecord(table: SwitchTable): SwitchTable {
+  return {
+    pc_newtheme_api: table[OSKAL_KEY.PC_NEWTHEME_API],
+    pc_is_support_spk: table[OSKAL_KEY.PC_IS_SUPPORT_SPK],
+    ENABLE_AI: !table[OSKAL_KEY.DISABLED_AI],
+    useWebrtcAudio: table[OSKAL_KEY.MEDIASDK_WEBRTCAUDIO],
+    ENABLE_NSOCK: 0,
+    ZOZODAD_OPTIMIZE: table[OSKAL_KEY.ZOZODAD_OPTIMIZE],
+    PC_CONTAINER_SWITCH: 0,
+    PC_LORQ_SWITCH: table[OSKAL_KEY.PC_LORQ_SWITCH],
+    rtcUseDOH: table[OSKAL_KEY.rtcUseDOH],
+    WinStuJorn2NewPlayerEnableCache: table[OSKAL_KEY.JORN_NEWPLAYER_CACHE],
+    UPLOADLOG_CONFIG: table[OSKAL_KEY.UPLOADLOG_CONFIG],
+    tuvoApmSwitchEle: table[OSKAL_KEY.TUVOAPMSWITCHELE],
+    pc_beforeclass_bv: table[OSKAL_KEY.PC_BEFORECLASS_BV],
+    pc_action_switch: table[OSKAL_KEY.PC_ACTION_SWITCH],
+    pc_con_protocol: table[OSKAL_KEY.PC_CONTAINER_PROTOCOL],
+    pc_zozodad_refactor: table[OSKAL_KEY.PC_ZOZODAD_REFACTOR],
+    PC_CDN_RETRY: table[OSKAL_KEY.PC_CDN_RETRY],
+  };
+}
+
+export const oskalConfig = new OskalConfig({
+  store: localData,
+  post: postForm,
+  uid: () => appState.getState(STATE.USER.UID),
+  forced: runtimeConfig.oskal_force ?? {},
+});
