@@ -1,0 +1,58 @@
+import { named, type ValueOf } from './table';
+
+/** Kind of lesson in a download request; a NORMAL one is a single file outside the queue. */
+export const LectureDownloadType = { NORMAL: 0, SANLIVE: 1, MIXROOM: 2 } as const;
+export type LectureDownloadType = ValueOf<typeof LectureDownloadType>;
+
+/** Messages on the lecture download channel; the last four are sub-events of `JSAPI_RECALL`. */
+export const IInnerDownloadChannel = {
+  JSAPI_MAIN_RENDER_STARTDOWNLOAD: 'startDownload',
+  JSAPI_MAIN_RENDER_STOPDOWNLOAD: 'stopDownload',
+  JSAPI_MAIN_RENDER_DOWNLOADNOTES: 'downloadNotes',
+  JSAPI_RECALL: 'return_call',
+  JSAPI_SUB_DONE_RECALL: 'doneCallback',
+  JSAPI_SUB_PROGRESS_RECALL: 'progressCallback',
+  JSAPI_SUB_STOP_RECALL: 'stopCallback',
+  JSAPI_SUB_NORMAL_RECALL: 'normalCallback',
+} as const;
+export type IInnerDownloadChannel = ValueOf<typeof IInnerDownloadChannel>;
+
+/** What the lesson downloader tells its manager. */
+export const IInnerDownloadStatus = {
+  PROGRESS: 'progress',
+  END: 'end',
+  ERROR: 'error',
+  START: 'start',
+  STOP: 'stop',
+  UICONFIG: 'uiConfig',
+  THEMECONFIG: 'themeConfig',
+} as const;
+export type IInnerDownloadStatus = ValueOf<typeof IInnerDownloadStatus>;
+
+/** Status of a lesson in the stored download list. */
+export const ILectureDownloadListStatus = {
+  ING: 1,
+  PENDING: 2,
+  STOP: 3,
+  ERROR: 4,
+  USERPAUSE: 5,
+  FINISH: 6,
+} as const;
+export type ILectureDownloadListStatus = ValueOf<typeof ILectureDownloadListStatus>;
+
+export const ILectureDownloadCodeNo = {
+  SUCCESS: 200,
+  UserPause: 201,
+  ProgramError: 202,
+  Failed: 203,
+  DISKError: 204,
+} as const;
+export type ILectureDownloadCodeNo = ValueOf<typeof ILectureDownloadCodeNo>;
+
+/** Events of the offline download bus. */
+export const OFFLINE_EVENT = named('OFF_JOB_RESPONSE', 'OFF_NEED_STOP', 'OFF_RESTART');
+export type OFFLINE_EVENT = ValueOf<typeof OFFLINE_EVENT>;
+
+/** How much of a lesson's courseware is already on disk. */
+export const Cache = { noCache: 0, someCache: 1, allCache: 2 } as const;
+export type Cache = ValueOf<typeof Cache>;

@@ -1,0 +1,80 @@
+import { named, type ValueOf } from './table';
+
+/** `sig_ss`: a change, or the whole state. */
+export const SignalSSType = { normal: 1, snapshot: 2 } as const;
+export type SignalSSType = ValueOf<typeof SignalSSType>;
+
+/** `sig_v`. */
+export const SignalVersion = { old: 0, new: 1 } as const;
+export type SignalVersion = ValueOf<typeof SignalVersion>;
+
+/** `interact_action` in a signal's extra record. */
+export const SignalInteractAction = { start: 1, close: 2 } as const;
+export type SignalInteractAction = ValueOf<typeof SignalInteractAction>;
+
+/** `smt`, the source written into a signal for tracking. */
+export const TrackSignalSourceType = {
+  SHORT_REQUEST: 0,
+  LONG_REQUEST: 1,
+  MEDIA: 2,
+  LOCAL_SIGNALS: 3,
+} as const;
+export type TrackSignalSourceType = ValueOf<typeof TrackSignalSourceType>;
+
+/** The player of a recorded lesson's signals. */
+export const SignalPlayerIpcEvent = {
+  UPDATE: 'SignalPlayerUpdate',
+  SEEK: 'SignalPlayerSeek',
+  GET_DATA: 'SignalPlayerGetData',
+  RETURN_DATA: 'SignalPlayerReturnData',
+  SYNC_MEDIA_TIMESTAMP: 'syncMediaTimeStamp',
+  GET_VIDEO_THUMBNAIL: 'SignalPlayerGetVideoThumbnail',
+} as const;
+export type SignalPlayerIpcEvent = ValueOf<typeof SignalPlayerIpcEvent>;
+
+/** The signal player of the AI classroom. */
+export const AISignalPlayerIpcEvent = {
+  AI_GET_SIGNALIST: 'AISignalPlayerGetSignalList',
+  AI_GET_ROOM_CONTAINER: 'AISignalPlayerGetRoomContainer',
+  /** Pages ask it; the player has no answer. */
+  AI_GET_MENU_LIST: 'AISignalPlayerGetMenuList',
+  AI_GET_VIDEO_THUMBNAIL: 'AISignalPlayerGetVideoThumbnail',
+  AI_PLAY_ACTION: 'AISignalPlayerPlayAction',
+  RETURN_DATA: 'AISignalPlayerReturnData',
+  /** Type of the answer that tells of a container's failure. */
+  AI_CONTAINER_ERROR_CB: 'AISignalPlayerContainerErrorCb',
+} as const;
+export type AISignalPlayerIpcEvent = ValueOf<typeof AISignalPlayerIpcEvent>;
+
+/** A page's registration for classroom signals. */
+export const SignalManagerIpcEvent = {
+  REGISTER_EVENT: 'registerEvent',
+  UNREGISTER_EVENT: 'unregisterEvent',
+  CALL_EVENT: 'signalCallEvent',
+} as const;
+export type SignalManagerIpcEvent = ValueOf<typeof SignalManagerIpcEvent>;
+
+/** How a signal reaches the client: the connection, its sequenced channel, or a recorded file. */
+export const SOCKET_CHANNEL = named('NORMAL', 'NOTE', 'LOCAL');
+export type SOCKET_CHANNEL = ValueOf<typeof SOCKET_CHANNEL>;
+
+/** Events of the long connection. */
+export const LCS_EVENT = named(
+  'LCS_INIT',
+  'LCS_ON_MESSAGE',
+  'LCS_HAS_CONNECTED',
+  'LCS_HAS_CLOSED',
+  'LCS_ON_ERROR',
+  'LCS_SET_CLOSE',
+  'SEND_MSG',
+);
+export type LCS_EVENT = ValueOf<typeof LCS_EVENT>;
+
+/** Events of the signal pipeline. */
+export const SP_EVENT = named('SP_INIT', 'SP_ON_MESSAGE', 'SP_ON_FINISHED', 'SP_DEV_SEND');
+export type SP_EVENT = ValueOf<typeof SP_EVENT>;
+
+/** Steps of the signal players, and how far ahead of the media time the sequenced channel plays (ms). */
+export const LOCAL_PLAY_STEP = 100;
+export const NOTE_PLAY_STEP = 200;
+export const NOTE_PLAY_TIME_SPACE = 500;
