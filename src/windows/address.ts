@@ -1,0 +1,79 @@
+import { normalize } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { studentAppConfig } from '../config';
+import { PC_SCHEMES } from '../vocabulary';
+
+const TIPS = '__tips__';
+/** Addresses that carry a review command are passed on exactly as they came. */
+const BEFORE_REVIEW_KEY = 'commandData';
+const PAGE_SCHEME = new RegExp(`^(https?|${PC_SCHEMES.map(({ scheme }) => scheme).join('|')})://`, 'i');
+
+/** A page address names its scheme; everything else, `file:` addresses included, is a file on this machine. */
+export function classifyAddress(address: string): 'page' | 'file' {
+  return PAGE_SCHEME.test(address) ? 'page' : 'file';
+}
+
+/** Takes a local address in any of its forms: a path, an encoded path, a `file:` address. */
+export function localPath(address: string): string {
+  if (/^file:/i.test(address)) return fileURLToPath(address);
+  try {
+    return normalize(decodeURIComponent(address));
+  } catch {
+    return normalize(address);
+  }
+}
+
+/** Makes a local path loadable; page addresses stay as they are. */
+export function formatUnCode(url: string): string {
+  if (url.startsWith('http') || classifyAddress(url) === 'page') return url;
+  return Array.from(url.replaceAll('\\', '/'), character =>
+    /[/:\uFF00-\uFFFF]/.test(character) ? character : encodeURIComponent(character),
+  ).join('');
+}
+
+/** Marks an address for the test environment, or takes the mark away, as the `tips` setting says. */
+export function _isTips_(url: string, encode = false): string {
+  if (!url || typeof url !== 'string') throw new Error('Invalid URL parameter');
+  if (url.includes(BEFORE_REVIEW_KEY)) return url;
+  try {
+    return rebuildQuery(url, pairs => markTips(pairs, Boolean(studentAppConfig._get('tips'))), encode);
+  } catch {
+    return url;
+  }
+}
+
+type Pair = [key: string, value: string | null];
+
+function markTips(pairs: Pair[], on: boolean): Pair[] {
+  if (!on) return pairs.filter(([key]) => key !== TIPS);
+  if (!pairs.some(([key]) => key === TIPS)) return [...pairs, [TIPS, '1']];
+  return pairs.map(([key, value]) => [key, key === TIPS ? '1' : value]);
+}
+
+function rebuildQuery(url: string, change: (pairs: Pair[]) => Pair[], encode: boolean): string {
+  const [, path = '', query = '', fragment = ''] = /^([^?#]*)(?:\?([^#]*))?(#.*)?$/s.exec(url) ?? [];
+  const write = encode ? encodeURIComponent : keepReadable;
+  const text = change(readPairs(query))
+    .map(([key, value]) => (value === null ? write(key) : `${write(key)}=${write(value)}`))
+    .join('&');
+  return path + (text && `?${text}`) + fragment;
+}
+
+function readPairs(query: string): Pair[] {
+  return query
+    .split('&')
+    .filter(Boolean)
+    .map(part => {
+      const at = part.indexOf('=');
+      return at < 0 ? [decode(part), null] : [decode(part.slice(0, at)), decode(part.slice(at + 1))];
+    });
+}
+
+function decode(text: string): string {
+  return decodeURIComponent(text.replaceAll('+', ' '));
+}
+
+/** Leaves the value readable but for the characters that would cut it or change it when it is read again. */
+function keepReadable(text: string): string {
+  return text.replace(/[%&#+]/g, encodeURIComponent);
+}

@@ -1,0 +1,32 @@
+/** What the host runs or inserts in the home page; none of it is part of the page. */
+import { runtimeConfig } from '../config';
+
+/** Hands the window's native handle to the page's embedded plug-ins, once they had time to start. */
+export function injectPPApiText(hwnd: number): string {
+  const message = JSON.stringify({ method: 'setHwnd', parameters: { hwnd }, callback: 'openImgDir' });
+  return `if (window.localStorage) {
+  localStorage.setItem('versionName', ${JSON.stringify(runtimeConfig.appVersion)});
+  setTimeout(() => {
+    for (const plugin of document.querySelectorAll('embed[id]')) plugin.postMessage(${JSON.stringify(message)});
+  }, 3000);
+}`;
+}
+
+/** The host changes between the online and the offline home page on these two calls. */
+export function injectNetworkText(): string {
+  return `for (const state of ['online', 'offline']) {
+  window.addEventListener(state, () => DacetClient.invokeMethod(state, state));
+}`;
+}
+
+/** The window has no frame: the page's header moves it. */
+export function injectDragText(): string {
+  return `.win-header, .header-bg, #playerToolTopbar .lesson-name { -webkit-app-region: drag; }
+header .left, .win-header .operate-item, .win-header .left { -webkit-app-region: no-drag; }`;
+}
+
+/** Sets the fragment again, so that pages routed by it run their route. */
+export function injectResetHash(address: string): string {
+  const at = address.indexOf('#');
+  return `location.hash = ${JSON.stringify(at < 0 ? '' : address.slice(at))};`;
+}

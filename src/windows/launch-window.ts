@@ -1,0 +1,81 @@
+import { join } from 'node:path';
+import { LaunchLog } from '../base/logger';
+import { appState, STATE } from '../base/state-hub';
+import { renderProtocol, runtimeConfig, STATIC_PATH } from '../config';
+import { tracingInstance } from '../monitoring/reports';
+import type { Window, WindowOptions } from '../shell/types';
+import { formatUnCode } from './address';
+import { bridgeScript } from './bridge-scripts';
+import { WindowController } from './window-controller';
+import { WindowRegistry } from './window-registry';
+
+/** The picture that the student sees until the home page is there. */
+export class LaunchWindow extends WindowController {
+  constructor() {
+    super('launch');
+  }
+
+  bootstrap(): void {
+    this.instance();
+  }
+
+  instance(): void {
+    this._create(
+      { ...launchOptions(), minWidth: 960, minHeight: 600 },
+      { isolation: true, bridge: bridgeScript('shell-page') },
+    );
+    this._loadURL(formatUnCode(renderProtocol.launch_new));
+    this._listener();
+    this.addEventListener();
+  }
+
+  addEventListener(): void {
+    const { page } = this.current;
+    page.on('did-finish-load', () => {
+      page.send('Orvane:launch', runtimeConfig);
+      measureLaunch();
+    });
+  }
+}
+
+export const launchWindow = new LaunchWindow();
+
+/** The older window manager's factory; its launch window is all that is left of it. */
+export const globalBwController = {
+  bw: new WindowRegistry(),
+  launchBw: null as Window | null,
+
+  createLaunch(): Window {
+    const window = this.bw._create({ ...launchOptions(), skipTaskbar: true }, { plugins: true });
+    this.bw.of(window.id)._listener();
+    window.page.on('did-finish-load', measureLaunch);
+    this.launchBw = window;
+    return window;
+  },
+};
+
+/** The home window is there: whichever launch window is still open goes. */
+export function endLaunchWindow(): void {
+  if (launchWindow.isOpen) launchWindow._destroy();
+  const old = globalBwController.launchBw;
+  if (old && !old.isDestroyed) globalBwController.bw._closeBw(old.id);
+}
+
+function launchOptions(): WindowOptions {
+  return {
+    width: 960,
+    height: 600,
+    title: runtimeConfig.appTitle,
+    icon: join(STATIC_PATH, runtimeConfig.icon),
+    backgroundColor: runtimeConfig.appLaunchColor,
+  };
+}
+
+/** How long the student has waited for the picture. */
+function measureLaunch(): void {
+  const time = Date.now() - appState.getState(STATE.PERFORMANCE.APP_READY_TIME);
+  appState.setState(STATE.PERFORMANCE.TIME_LAUNCH_SHOW, time);
+  tracingInstance.log('launchtime', time / 1000);
+  tracingInstance.log('launchresult', 1);
+  LaunchLog.info(`启动页打开时长：${time / 1000}秒`);
+}

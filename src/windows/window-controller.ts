@@ -1,0 +1,215 @@
+import { BwLog } from '../base/logger';
+import { studentAppConfig } from '../config';
+import { apmTool } from '../monitoring/apm';
+import { behaviorLog, performanceInstance } from '../monitoring/reports';
+import { application, windows } from '../shell';
+import { ShellError } from '../shell/errors';
+import type { Window, WindowOptions } from '../shell/types';
+import { FlowHookId, IAPMToolPointName } from '../vocabulary';
+import { _isTips_, classifyAddress, localPath } from './address';
+import { pageOptions } from './bridge-scripts';
+import { BW_WEB_PREFERENCE_OPTIONS, type PageSettings } from './page-settings';
+
+/** Under the options of every named or registered window. */
+export const BW_OPTIONS = {
+  width: 1070,
+  height: 680,
+  minWidth: 1070,
+  minHeight: 680,
+  frame: false,
+  show: true,
+  resizable: false,
+  movable: false,
+  skipTaskbar: false,
+} as const satisfies WindowOptions;
+
+/** How the windows of one kind differ in the standard handling. */
+export interface WindowHabits {
+  /** Closing the window ends the client. */
+  quitsOnClose: boolean;
+  /** The page learns its window's id as `ele_winId`. */
+  tellsWindowId: boolean;
+  /** Every finished load is measured. */
+  reportsLoads: boolean;
+}
+
+const NAMED_WINDOW: WindowHabits = { quitsOnClose: true, tellsWindowId: true, reportsLoads: true };
+
+/** Owns one window: makes it, loads it, reports what happens to it, ends it. */
+export class WindowController {
+  protected readonly log = BwLog;
+  /** Stays after the window has gone; a new `_create` replaces it. */
+  BW: Window | null = null;
+  startTime = 0;
+
+  constructor(
+    readonly bwName: string,
+    private readonly habits: WindowHabits = { ...NAMED_WINDOW, quitsOnClose: bwName !== 'debug' },
+  ) {}
+
+  _create(options: WindowOptions = {}, settings: PageSettings = {}): Window {
+    this.startTime = Date.now();
+    this.BW = windows.create({
+      ...BW_OPTIONS,
+      ...options,
+      ...pageOptions({ ...BW_WEB_PREFERENCE_OPTIONS, ...settings }, studentAppConfig._getUserAgent()),
+    });
+    this.log.info(`创建bw, bw Name: ${this.bwName}`);
+    return this.BW;
+  }
+
+  /** The window, for everything that makes no sense without one. */
+  protected get current(): Window {
+    if (!this.BW) throw new Error(`there is no window "${this.bwName}"`);
+    return this.BW;
+  }
+
+  /** Whether there is a window that has not gone. */
+  get isOpen(): boolean {
+    return this.BW !== null && !this.BW.isDestroyed;
+  }
+
+  _listener(): void {
+    const { current: window, bwName, log } = this;
+    if (this.habits.tellsWindowId) this._injectJavaScript(`globalThis.ele_winId = ${window.id}`);
+    window.on('show', () => log.info(`${bwName} 显示`));
+    window.on('close', () => this.onClose(window));
+    window.on('unresponsive', () => log.info(`${bwName} 页面无响应`));
+    window.on('responsive', () => log.info(`${bwName} 页面恢复响应`));
+    window.on('restore', () => log.info(`${bwName} 从最小化恢复`));
+    this.listenToPage(window);
+  }
+
+  private onClose(window: Window): void {
+    this.log.info(`${this.bwName} 即将关闭`);
+    if (window.page.isDevToolsOpen()) window.page.closeDevTools();
+    if (this.habits.quitsOnClose) application.quit();
+  }
+
+  private listenToPage({ page }: Window): void {
+    const { bwName, log } = this;
+    page.on('bridge-error', (script, error) => {
+      log.error(`${bwName} bridge script 加载失败, 路径: ${script}`, error);
+      this.reportFlow(FlowHookId.CRASHED);
+    });
+    page.on('did-finish-load', () => {
+      log.info(`${bwName} 页面加载完成, url: ${page.url}`);
+      if (this.habits.reportsLoads) this.apmReport({ duration: Date.now() - this.startTime });
+    });
+    page.on('did-fail-load', ({ code, description, url, isMainFrame }) => {
+      log.error(
+        `${bwName}加载失败,error code:${code}, error description:${description}, validate URL:${url}, isMainFrame:${isMainFrame}`,
+      );
+      this.reportFlow(FlowHookId.CRASHED);
+    });
+  }
+
+  private reportFlow(hookid: number): void {
+    performanceInstance.bwbvReport({ hookid, name: this.bwName });
+  }
+
+  apmReport(fields: Record<string, unknown>): void {
+    apmTool._log2APMV2({ point: IAPMToolPointName.BW_MANAGER, type: 'after', name: this.bwName, ...fields });
+  }
+
+  /** Takes a page address or a file; returns at once, failures are logged. */
+  _loadURL(address: string): void {
+    const { page } = this.current;
+    const loading =
+      classifyAddress(address) === 'page'
+        ? page.loadURL(_isTips_(address))
+        : page.loadFile(localPath(address));
+    // A load that began and failed is told by the page's own event.
+    loading.catch(error => {
+      if (!(error instanceof ShellError && error.kind === 'load-failed')) {
+        this.log.error('load url error, error detail: ', error);
+      }
+    });
+  }
+
+  _show(): void {
+    this.log.info(`显示bw: ${this.bwName}`);
+    this.BW?.show();
+  }
+
+  _hide(): void {
+    this.log.info(`隐藏bw: ${this.bwName}`);
+    this.current.hide();
+  }
+
+  /** Asks the window to close; the close handling follows. */
+  _closeBw(): void {
+    this.log.info(`关闭bw: ${this.bwName}`);
+    this.BW?.close();
+  }
+
+  /** Ends the window silently: the client goes on. */
+  _destroy(): void {
+    this.log.info(`销毁bw: ${this.bwName}`);
+    behaviorLog.closeListenTask();
+    this.reportFlow(FlowHookId.DESTORYED);
+    this.current.destroy();
+  }
+
+  /** Takes every view out of the window; the views live on. */
+  _removeBv(): void {
+    for (const view of [...this.current.views]) {
+      this.log.info(`${this.bwName} 移除bv: ${view.id}`);
+      this.current.removeView(view);
+    }
+  }
+
+  _max(): void {
+    if (this.current.isMaximized()) this.current.unmaximize();
+    else this.current.maximize();
+  }
+
+  _setBackGroundColor(color: string): void {
+    this.current.setBackgroundColor(color);
+  }
+
+  _getContentSize(): [width: number, height: number] {
+    const { width, height } = this.current.getContentSize();
+    return [width, height];
+  }
+
+  _setZoomFactor(factor?: number): void {
+    this.current.page.zoomFactor = factor || 1;
+  }
+
+  _injectCss(css: string): void {
+    this.current.page.insertCSS(css).catch(error => this.log.error(`${this.bwName} 注入css失败`, error));
+  }
+
+  _removeInjectCss(key: string): void {
+    this.current.page
+      .removeInsertedCSS(key)
+      .catch(error => this.log.error(`${this.bwName} 移除css失败`, error));
+  }
+
+  /** Runs once the page has stopped loading, after the scripts given before it. */
+  _injectJavaScript(code: string, userGesture = true): void {
+    this.current.page.executeJavaScript(code, userGesture).then(
+      () => this.log.info(`${this.bwName} 注入js成功`),
+      (error: Error) => this.log.error(`${this.bwName} 注入js失败`, error.message, error.stack),
+    );
+  }
+
+  _openDevTools(): void {
+    this.current.page.openDevTools();
+  }
+
+  _closeDevTools(): void {
+    if (this.current.page.isDevToolsOpen()) this.current.page.closeDevTools();
+  }
+
+  _getFocusedWindow(): Window | null {
+    const focused = windows.focused();
+    if (focused) this.log.info(`当前聚焦窗口: ${focused.id}`);
+    return focused;
+  }
+
+  _getAllWindow(): Window[] {
+    return windows.all();
+  }
+}

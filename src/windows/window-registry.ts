@@ -1,0 +1,75 @@
+import { windows } from '../shell';
+import type { Window, WindowOptions } from '../shell/types';
+import { _isTips_ } from './address';
+import { type PageSettings, webPreferencesConf } from './page-settings';
+import { WindowController } from './window-controller';
+
+/** One window of the registry: its end leaves the client running, and its page is shut off from the host. */
+class RegisteredWindow extends WindowController {
+  constructor() {
+    super('BW', { quitsOnClose: false, tellsWindowId: false, reportsLoads: false });
+  }
+
+  /** Only `file:` addresses are files here; a bare path is an address like any other. */
+  override _loadURL(address: string): void {
+    if (/^file:\/\//i.test(address)) super._loadURL(address);
+    else {
+      this.current.page
+        .loadURL(_isTips_(address))
+        .catch(error => this.log.error('load url error, error detail: ', error));
+    }
+  }
+}
+
+/** Any number of windows, addressed by their ids. */
+export class WindowRegistry {
+  private readonly registered = new Map<number, WindowController>();
+
+  _create(options: WindowOptions = {}, settings: PageSettings = {}): Window {
+    const controller = new RegisteredWindow();
+    const window = controller._create(options, { ...webPreferencesConf._getSafeConfig(), ...settings });
+    this.registered.set(window.id, controller);
+    return window;
+  }
+
+  /** The controller of a registered window offers every operation on it. */
+  of(id: number | undefined): WindowController {
+    if (!id) throw new Error('id is a mandatory parameter');
+    const controller = this.registered.get(id);
+    if (!controller) throw new Error(`no window is registered under ${id}`);
+    return controller;
+  }
+
+  /** Closes the window and forgets it. */
+  _closeBw(id: number | undefined): void {
+    if (!id) throw new Error('id is a mandatory parameter');
+    const controller = this.registered.get(id);
+    this.registered.delete(id);
+    if (controller?.isOpen) controller._closeBw();
+  }
+
+  _destroyOthers(id: number): void {
+    for (const controller of this.open(id)) controller._destroy();
+  }
+
+  _destroyAll(): void {
+    for (const controller of this.open()) controller._destroy();
+    this.registered.clear();
+  }
+
+  _closeOthers(id: number): void {
+    for (const controller of this.open(id)) controller._closeBw();
+  }
+
+  _closeAll(): void {
+    for (const controller of this.open()) controller._closeBw();
+  }
+
+  private open(except?: number): WindowController[] {
+    return [...this.registered].filter(([id, { isOpen }]) => id !== except && isOpen).map(([, one]) => one);
+  }
+
+  _getAllWindow(): Window[] {
+    return windows.all();
+  }
+}
