@@ -240,24 +240,6 @@ export type IsolatedMethod =
   | 'crashReport'
   | 'goBack';
 
-export const FILE_METHOD = channels(
-  'fileManager_',
-  'setDir',
-  'getDir',
-  'openDir',
-  'createDir',
-  'readFile',
-  'writeFile',
-  'deleteFile',
-  'exists',
-  'listDir',
-  'getPcPathConfig',
-  'checkDiskSpace',
-  'getLectureTotalCache',
-  'removeLecture',
-);
-export type FileMethod = keyof typeof FILE_METHOD;
-
 export const LECTURE_DOWNLOAD = channels('lecture_', 'startDownload', 'stopDownload', 'downloadNotes');
 export type LectureDownloadMethod = keyof typeof LECTURE_DOWNLOAD;
 
