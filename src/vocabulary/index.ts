@@ -1,4 +1,5 @@
 export * from './channels';
+export * from './constants';
 export * from './containers';
 export * from './exercise-book';
 export * from './files';

@@ -1,14 +1,4 @@
-/** What the browser grants to pages and files of a URL scheme. */
-export interface SchemePrivileges {
-  standard?: boolean;
-  secure?: boolean;
-  bypassCSP?: boolean;
-  corsEnabled?: boolean;
-  supportFetchAPI?: boolean;
-  allowServiceWorkers?: boolean;
-}
-
-export const defaultPrivileges: Readonly<SchemePrivileges> = {
+export const defaultPrivileges = {
   standard: true,
   secure: true,
   bypassCSP: true,
@@ -22,7 +12,7 @@ export const qelliveprotocol = 'qelliveprotocol';
 export const qelliveprotocolIgnoreExt = ['.js.map', '.cjs.map', '.woff2'] as const;
 
 /** The client's own URL schemes, in the order of their registration. */
-export const PC_SCHEMES: readonly { scheme: string; privileges: Readonly<SchemePrivileges> }[] = [
+export const PC_SCHEMES = [
   { scheme: 'vedozeroz', privileges: defaultPrivileges },
   { scheme: 'preloadcached', privileges: defaultPrivileges },
   { scheme: 'qelwasm', privileges: defaultPrivileges },

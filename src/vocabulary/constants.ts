@@ -1,0 +1,35 @@
+/** Markers, thresholds and defaults that several subsystems share. */
+
+/** Name of the test marker, as cookie and as query key. */
+export const TIPS = '__tips__';
+/** A page address that contains it keeps no test marker query. */
+export const BEFORE_REVIEW_KEY = 'commandData';
+/** Query key; with the value 1 it exempts an address from the request-domain rules. */
+export const IGNORE_CLOUD_MATCH = 'pc_ignore_cloud_match';
+/** Query key of inspection runs. */
+export const XUNJIAN = '__xunjian__';
+/** Request header of preview runs. */
+export const PREVIEW = 'X-Qel-Ctx-Tavlo-Preview';
+
+/** Tells the request chain who asks; the chain takes it off before the request leaves the client. */
+export const REQUEST_SOURCE_HEADER = 'm-cfbcgwb-qcvvzo-z2rks2';
+export const REQUEST_SOURCE_MAIN_PROCESS = 'mainProcess';
+
+/** Free space (MB) that the temporary drive needs before a download of unknown size. */
+export const MINI_TEMP_DISK_SIZE = 500;
+
+/** Attempts of guarded methods, uploads and reachability checks. */
+export const MAX_RETRY_COUNTER = 3;
+
+export const ZOZODAD_OPTIMIZE_DEFAULT_CONFIG = { cosCpy: 1, preDownload: 1, classStep: 1 };
+
+/** What pages may report; the two times are milliseconds. */
+export const PERFROMANCE_UPLOAD_CONFIG = {
+  pr: 1,
+  hl: 1,
+  vi: 1,
+  detetime: 30000,
+  sign: 1,
+  bwbv: 0,
+  bwbvtime: 60000,
+};
