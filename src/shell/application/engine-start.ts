@@ -1,0 +1,25 @@
+import type { Engine, EngineRecord } from '../engine/session';
+import type { ProcessGoneDetails, Unsubscribe } from '../types';
+
+/** What the application hands over when it starts the engine. */
+export interface EngineStart {
+  /** The browser's own folder; belongs to this client alone while it runs. */
+  profile: string;
+  /** The client's switches, without dashes; "" for one without a value. Lists are joined with the shell's own. */
+  switches: ReadonlyMap<string, string>;
+  /** Merged into the profile's "Default/Preferences" and "Local State" before the browser reads them. */
+  preferences: EngineRecord;
+  localState: EngineRecord;
+}
+
+export interface RunningEngine extends Engine {
+  readonly pid: number;
+  /** Ends the browser in good order, so that cookies and storage are kept; settled when its process has gone. */
+  close(): Promise<void>;
+  /** Ends the browser's processes at once. */
+  kill(): void;
+  /** Called once, whoever ended it. */
+  onGone(listener: (details: ProcessGoneDetails) => void): Unsubscribe;
+}
+
+export type StartEngine = (start: EngineStart) => Promise<RunningEngine>;

@@ -1,0 +1,100 @@
+import { execFileSync } from 'node:child_process';
+import { existsSync, readFileSync } from 'node:fs';
+import { homedir, tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import type { FolderName } from '../types';
+
+type UserFolder = 'desktop' | 'documents' | 'downloads';
+
+export interface FolderFacts {
+  platform: NodeJS.Platform;
+  env: NodeJS.ProcessEnv;
+  home: string;
+  /** Where the user has put a folder of the desktop; nothing where it stands in its usual place. */
+  moved(folder: UserFolder): string | undefined;
+}
+
+/** The usual places, read when asked, so that a test or a moved folder is seen at once. */
+export function findFolder(
+  name: Exclude<FolderName, 'userData'>,
+  facts: FolderFacts = systemFacts(),
+): string {
+  const { platform, env, home } = facts;
+  switch (name) {
+    case 'home':
+      return home;
+    case 'appData':
+      if (platform === 'win32') return env.APPDATA || join(home, 'AppData', 'Roaming');
+      if (platform === 'darwin') return join(home, 'Library', 'Application Support');
+      return env.XDG_CONFIG_HOME || join(home, '.config');
+    case 'desktop':
+      return facts.moved(name) ?? join(home, 'Desktop');
+    case 'documents':
+      return facts.moved(name) ?? join(home, 'Documents');
+    case 'downloads':
+      return facts.moved(name) ?? join(home, 'Downloads');
+    case 'temp':
+      return tmpdir();
+    case 'exe':
+      return process.execPath;
+    case 'resources':
+      return resourcesFolder();
+  }
+}
+
+/** Beside the packaged program; in a development start the folder of the started script. */
+function resourcesFolder(): string {
+  const packaged = join(dirname(process.execPath), 'resources');
+  return existsSync(packaged) ? packaged : dirname(process.argv[1] ?? process.execPath);
+}
+
+function systemFacts(): FolderFacts {
+  const { env, platform } = process;
+  const home = homedir();
+  const moved = (folder: UserFolder) =>
+    platform === 'win32'
+      ? windowsFolder(folder, env)
+      : platform === 'linux'
+        ? linuxFolder(folder, home, env)
+        : undefined;
+  return { platform, env, home, moved };
+}
+
+const LINUX_KEYS = {
+  desktop: 'XDG_DESKTOP_DIR',
+  documents: 'XDG_DOCUMENTS_DIR',
+  downloads: 'XDG_DOWNLOAD_DIR',
+};
+
+function linuxFolder(folder: UserFolder, home: string, env: NodeJS.ProcessEnv): string | undefined {
+  const file = join(env.XDG_CONFIG_HOME || join(home, '.config'), 'user-dirs.dirs');
+  return existsSync(file) ? readUserDirs(readFileSync(file, 'utf8'), LINUX_KEYS[folder], home) : undefined;
+}
+
+/** Lines read: XDG_DESKTOP_DIR="$HOME/Schreibtisch" */
+export function readUserDirs(text: string, key: string, home: string): string | undefined {
+  const value = new RegExp(`^${key}="(.+)"$`, 'm').exec(text)?.[1];
+  return value?.replace(/^\$HOME(?=\/|$)/, () => home);
+}
+
+const WINDOWS_KEYS = {
+  desktop: 'Desktop',
+  documents: 'Personal',
+  downloads: '{374DE290-123F-4565-9164-39C4925E467B}',
+};
+const SHELL_FOLDERS = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\User Shell Folders';
+
+function windowsFolder(folder: UserFolder, env: NodeJS.ProcessEnv): string | undefined {
+  try {
+    const args = ['query', SHELL_FOLDERS, '/v', WINDOWS_KEYS[folder]];
+    const output = execFileSync('reg', args, {
+      encoding: 'utf8',
+      windowsHide: true,
+      stdio: ['ignore', 'pipe', 'ignore'],
+    });
+    const value = /REG_(?:EXPAND_)?SZ\s+(.+?)\s*$/m.exec(output)?.[1];
+    return value?.replace(/%([^%]+)%/g, (whole, name: string) => env[name] ?? whole);
+  } catch {
+    return undefined;
+  }
+}

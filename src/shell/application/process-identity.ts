@@ -1,0 +1,76 @@
+import { execFileSync } from 'node:child_process';
+import { readFileSync } from 'node:fs';
+import { performance } from 'node:perf_hooks';
+
+/** Tells a process from a later one that was given the same number. */
+export interface ProcessIdentity {
+  pid: number;
+  /** When it began: an exact text on Linux, elsewhere milliseconds since the epoch. */
+  started: string | number;
+}
+
+const CLOCK_TOLERANCE = 2000;
+
+export function ownIdentity(): ProcessIdentity {
+  return { pid: process.pid, started: linuxStart(process.pid) ?? Math.round(performance.timeOrigin) };
+}
+
+/** Nothing when the process has ended or the system does not tell. */
+export function identityOf(pid: number): ProcessIdentity | null {
+  const started = process.platform === 'linux' ? linuxStart(pid) : commandStart(pid);
+  return started === null ? null : { pid, started };
+}
+
+export function isRunning({ pid, started }: ProcessIdentity): boolean {
+  if (!exists(pid)) return false;
+  if (process.platform === 'linux') return linuxStart(pid) === started;
+  const found = commandStart(pid);
+  // A system that does not tell leaves only the number to go by.
+  return found === null || Math.abs(found - Number(started)) < CLOCK_TOLERANCE;
+}
+
+function exists(pid: number): boolean {
+  try {
+    process.kill(pid, 0);
+    return true;
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'EPERM';
+  }
+}
+
+/** Ticks since the machine's start, with that start's own id; nothing for a process that has ended. */
+function linuxStart(pid: number): string | null {
+  if (process.platform !== 'linux') return null;
+  try {
+    const status = readFileSync(`/proc/${pid}/stat`, 'latin1');
+    // The program's name stands in brackets and may hold anything.
+    const fields = status.slice(status.lastIndexOf(')') + 2).split(' ');
+    const isZombie = fields[0] === 'Z';
+    const boot = readFileSync('/proc/sys/kernel/random/boot_id', 'latin1').trim();
+    return isZombie ? null : `${boot}:${fields[19]}`;
+  } catch {
+    return null;
+  }
+}
+
+function commandStart(pid: number): number | null {
+  const [command, args] =
+    process.platform === 'win32'
+      ? [
+          'powershell',
+          ['-NoProfile', '-Command', `(Get-Process -Id ${pid}).StartTime.ToUniversalTime().ToString('o')`],
+        ]
+      : ['ps', ['-o', 'lstart=', '-p', String(pid)]];
+  try {
+    const env = { ...process.env, LC_ALL: 'C' };
+    const text = execFileSync(command as string, args as string[], {
+      encoding: 'utf8',
+      env,
+      timeout: 5000,
+      windowsHide: true,
+    });
+    return Date.parse(text.trim()) || null;
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,68 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { identityOf } from './process-identity';
+import { SingleInstance } from './single-instance';
+
+let folder: string;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'velmora-lock-'));
+});
+afterEach(() => rmSync(folder, { recursive: true, force: true }));
+
+const sleeper = (): ChildProcess => spawn('sleep', ['60'], { stdio: 'ignore' });
+
+test('the holder hears of a second start with its arguments; the second one loses', async () => {
+  const first = new SingleInstance(folder);
+  expect(first.acquire([])).toBe(true);
+  expect(first.acquire([])).toBe(true);
+  const heard: string[][] = [];
+  first.listen(args => heard.push(args));
+
+  expect(new SingleInstance(folder).acquire(['client', 'velmora://open?a=1 b'])).toBe(false);
+  await vi.waitFor(() => expect(heard).toEqual([['client', 'velmora://open?a=1 b']]));
+  first.release();
+});
+
+test('a lock whose process was killed is taken over', async () => {
+  const child = sleeper();
+  expect(new SingleInstance(folder, identityOf(child.pid!)!).acquire([])).toBe(true);
+  expect(new SingleInstance(folder).acquire([])).toBe(false);
+
+  child.kill('SIGKILL');
+  await once(child, 'exit');
+  expect(new SingleInstance(folder).acquire([])).toBe(true);
+  expect(readdirSync(folder).filter(name => name.startsWith('lock-'))).toHaveLength(1);
+});
+
+test('a lock whose process number now belongs to another program is taken over', () => {
+  expect(new SingleInstance(folder, { pid: process.pid, started: 'earlier' }).acquire([])).toBe(true);
+  expect(new SingleInstance(folder).acquire([])).toBe(true);
+});
+
+test('a damaged lock file does not keep the client from starting', () => {
+  writeFileSync(join(folder, 'lock-7'), '{"pid":');
+  expect(new SingleInstance(folder).acquire([])).toBe(true);
+  expect(existsSync(join(folder, 'lock-8'))).toBe(true);
+});
+
+test('of many processes that start over a stale lock at the same moment one wins', async () => {
+  writeFileSync(join(folder, 'lock-3'), JSON.stringify({ pid: 1, started: 'earlier' }));
+  const script = `
+    import { SingleInstance } from ${JSON.stringify(join(import.meta.dirname, 'single-instance.ts'))};
+    const at = Number(process.argv[2]);
+    while (Date.now() < at);
+    process.stdout.write(new SingleInstance(process.argv[1]).acquire([]) ? 'won' : 'lost');
+    setTimeout(() => {}, 1500);`;
+  const at = String(Date.now() + 1200);
+  const children = Array.from({ length: 6 }, () =>
+    spawn(process.execPath, ['--import', 'tsx', '--input-type=module', '-e', script, folder, at]),
+  );
+  const answers = await Promise.all(
+    children.map(async child => String((await once(child.stdout, 'data'))[0])),
+  );
+  expect(answers.toSorted()).toEqual(['lost', 'lost', 'lost', 'lost', 'lost', 'won']);
+}, 20_000);
