@@ -1,8 +1,20 @@
 import vue from '@vitejs/plugin-vue';
-import { defineConfig } from 'vitest/config';
+import { transform } from 'esbuild';
+import { defineConfig, type Plugin } from 'vitest/config';
+
+/** Vite leaves decorators as they are, and Node can't run them yet; esbuild, which builds the client, can. */
+const decorators: Plugin = {
+  name: 'decorators',
+  enforce: 'pre',
+  transform: {
+    filter: { id: /\.ts$/, code: /^\s*@\w+\(/m },
+    handler: (code, id) =>
+      transform(code, { loader: 'ts', target: 'es2022', sourcemap: true, sourcefile: id }),
+  },
+};
 
 export default defineConfig({
-  plugins: [vue()],
+  plugins: [decorators, vue()],
   test: {
     projects: [
       {
