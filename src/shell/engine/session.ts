@@ -29,4 +29,6 @@ export interface Engine {
    * the target goes on when all steps are settled.
    */
   onSession(step: (session: EngineSession) => Promise<void> | void): Unsubscribe;
+  /** Attaches to what the browser shows, and from then on to all that it opens. Called once, when all steps are in place. */
+  follow(): Promise<void>;
 }

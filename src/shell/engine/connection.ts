@@ -1,0 +1,156 @@
+import type { Readable, Writable } from 'node:stream';
+import { ShellError } from '../errors';
+import { Events, type Unsubscribe } from '../events';
+import { MessagePipe } from './pipe';
+import type { EngineRecord, EngineSession, EngineTarget } from './session';
+
+type SessionStep = (session: EngineSession) => Promise<void> | void;
+
+interface PendingCall {
+  method: string;
+  resolve: (result: EngineRecord) => void;
+  reject: (error: Error) => void;
+}
+
+class Session implements EngineSession {
+  readonly pending = new Map<number, PendingCall>();
+  private readonly events = new Events<Record<string, [EngineRecord]>>();
+  private readonly ends = new Events<{ closed: [] }>();
+  isClosed = false;
+
+  constructor(
+    private readonly connection: Connection,
+    readonly id: string,
+    readonly target: EngineTarget,
+    readonly parent: Session | null,
+  ) {}
+
+  send(method: string, params: EngineRecord = {}): Promise<EngineRecord> {
+    if (this.isClosed) return Promise.reject(closedError(method));
+    return new Promise((resolve, reject) => {
+      const id = this.connection.post(this.id, method, params);
+      this.pending.set(id, { method, resolve, reject });
+    });
+  }
+
+  on(event: string, listener: (params: EngineRecord) => void): Unsubscribe {
+    return this.events.on(event, listener);
+  }
+
+  onClosed(listener: () => void): Unsubscribe {
+    return this.ends.once('closed', listener);
+  }
+
+  settle(message: EngineRecord): void {
+    const call = this.pending.get(message.id);
+    if (!call) return;
+    this.pending.delete(message.id);
+    if (message.error) {
+      call.reject(new ShellError('refused', `${call.method}: ${message.error.message}`));
+    } else call.resolve(message.result);
+  }
+
+  announce(event: string, params: EngineRecord): void {
+    this.events.emit(event, params);
+  }
+
+  close(): void {
+    if (this.isClosed) return;
+    this.isClosed = true;
+    for (const call of this.pending.values()) call.reject(closedError(call.method));
+    this.pending.clear();
+    this.ends.emit('closed');
+    this.ends.removeAll();
+    this.events.removeAll();
+  }
+}
+
+const closedError = (method: string) => new ShellError('closed', `${method}: the target has gone`);
+
+/** All conversations with one browser: the browser's own and one for each target that it shows or runs. */
+export class Connection {
+  readonly browser: EngineSession;
+  private readonly sessions = new Map<string, Session>();
+  private steps: SessionStep[] = [];
+  private readonly pipe: MessagePipe;
+  private lastId = 0;
+
+  constructor(output: Writable, input: Readable) {
+    this.pipe = new MessagePipe(
+      output,
+      input,
+      message => this.receive(message),
+      () => this.end(),
+    );
+    this.browser = this.open('', { id: '', type: 'browser' }, null);
+  }
+
+  onSession(step: SessionStep): Unsubscribe {
+    this.steps = [...this.steps, step];
+    return () => {
+      this.steps = this.steps.filter(other => other !== step);
+    };
+  }
+
+  follow(): Promise<void> {
+    return followTargets(this.browser);
+  }
+
+  post(sessionId: string, method: string, params: EngineRecord): number {
+    this.lastId += 1;
+    this.pipe.write({ id: this.lastId, method, params, ...(sessionId && { sessionId }) });
+    return this.lastId;
+  }
+
+  private open(id: string, target: EngineTarget, parent: Session | null): Session {
+    const session = new Session(this, id, target, parent);
+    this.sessions.set(id, session);
+    session.on('Target.attachedToTarget', event => void this.attach(session, event));
+    session.on('Target.detachedFromTarget', event => this.detach(event.sessionId));
+    return session;
+  }
+
+  private async attach(parent: Session, event: EngineRecord): Promise<void> {
+    const { targetId, type } = event.targetInfo;
+    const session = this.open(event.sessionId, { id: targetId, type }, parent);
+    const steps = type === 'page' || type === 'iframe' ? [followTargets, ...this.steps] : this.steps;
+    const results = await Promise.allSettled(steps.map(async step => step(session)));
+    for (const result of results) {
+      if (result.status === 'rejected' && !session.isClosed) {
+        console.error(`preparing a ${type} failed:`, result.reason);
+      }
+    }
+    session.send('Runtime.runIfWaitingForDebugger').catch(() => {});
+  }
+
+  private detach(sessionId: string): void {
+    const session = this.sessions.get(sessionId);
+    if (!session) return;
+    this.sessions.delete(sessionId);
+    for (const child of [...this.sessions.values()]) {
+      if (child.parent === session) this.detach(child.id);
+    }
+    session.close();
+  }
+
+  private receive(message: EngineRecord): void {
+    const session = this.sessions.get(message.sessionId ?? '');
+    if (!session) return;
+    if (message.id === undefined) session.announce(message.method, message.params);
+    else session.settle(message);
+  }
+
+  private end(): void {
+    for (const session of this.sessions.values()) session.close();
+    this.sessions.clear();
+  }
+}
+
+/** New targets below this one are held until they are prepared. */
+async function followTargets(session: EngineSession): Promise<void> {
+  await session.send('Target.setAutoAttach', {
+    autoAttach: true,
+    waitForDebuggerOnStart: true,
+    flatten: true,
+  });
+}

@@ -1,0 +1,89 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import type { Readable, Writable } from 'node:stream';
+import type { EngineStart, RunningEngine } from '../application/engine-start';
+import { ShellError } from '../errors';
+import { Events } from '../events';
+import type { ProcessGoneDetails } from '../types';
+import { Connection } from './connection';
+import { browserBinary, findBrowser } from './find-browser';
+import { prepareProfile } from './profile';
+import { shellSwitches } from './switches';
+
+/** The first window comes with the browser; it gets its page when the client opens a window. */
+const START_PAGE = 'data:text/html,';
+const CLOSE_LIMIT = 5000;
+
+export function isHeadless(switches: { has(name: string): boolean }, env = process.env): boolean {
+  const hasDisplay = process.platform !== 'linux' || Boolean(env.DISPLAY || env.WAYLAND_DISPLAY);
+  return switches.has('headless') || !hasDisplay;
+}
+
+/** Starts the installed browser and answers once it talks to us. */
+export async function startEngine(start: EngineStart): Promise<RunningEngine> {
+  const program = findBrowser();
+  if (!program)
+    throw new ShellError('engine', 'no Chromium-family browser was found; VELMORA_BROWSER can name one');
+  prepareProfile(start.profile, start.preferences, start.localState);
+  const isRoot = process.getuid?.() === 0;
+  const switches = shellSwitches(start.profile, isHeadless(start.switches), isRoot).addAll(start.switches);
+  // The engine's guard against hostile pages stays on wherever the system allows it.
+  if (!isRoot) switches.remove('no-sandbox');
+
+  const child = spawn(browserBinary(program), [...switches.toArguments(), `--app=${START_PAGE}`], {
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+  });
+  const engine = new BrowserProcess(child);
+  try {
+    await Promise.race([engine.browser.send('Browser.getVersion'), engine.startFailure]);
+  } catch (cause) {
+    engine.kill();
+    throw new ShellError('engine', `${program} did not start`, { cause });
+  }
+  return engine;
+}
+
+class BrowserProcess extends Connection implements RunningEngine {
+  private readonly events = new Events<{ gone: [ProcessGoneDetails] }>();
+  private readonly gone: Promise<void>;
+  readonly startFailure: Promise<never>;
+
+  constructor(private readonly child: ChildProcess) {
+    super(child.stdio[3] as Writable, child.stdio[4] as Readable);
+    this.startFailure = new Promise((_, reject) => child.once('error', reject));
+    this.startFailure.catch(() => {});
+    this.gone = new Promise(resolve => {
+      child.once('exit', (exitCode, signal) => {
+        resolve();
+        this.events.emit('gone', goneDetails(exitCode, signal));
+      });
+    });
+  }
+
+  get pid(): number {
+    return this.child.pid ?? 0;
+  }
+
+  onGone(listener: (details: ProcessGoneDetails) => void) {
+    return this.events.once('gone', listener);
+  }
+
+  async close(): Promise<void> {
+    if (this.child.exitCode !== null || this.child.signalCode !== null) return;
+    this.browser.send('Browser.close').catch(() => {});
+    const limit = setTimeout(() => this.kill(), CLOSE_LIMIT);
+    await this.gone;
+    clearTimeout(limit);
+  }
+
+  kill(): void {
+    this.child.kill('SIGKILL');
+  }
+}
+
+function goneDetails(exitCode: number | null, signal: NodeJS.Signals | null): ProcessGoneDetails {
+  const type = 'Browser';
+  if (exitCode === 0) return { reason: 'clean-exit', type, exitCode };
+  if (signal === 'SIGKILL' || signal === 'SIGTERM') return { reason: 'killed', type };
+  if (signal) return { reason: 'crashed', type };
+  return { reason: 'abnormal-exit', type, exitCode: exitCode ?? undefined };
+}

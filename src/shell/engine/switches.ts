@@ -1,0 +1,61 @@
+/** Switches with lists as values: the engine reads only the last one given, so all lists are joined. */
+const LIST_SWITCHES = new Set(['enable-features', 'disable-features', 'enable-blink-features']);
+
+/** Command-line switches of the engine; a name without a value maps to "". */
+export class Switches {
+  private readonly values = new Map<string, string>();
+
+  add(name: string, value = ''): this {
+    const before = this.values.get(name);
+    this.values.set(name, before && value && LIST_SWITCHES.has(name) ? `${before},${value}` : value);
+    return this;
+  }
+
+  has(name: string): boolean {
+    return this.values.has(name);
+  }
+
+  remove(name: string): void {
+    this.values.delete(name);
+  }
+
+  addAll(others: Iterable<readonly [name: string, value: string]>): this {
+    for (const [name, value] of others) this.add(name, value);
+    return this;
+  }
+
+  [Symbol.iterator](): IterableIterator<[string, string]> {
+    return this.values[Symbol.iterator]();
+  }
+
+  toArguments(): string[] {
+    return [...this.values].map(([name, value]) => (value ? `--${name}=${value}` : `--${name}`));
+  }
+}
+
+/** What the shell itself needs, whatever the client asks for. */
+export function shellSwitches(profile: string, headless: boolean, isRoot: boolean): Switches {
+  const switches = new Switches()
+    .add('remote-debugging-pipe')
+    .add('user-data-dir', profile)
+    // Without it a bar complains about unusual switches.
+    .add('test-type')
+    .add('no-first-run')
+    .add('no-default-browser-check')
+    // Else the system's keyring asks for a password.
+    .add('password-store', 'basic')
+    .add('disable-background-networking')
+    .add('disable-component-update')
+    .add('disable-sync')
+    // A lesson goes on while its window is covered or minimised.
+    .add('disable-backgrounding-occluded-windows')
+    .add('disable-renderer-backgrounding')
+    .add('disable-background-timer-throttling')
+    // Every view gets a process and a target of its own, also when the client switches site isolation off.
+    .add('site-per-process')
+    // Views are frames: they see the same storage as a page of their own would, and reach local servers.
+    .add('disable-features', 'ThirdPartyStoragePartitioning,LocalNetworkAccessChecks');
+  if (headless) switches.add('headless', 'new');
+  if (isRoot) switches.add('no-sandbox');
+  return switches;
+}
