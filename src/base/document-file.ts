@@ -1,0 +1,124 @@
+import {
+  closeSync,
+  fsyncSync,
+  mkdirSync,
+  openSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+import { open } from 'node:fs/promises';
+import { dirname } from 'node:path';
+
+const WRITE_INTERVAL = 50;
+const RETRY_INTERVAL = 1000;
+
+/**
+ * One JSON object in one file that is whole at any moment: it is written beside and renamed into place. Writing goes
+ * on in the background, at most once in 50 ms; the rename is done in the same step as the check that nothing newer
+ * has been written, so an older text never replaces a newer one.
+ */
+export class DocumentFile {
+  private timer: NodeJS.Timeout | undefined;
+  private writing = false;
+  /** Counts changes and the change that is on disk. */
+  private changed = 0;
+  private saved = 0;
+  private lastWrite = 0;
+
+  constructor(
+    private readonly path: string,
+    private readonly content: () => string,
+  ) {}
+
+  /** The file's record; an empty one when there is no file or it is damaged, which then stays beside. */
+  read(): Record<string, unknown> {
+    try {
+      const value: unknown = JSON.parse(readFileSync(this.path, 'utf8'));
+      if (typeof value === 'object' && value !== null && !Array.isArray(value)) return { ...value };
+      throw new Error('not a record');
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'ENOENT') this.setAside(error);
+      return {};
+    }
+  }
+
+  markChanged(): void {
+    this.changed++;
+    this.schedule(Math.max(0, this.lastWrite + WRITE_INTERVAL - performance.now()));
+  }
+
+  /** For the end of the process: what is not on disk yet is, when this returns. */
+  flushSync(): void {
+    if (this.saved === this.changed) return;
+    const beside = `${this.path}.last`;
+    try {
+      mkdirSync(dirname(this.path), { recursive: true });
+      const file = openSync(beside, 'w');
+      try {
+        writeFileSync(file, this.content());
+        fsyncSync(file);
+      } finally {
+        closeSync(file);
+      }
+      renameSync(beside, this.path);
+      this.saved = this.changed;
+    } catch (error) {
+      console.error(`"${this.path}" could not be written:`, error);
+    }
+  }
+
+  private schedule(delay: number): void {
+    if (this.timer || this.writing) return;
+    this.timer = setTimeout(() => {
+      this.timer = undefined;
+      void this.write();
+    }, delay);
+    this.timer.unref();
+  }
+
+  private async write(): Promise<void> {
+    const version = this.changed;
+    const beside = `${this.path}.new`;
+    this.writing = true;
+    this.lastWrite = performance.now();
+    let wait = WRITE_INTERVAL;
+    try {
+      mkdirSync(dirname(this.path), { recursive: true });
+      await writeDurably(beside, this.content());
+      if (this.saved < version) {
+        renameSync(beside, this.path);
+        this.saved = version;
+      } else {
+        rmSync(beside, { force: true });
+      }
+    } catch (error) {
+      console.error(`"${this.path}" could not be written, trying again:`, error);
+      wait = RETRY_INTERVAL;
+    }
+    this.writing = false;
+    if (this.saved < this.changed) this.schedule(wait);
+  }
+
+  private setAside(error: unknown): void {
+    const beside = `${this.path}.corrupt`;
+    console.error(`"${this.path}" can't be used and is kept as "${beside}":`, error);
+    try {
+      renameSync(this.path, beside);
+    } catch (renameError) {
+      console.error(`"${this.path}" could not be set aside:`, renameError);
+    }
+  }
+}
+
+/** On the disk itself before it is renamed: after a power cut the name must not lead to an empty file. */
+async function writeDurably(path: string, text: string): Promise<void> {
+  const file = await open(path, 'w');
+  try {
+    await file.writeFile(text);
+    await file.sync();
+  } finally {
+    await file.close();
+  }
+}

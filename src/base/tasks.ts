@@ -1,0 +1,95 @@
+/** Runs work over the items, at most `limit` at a time; results keep the items' order. */
+export async function asyncPool<Item, Result>(
+  limit: number,
+  items: readonly Item[],
+  work: (item: Item, items: readonly Item[], position: number) => Result | Promise<Result>,
+): Promise<Result[]> {
+  const results: Promise<Result>[] = [];
+  const running = new Set<Promise<unknown>>();
+  for (const [index, item] of items.entries()) {
+    const result = Promise.resolve().then(() => work(item, items, index + 1));
+    results.push(result);
+    if (limit > items.length) continue;
+    const done: Promise<unknown> = result.then(() => running.delete(done));
+    running.add(done);
+    if (running.size >= limit) await Promise.race(running);
+  }
+  return Promise.all(results);
+}
+
+export interface SeriesTask {
+  name: string;
+  work: () => unknown;
+}
+
+/** Tasks one after the other; one that fails does not stop the next. */
+export class AsyncSeriesTask {
+  isRunning = false;
+  currTask: SeriesTask | undefined;
+  private readonly queue: SeriesTask[] = [];
+
+  add(name: string, work: () => unknown): void {
+    this.queue.push({ name, work });
+  }
+
+  /** False at once while a run is under way: it takes up what has been added since. */
+  async run(): Promise<boolean> {
+    if (this.isRunning) return false;
+    this.isRunning = true;
+    for (;;) {
+      this.currTask = this.queue.shift();
+      if (!this.currTask) break;
+      try {
+        await this.currTask.work();
+      } catch (error) {
+        console.error(`task "${this.currTask.name}" failed:`, error);
+      }
+    }
+    this.isRunning = false;
+    return true;
+  }
+}
+
+type ContainerStep = (bail: (error: unknown) => void) => boolean | Promise<boolean>;
+
+/** Repeats a step until it answers true. Its caller knows the outcome by other means: the answer is always true. */
+export async function handleRetryContainer(task: ContainerStep, maxReTry = 3): Promise<true> {
+  let reason: unknown = new Error('max retry done');
+  let givenUp = false;
+  const bail = (error: unknown) => {
+    givenUp = true;
+    reason = error;
+  };
+  for (let attempt = 0; attempt < maxReTry && !givenUp; attempt++) {
+    try {
+      if (await task(bail)) return true;
+    } catch {
+      // Counts as a failed attempt.
+    }
+  }
+  console.error('retry error', reason);
+  return true;
+}
+
+/** Ids of one prefix and a rising number, from 1. */
+export class IDGenerator {
+  private last = 0;
+
+  constructor(private readonly prefix: string) {}
+
+  getNewId(): string {
+    return `${this.prefix}${++this.last}`;
+  }
+
+  setId(last: number): void {
+    this.last = last;
+  }
+}
+
+export const sleep = (ms: number) => new Promise<void>(resolve => setTimeout(resolve, ms));
+
+/** Calls again and again, first after one interval, until cancelled. */
+export function intervalCustom(run: () => void, ms: number): { cancel(): void } {
+  const timer = setInterval(run, ms);
+  return { cancel: () => clearInterval(timer) };
+}
