@@ -1,0 +1,95 @@
+import { dirname, join } from 'node:path';
+import { application } from '../shell';
+import {
+  AIMODEL_SUB_PATH_ENUM,
+  LOCAL_FE_STATIC_ENUM,
+  LOCAL_PATH_ENUM,
+  TEMP_SUB_PATH_ENUM,
+} from '../vocabulary';
+import { PROJECT_PATH, runtimeConfig } from './runtime';
+
+const { appName } = runtimeConfig;
+const isWindows = process.platform === 'win32';
+
+// The shell names the client's own folder after it, and every path below follows from that.
+application.setName(appName);
+
+export { PROJECT_PATH };
+export const STATIC_PATH = join(PROJECT_PATH, 'static');
+export const STATIC_COMMON_RESOURCE_PATH = join(STATIC_PATH, LOCAL_FE_STATIC_ENUM.COMMON_RESOURCE);
+/** The shell's own pages. */
+export const RENDER_PATH = join(PROJECT_PATH, 'dist-render/render/pages');
+export const BRIDGE_SCRIPTS_PATH = join(PROJECT_PATH, 'bridge-scripts');
+
+export const APP_HOME_PATH = application.getPath('home');
+/** The roaming folder on Windows. */
+export const APP_DATA_PATH = application.getPath('appData');
+export const APP_USER_DATA_PATH = application.getPath('userData');
+export const APP_DESKTOP_PATH = application.getPath('desktop');
+export const APP_EXE_PATH = application.getPath('exe');
+export const APP_EXE_ROOT_PATH = dirname(APP_EXE_PATH);
+export const APP_TEMP_PATH = application.getPath('temp');
+export const APP_USER_CODECACHE_PATH = join(APP_DATA_PATH, appName, LOCAL_PATH_ENUM.codeCache);
+
+/** Windows keeps large data out of the roaming profile; elsewhere there's one folder for both. */
+const localData = APP_DATA_PATH.replace('Roaming', '');
+export const prefix = isWindows ? `Local/${appName}` : appName;
+export const windowAppPrefix = `/${prefix}/VodeZoruduv/`;
+
+/** The root of all that the client stores; ends with a separator. */
+export const APP_USER_LOCAL_DATA_PATH = join(localData, windowAppPrefix);
+const below = (...names: string[]) => join(APP_USER_LOCAL_DATA_PATH, ...names);
+
+export const APP_LOG_PATH = below(LOCAL_PATH_ENUM.log);
+export const APP_MEDIA_LOG_PATH = join(APP_LOG_PATH, 'qelsdk');
+export const APP_USER_LOCAL_Crash_LOG_PATH = join(APP_LOG_PATH, 'crashlog');
+export const APP_LOG_UPLOAD_PATH = below(LOCAL_PATH_ENUM.uploadlog);
+export const APP_LOG_CONFIG_PATH = below(LOCAL_PATH_ENUM.config);
+export const APP_LOG_HTTPDNS_PATH = below(LOCAL_PATH_ENUM.httpdns);
+export const APP_LOG_GLOBAL_PATH = below(LOCAL_PATH_ENUM.global);
+export const APP_LCS_LOG_PATH = below(LOCAL_PATH_ENUM.lcslog);
+
+export const APP_USER_LOCAL_TEMP_PATH = below(LOCAL_PATH_ENUM.temp);
+export const APP_USER_LOCAL_LECTURE_PATH = join(APP_USER_LOCAL_TEMP_PATH, TEMP_SUB_PATH_ENUM.LECTURE);
+export const APP_USER_LOCAL_DOWNLOAD_PATH = join(APP_USER_LOCAL_TEMP_PATH, TEMP_SUB_PATH_ENUM.DOWNLOAD);
+export const APP_USER_THEME_CACHE_PATH = join(APP_USER_LOCAL_TEMP_PATH, TEMP_SUB_PATH_ENUM.Theme);
+export const APP_USER_AIMODEL_PATH = join(APP_USER_LOCAL_TEMP_PATH, TEMP_SUB_PATH_ENUM.AImodel);
+export const APP_USER_AIMODEL_CONTENT_PATH = join(APP_USER_AIMODEL_PATH, AIMODEL_SUB_PATH_ENUM.Content);
+export const APP_USER_AIMODEL_TEMP_PATH = join(APP_USER_AIMODEL_PATH, AIMODEL_SUB_PATH_ENUM.Temp);
+
+export const APP_USER_LOCAL_CACHE_PATH = below(LOCAL_PATH_ENUM.cache);
+export const APP_COS_VIDEO_PATH = below(LOCAL_PATH_ENUM.cosVideoBuffer);
+export const APP_VIDEO_BUFFER_PATH = below(LOCAL_PATH_ENUM.videoBuffer);
+export const APP_USER_LOCAL_OFFLINE_PATH = below(LOCAL_PATH_ENUM.offlineFilePath);
+export const APP_USER_LOCAL_SANLIVE_OFFLINE_PATH = below(LOCAL_PATH_ENUM.sanLiveOfflineFilePath);
+
+/** Beside the root, not below it: holds the request-domain rules. */
+export const APP_LOCAL_TEMP_PATH = join(localData, prefix, LOCAL_PATH_ENUM.temp);
+
+/** The paths that pages are told, under these names. */
+export const getAllPathConfig = () => ({
+  STATIC_PATH,
+  APP_LOG_PATH,
+  APP_MEDIA_LOG_PATH,
+  PROJECT_PATH,
+  APP_DATA_PATH,
+  APP_USER_DATA_PATH,
+  APP_EXE_PATH,
+  APP_EXE_ROOT_PATH,
+  APP_DESKTOP_PATH,
+  APP_HOME_PATH,
+  APP_LCS_LOG_PATH,
+  APP_USER_LOCAL_DATA_PATH,
+  APP_USER_LOCAL_TEMP_PATH,
+  APP_USER_LOCAL_CACHE_PATH,
+  APP_USER_THEME_CACHE_PATH,
+  APP_USER_AIMODEL_PATH,
+  APP_USER_AIMODEL_TEMP_PATH,
+  APP_LOG_UPLOAD_PATH,
+  APP_USER_AIMODEL_CONTENT_PATH,
+  APP_LOG_CONFIG_PATH,
+  APP_USER_LOCAL_LECTURE_PATH,
+  APP_USER_LOCAL_DOWNLOAD_PATH,
+  APP_VIDEO_BUFFER_PATH,
+  APP_USER_LOCAL_Crash_LOG_PATH,
+});

@@ -1,0 +1,28 @@
+import { release } from 'node:os';
+import type { WindowOptions as ShellWindowOptions } from '../shell/types';
+import { runtimeConfig } from './runtime';
+
+/** Windows 7 paints see-through windows black. */
+const isWindows7 = process.platform === 'win32' && release().startsWith('6.1');
+
+/** A classroom window. */
+export const WindowOptions: ShellWindowOptions = {
+  width: 1024,
+  height: 768,
+  transparent: true,
+  frame: false,
+  fullscreen: true,
+  backgroundColor: isWindows7 ? '#8372FF' : '#00000000',
+  resizable: false,
+  movable: false,
+  title: runtimeConfig.appTitle,
+};
+
+/** The window of a room with its screen split in three. */
+export const SanLiveWindowOptions: ShellWindowOptions = {
+  frame: false,
+  movable: false,
+  resizable: true,
+  show: false,
+  title: runtimeConfig.appTitle,
+};
