@@ -5,6 +5,7 @@
  * Calls that return `void` take effect in the order they were made, and the state that was asked for is readable at
  * once. Calls that return a promise reject with a `ShellError` whose `kind` says why.
  */
+import type { ChildProcess } from 'node:child_process';
 import type { Events, Unsubscribe } from './events';
 
 export type { Unsubscribe };
@@ -76,6 +77,14 @@ export interface MenuItem {
   click?: () => void;
 }
 
+/** Programs that the client has started: the only ones that it ever ends. */
+export interface StartedPrograms {
+  /** Answers the program given, so that the call can stand around `spawn`. */
+  track<T extends ChildProcess>(program: T): T;
+  readonly pids: readonly number[];
+  endAll(except?: readonly number[]): void;
+}
+
 export interface Application extends Events<ApplicationEvents> {
   readonly isPackaged: boolean;
   readonly isReady: boolean;
@@ -112,6 +121,7 @@ export interface Application extends Events<ApplicationEvents> {
   setMenu(menu: MenuItem[] | null): void;
   metrics(): Promise<ProcessMetric[]>;
   isOnline(): boolean;
+  readonly children: StartedPrograms;
 }
 
 // ---------------------------------------------------------------------------------------------------------------

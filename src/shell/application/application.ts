@@ -1,0 +1,256 @@
+import { networkInterfaces } from 'node:os';
+import { basename, join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import type { EngineRecord } from '../engine/session';
+import { Switches } from '../engine/switches';
+import { Events } from '../events';
+import type {
+  Application,
+  ApplicationEvents,
+  FolderName,
+  MenuItem,
+  ProcessGoneDetails,
+  ProcessMetric,
+  QuitEvent,
+} from '../types';
+import { ChildProcesses } from './child-processes';
+import type { RunningEngine, StartEngine } from './engine-start';
+import { engineVersion } from './engine-version';
+import { findFolder } from './folders';
+import { ProcessMetrics } from './metrics';
+import { profileIsFree } from './profile-in-use';
+import { releaseForRelaunch, scheduleRelaunch } from './relaunch';
+import { registerSchemeHandler } from './scheme-handler';
+import { SingleInstance } from './single-instance';
+
+/** What the application needs of the other parts of the shell. */
+export interface ApplicationParts {
+  startEngine: StartEngine;
+  /** Asked right before the engine starts. */
+  engineSettings(): Promise<{
+    switches: Iterable<readonly [name: string, value: string]>;
+    preferences: EngineRecord;
+    localState: EngineRecord;
+  }>;
+  /** Network context and windows take up the running engine; `ready` waits for them. */
+  attach(engine: RunningEngine): Promise<void>;
+  /** Asks every window to close; false when one of them stays open. */
+  closeWindows(): Promise<boolean>;
+}
+
+const SHELL_VERSION = '1.0.0';
+const QUIT_WAIT_LIMIT = 2000;
+
+/**
+ * Views need processes of their own, which this switch would take from them. The client sets it for an older engine,
+ * where it only saved memory.
+ */
+const HARMFUL_SWITCHES = new Set(['disable-site-isolation-trials']);
+
+export class ShellApplication extends Events<ApplicationEvents> implements Application {
+  readonly isPackaged = !/^(node|tsx)(\.exe)?$/i.test(basename(process.execPath));
+  readonly argv: readonly string[] = process.argv;
+  readonly execPath = process.execPath;
+  readonly children = new ChildProcesses();
+  isReady = false;
+  appUserModelId = '';
+
+  private name = 'velmora';
+  private readonly folders = new Map<FolderName, string>();
+  private readonly switches = new Switches();
+  private instance: SingleInstance | null = null;
+  private parts: ApplicationParts | null = null;
+  private engine: RunningEngine | null = null;
+  private readonly processMetrics = new ProcessMetrics();
+  private starting: Promise<void> | null = null;
+  private isQuitting = false;
+  private isEnding = false;
+
+  /** Called once, by the shell that the application is a part of. */
+  connect(parts: ApplicationParts): void {
+    this.parts = parts;
+  }
+
+  readonly versions = {
+    shell: SHELL_VERSION,
+    node: process.versions.node,
+    get chromium(): string {
+      return engineVersion();
+    },
+  };
+
+  setName(name: string): void {
+    this.name = name;
+  }
+
+  getPath(folder: FolderName): string {
+    const set = this.folders.get(folder);
+    if (set !== undefined) return set;
+    return folder === 'userData' ? join(this.getPath('appData'), this.name) : findFolder(folder);
+  }
+
+  setPath(folder: FolderName, path: string): void {
+    this.folders.set(folder, path);
+  }
+
+  /** The engine's own folder; its caches lie in "Default/Cache" and "Default/Code Cache" below it. */
+  get profile(): string {
+    return join(this.getPath('userData'), 'engine');
+  }
+
+  requestSingleInstanceLock(): boolean {
+    releaseForRelaunch();
+    this.instance ??= new SingleInstance(join(this.getPath('userData'), 'instance'));
+    try {
+      const held = this.instance.acquire(this.argv);
+      if (held) this.instance.listen(argv => this.emit('second-instance', argv));
+      return held;
+    } catch (error) {
+      console.error('the lock against a second client cannot be taken; starting without it:', error);
+      return true;
+    }
+  }
+
+  appendSwitch(name: string, value = ''): void {
+    if (this.starting) console.warn(`the engine switch "${name}" comes too late and has no effect`);
+    this.switches.add(name, value);
+  }
+
+  hasSwitch(name: string): boolean {
+    return this.switches.has(name);
+  }
+
+  start(before?: Promise<unknown>): Promise<void> {
+    this.starting ??= this.startOnce(before);
+    return this.starting;
+  }
+
+  private async startOnce(before?: Promise<unknown>): Promise<void> {
+    await before;
+    if (!this.parts) throw new Error('the application belongs to no shell');
+    this.followSignals();
+    const settings = await this.parts.engineSettings();
+    const own = [...this.switches].filter(([name]) => !HARMFUL_SWITCHES.has(name));
+    const switches = new Switches().addAll(own).addAll(settings.switches);
+    await profileIsFree(this.profile);
+    const { preferences, localState } = settings;
+    const engine = await this.parts.startEngine({
+      profile: this.profile,
+      switches: new Map(switches),
+      preferences,
+      localState,
+    });
+    this.engine = engine;
+    engine.onGone(details => this.engineGone(details));
+    await this.parts.attach(engine);
+    this.isReady = true;
+    this.emit('ready');
+  }
+
+  whenReady(): Promise<void> {
+    return this.isReady ? Promise.resolve() : new Promise(resolve => this.once('ready', resolve));
+  }
+
+  quit(): void {
+    if (this.isQuitting) return;
+    this.isQuitting = true;
+    this.quitInOrder()
+      .catch(error => {
+        console.error('quitting in good order failed:', error);
+        this.exit(1);
+      })
+      .finally(() => {
+        this.isQuitting = false;
+      });
+  }
+
+  private async quitInOrder(): Promise<void> {
+    if (!(await this.ask('before-quit'))) return;
+    if (this.isReady && !(await this.parts?.closeWindows())) return;
+    if (!(await this.ask('will-quit'))) return;
+    await this.end(Number(process.exitCode ?? 0));
+  }
+
+  /** False when a listener keeps the client open. */
+  private async ask(event: 'before-quit' | 'will-quit'): Promise<boolean> {
+    let isPrevented = false;
+    const work: Promise<unknown>[] = [];
+    const question: QuitEvent = {
+      prevent: () => {
+        isPrevented = true;
+      },
+      waitFor: promise => {
+        work.push(promise);
+      },
+    };
+    this.emit(event, question);
+    if (work.length > 0) await withinLimit(Promise.allSettled(work), QUIT_WAIT_LIMIT);
+    return !isPrevented;
+  }
+
+  private async end(exitCode: number): Promise<void> {
+    this.isEnding = true;
+    await this.engine?.close();
+    this.emit('quit', exitCode);
+    process.exit(exitCode);
+  }
+
+  /** The engine notices that its pipe has ended and goes by itself, with cookies and storage written. */
+  exit(code = 0): void {
+    this.isEnding = true;
+    process.exit(code);
+  }
+
+  relaunch(options: { args?: string[] } = {}): void {
+    scheduleRelaunch(options.args ?? this.argv.slice(1));
+  }
+
+  /** Without its engine the client shows nothing and can't get its windows back: it says so and ends. */
+  private engineGone(details: ProcessGoneDetails): void {
+    if (this.isEnding) return;
+    this.isEnding = true;
+    console.error('the browser engine has gone, the client ends:', details);
+    this.emit('child-process-gone', details);
+    this.ask('will-quit')
+      .catch(error => console.error(error))
+      .finally(() => this.end(details.reason === 'clean-exit' ? 0 : 1));
+  }
+
+  /** A log-out or Ctrl+C quits like the user does; asked twice, the client ends at once. */
+  private followSignals(): void {
+    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
+      process.on(signal, () => (this.isQuitting ? this.exit(1) : this.quit()));
+    }
+  }
+
+  setAsDefaultProtocolClient(scheme: string): boolean {
+    return registerSchemeHandler(scheme, this.name, [this.execPath, ...this.launchArguments()]);
+  }
+
+  /** What has to stand behind the program's path to start this client again. */
+  private launchArguments(): string[] {
+    return this.isPackaged ? [] : [...process.execArgv, ...this.argv.slice(1, 2)];
+  }
+
+  setAppUserModelId(id: string): void {
+    this.appUserModelId = id;
+  }
+
+  /** The engine brings its own menu bar on macOS and takes no other; nowhere else is one shown. */
+  setMenu(_menu: MenuItem[] | null): void {}
+
+  metrics(): Promise<ProcessMetric[]> {
+    return this.processMetrics.read(this.engine);
+  }
+
+  isOnline(): boolean {
+    const addresses = Object.values(networkInterfaces()).flat();
+    return addresses.some(address => address && !address.internal);
+  }
+}
+
+async function withinLimit(work: Promise<unknown>, limit: number): Promise<void> {
+  const timer = new AbortController();
+  await Promise.race([work, delay(limit, undefined, { signal: timer.signal }).catch(() => {})]);
+  timer.abort();
+}

@@ -1,0 +1,96 @@
+import { execFile } from 'node:child_process';
+import { readFile } from 'node:fs/promises';
+import { promisify } from 'node:util';
+import type { ProcessMetric } from '../types';
+import type { RunningEngine } from './engine-start';
+
+interface CpuTime {
+  pid: number;
+  type: string;
+  /** Seconds of processor time since the process began. */
+  cpuTime: number;
+}
+type Memory = Pick<ProcessMetric, 'workingSet' | 'peakWorkingSet' | 'privateBytes'>;
+
+const run = promisify(execFile);
+const NO_MEMORY: Memory = { workingSet: 0, peakWorkingSet: 0, privateBytes: 0 };
+
+/** Processor and memory use of the client's own process and of all of the engine's. */
+export class ProcessMetrics {
+  private before = new Map<number, { cpuTime: number; at: number }>();
+
+  async read(engine: RunningEngine | null): Promise<ProcessMetric[]> {
+    const processes = [ownTime(), ...(engine ? await engineTimes(engine) : [])];
+    const memory = await readMemory(processes.map(({ pid }) => pid));
+    const at = performance.now();
+    const metrics = processes.map(({ pid, type, cpuTime }) => {
+      const last = this.before.get(pid);
+      const cpu = last ? (100 * 1000 * Math.max(0, cpuTime - last.cpuTime)) / (at - last.at) : 0;
+      return { pid, type, cpu, ...(memory.get(pid) ?? NO_MEMORY) };
+    });
+    this.before = new Map(processes.map(({ pid, cpuTime }) => [pid, { cpuTime, at }]));
+    return metrics;
+  }
+}
+
+function ownTime(): CpuTime {
+  const { user, system } = process.cpuUsage();
+  return { pid: process.pid, type: 'Main', cpuTime: (user + system) / 1e6 };
+}
+
+async function engineTimes(engine: RunningEngine): Promise<CpuTime[]> {
+  const { processInfo } = await engine.browser.send('SystemInfo.getProcessInfo');
+  return processInfo.map((info: { id: number; type: string; cpuTime: number }) => ({
+    pid: info.id,
+    type: info.type,
+    cpuTime: info.cpuTime,
+  }));
+}
+
+async function readMemory(pids: number[]): Promise<Map<number, Memory>> {
+  try {
+    if (process.platform === 'linux') return new Map(await Promise.all(pids.map(linuxMemory)));
+    return process.platform === 'win32' ? await windowsMemory(pids) : await macMemory(pids);
+  } catch (error) {
+    console.warn('the memory use of the processes is unknown:', error);
+    return new Map();
+  }
+}
+
+async function linuxMemory(pid: number): Promise<[number, Memory]> {
+  const status = await readFile(`/proc/${pid}/status`, 'utf8').catch(() => '');
+  const field = (name: string) => Number(new RegExp(`^${name}:\\s+(\\d+)`, 'm').exec(status)?.[1] ?? 0);
+  return [
+    pid,
+    { workingSet: field('VmRSS'), peakWorkingSet: field('VmHWM'), privateBytes: field('RssAnon') },
+  ];
+}
+
+async function macMemory(pids: number[]): Promise<Map<number, Memory>> {
+  const { stdout } = await run('ps', ['-o', 'pid=,rss=', '-p', pids.join(',')]);
+  const rows = stdout
+    .trim()
+    .split('\n')
+    .map(line => line.trim().split(/\s+/).map(Number));
+  return new Map(
+    rows.map(([pid = 0, rss = 0]) => [pid, { workingSet: rss, peakWorkingSet: rss, privateBytes: rss }]),
+  );
+}
+
+async function windowsMemory(pids: number[]): Promise<Map<number, Memory>> {
+  const fields = 'Id, WorkingSet64, PeakWorkingSet64, PrivateMemorySize64';
+  const command = `Get-Process -Id ${pids.join(',')} -ErrorAction SilentlyContinue | Select-Object ${fields} | ConvertTo-Csv -NoTypeInformation`;
+  const { stdout } = await run('powershell', ['-NoProfile', '-Command', command], { windowsHide: true });
+  const rows = stdout
+    .trim()
+    .split(/\r?\n/)
+    .slice(1)
+    .map(line => line.split(',').map(value => Number(value.replaceAll('"', ''))));
+  const kilobytes = (bytes = 0) => Math.round(bytes / 1024);
+  return new Map(
+    rows.map(([pid = 0, set, peak, own]) => [
+      pid,
+      { workingSet: kilobytes(set), peakWorkingSet: kilobytes(peak), privateBytes: kilobytes(own) },
+    ]),
+  );
+}

@@ -1,0 +1,29 @@
+import { readFileSync, readlinkSync } from 'node:fs';
+import { hostname } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+
+const LIMIT = 5000;
+
+/**
+ * Settled when the browser of an earlier start has left its folder: after a killed client it still writes its data for
+ * a moment, and two browsers on one folder damage it. A lock whose process has gone means nothing.
+ */
+export async function profileIsFree(profile: string): Promise<void> {
+  const end = Date.now() + LIMIT;
+  while (Date.now() < end && isInUse(profile)) await delay(20);
+}
+
+function isInUse(profile: string): boolean {
+  try {
+    // "host-1234"; Windows keeps no such link, there the engine waits by itself.
+    const [, host, pid] = /^(.*)-(\d+)$/.exec(readlinkSync(join(profile, 'SingletonLock'))) ?? [];
+    if (host !== hostname()) return false;
+    process.kill(Number(pid), 0);
+    // The number may belong to another program by now.
+    if (process.platform !== 'linux') return true;
+    return readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes(profile);
+  } catch {
+    return false;
+  }
+}

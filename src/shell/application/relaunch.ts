@@ -1,0 +1,34 @@
+import { spawn } from 'node:child_process';
+import { isRunning, ownIdentity } from './process-identity';
+
+/** Names the process that a new start replaces, so that it waits for the end of that one instead of giving way. */
+const PREDECESSOR = 'VELMORA_PREDECESSOR';
+const END_LIMIT = 5000;
+
+let args: string[] | null = null;
+
+/** The client starts again, with these arguments, when this process ends. */
+export function scheduleRelaunch(newArguments: string[]): void {
+  const isScheduled = args !== null;
+  args = newArguments;
+  if (!isScheduled) process.once('exit', startAgain);
+}
+
+function startAgain(): void {
+  const env = { ...process.env, [PREDECESSOR]: JSON.stringify(ownIdentity()) };
+  spawn(process.execPath, [...process.execArgv, ...(args ?? [])], {
+    env,
+    detached: true,
+    stdio: 'ignore',
+  }).unref();
+}
+
+/** Blocks a relaunched client until the one before it has ended. */
+export function releaseForRelaunch(): void {
+  const predecessor = process.env[PREDECESSOR];
+  if (!predecessor) return;
+  delete process.env[PREDECESSOR];
+  const limit = Date.now() + END_LIMIT;
+  const clock = new Int32Array(new SharedArrayBuffer(4));
+  while (Date.now() < limit && isRunning(JSON.parse(predecessor))) Atomics.wait(clock, 0, 0, 20);
+}

@@ -1,0 +1,77 @@
+import { execFileSync } from 'node:child_process';
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+
+/**
+ * Has the desktop open addresses of the scheme with this client. Asked at every start, so nothing is written when the
+ * entry stands already. On macOS the program's bundle declares its schemes.
+ */
+export function registerSchemeHandler(scheme: string, name: string, command: readonly string[]): boolean {
+  if (!/^[a-z][a-z0-9+.-]*$/i.test(scheme)) return false;
+  try {
+    if (process.platform === 'linux') return registerOnLinux(scheme, name, command);
+    if (process.platform === 'win32') return registerOnWindows(scheme, command);
+  } catch (error) {
+    console.warn(`the desktop did not take the client as handler of "${scheme}":`, String(error));
+  }
+  return false;
+}
+
+function registerOnLinux(scheme: string, name: string, command: readonly string[]): boolean {
+  const folder = join(process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share'), 'applications');
+  const file = `${name}-${scheme}.desktop`;
+  const entry = desktopEntry(scheme, name, command);
+  const path = join(folder, file);
+  if (existsSync(path) && readFileSync(path, 'utf8') === entry) return true;
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(path, entry);
+  execFileSync('xdg-mime', ['default', file, `x-scheme-handler/${scheme}`], {
+    stdio: 'ignore',
+    timeout: 3000,
+  });
+  return true;
+}
+
+export function desktopEntry(scheme: string, name: string, command: readonly string[]): string {
+  return [
+    '[Desktop Entry]',
+    'Type=Application',
+    `Name=${name}`,
+    `Exec=${command.map(quoted).join(' ')} %u`,
+    `MimeType=x-scheme-handler/${scheme};`,
+    'NoDisplay=true',
+    '',
+  ].join('\n');
+}
+
+/** Quoting rules of desktop entries: a backslash is written twice for the file and once more for the argument. */
+const quoted = (part: string): string =>
+  `"${part
+    .replace(/["`$\\]/g, '\\$&')
+    .replaceAll('\\', '\\\\')
+    .replaceAll('%', '%%')}"`;
+
+function registerOnWindows(scheme: string, command: readonly string[]): boolean {
+  const root = `HKCU\\Software\\Classes\\${scheme}`;
+  const open = `${[...command].map(part => `"${part}"`).join(' ')} "%1"`;
+  if (readDefault(`${root}\\shell\\open\\command`).includes(open)) return true;
+  const add = (key: string, ...value: string[]) =>
+    execFileSync('reg', ['add', key, '/f', ...value], { stdio: 'ignore', windowsHide: true });
+  add(root, '/ve', '/d', `URL:${scheme}`);
+  add(root, '/v', 'URL Protocol', '/d', '');
+  add(`${root}\\shell\\open\\command`, '/ve', '/d', open);
+  return true;
+}
+
+function readDefault(key: string): string {
+  try {
+    return execFileSync('reg', ['query', key, '/ve'], {
+      encoding: 'utf8',
+      stdio: ['ignore', 'pipe', 'ignore'],
+      windowsHide: true,
+    });
+  } catch {
+    return '';
+  }
+}
