@@ -6,7 +6,6 @@ export const apis = {
   CLOUD: endpoints.configuration,
   CRASH: `${endpoints.upload}/uploader/v1/crash`,
   APM: `${endpoints.apm}/apm/points`,
-  APM: `${endpoints.apm}/apm/log`,
   BATCH: `${endpoints.logCollector}/api/frontend/log/batch`,
   LOG_METRIC: `${endpoints.mainApi}/logmetric/log/batch?logType=tuvo_interroom&authKey=${accessKeys.collector}`,
   ULMO_LCS: `${endpoints.testCollector}/ulmo-interact/api/intermessage`,

@@ -10,8 +10,6 @@ export interface Endpoints {
   /** Storage tokens and records of uploaded log files. */
   logService: string;
   strategy: string;
-  /** Takes points of the performance monitoring. */
-  apm: string;
   /** Looks up unsafe addresses; its twin serves developers. */
   tools: string;
   toolsTest: string;
@@ -55,7 +53,6 @@ export const DEFAULT_ENDPOINTS: Endpoints = {
   logCollector: 'https://collect.velmora.example',
   logService: 'https://log.velmora.example',
   strategy: 'https://strategy.velmora.example',
-  apm: 'https://apm.velmora.example',
   tools: 'https://tools.velmora.example',
   toolsTest: 'https://tools-test.velmora.example',
   media: 'https://media.velmora.example',
@@ -123,7 +120,6 @@ export function allPlayedBy(origin: string): Endpoints {
     logCollector: origin,
     logService: origin,
     strategy: origin,
-    apm: origin,
     tools: origin,
     toolsTest: origin,
     media: origin,
