@@ -33,9 +33,8 @@ export function systemFlags(osType: string, osRelease: string, platform: string)
 const flags = systemFlags(type(), release(), process.platform);
 export const { isMac, isWindows, isXP, isVista, isWin7, isWin8, isWin10, isWin11 } = flags;
 
-/** A run from a checkout: not packaged, and started with Node itself instead of the client's own executable. */
-export const isDev =
-  !application.isPackaged && process.argv.some(argument => /\bnode(\.exe)?$/i.test(argument));
+/** A run from a checkout. */
+export const isDev = !application.isPackaged;
 
 /** "win11", "win10", "Mac14.2.1" ... */
 export function getOSVersion(system = flags, osRelease = release()): string {

@@ -1,0 +1,79 @@
+import { CORE_DOMAIN, runtimeConfig } from '../config';
+import { network } from '../shell';
+import type { HttpRequest, HttpResponse } from '../shell/types';
+import { REQUEST_SOURCE_HEADER, REQUEST_SOURCE_MAIN_PROCESS } from '../vocabulary';
+import { netRequestLog } from './logger';
+import { netTrack } from './net-track';
+import { serverOffset } from './server-offset';
+import { serviceSites } from './service-sites';
+import { appState, STATE } from './state-hub';
+import { withQuery } from './urls';
+
+export {
+  REQUEST_SOURCE_HEADER as NET_REQUEST_SOURCE_HEADER,
+  REQUEST_SOURCE_MAIN_PROCESS as NET_REQUEST_SOURCE,
+};
+
+export interface NetRequestOptions extends Omit<HttpRequest, 'url'> {
+  query?: Record<string, string | number | boolean | null | undefined>;
+}
+
+export interface NetResponse extends HttpResponse {
+  statusCode: number;
+}
+
+let isServiceAddress: ((address: string) => boolean) | undefined;
+
+/**
+ * The main process's way to the service. A path goes to the application host, and the service's own hosts are sent
+ * the session cookie. An answer of any status completes; only a request without an answer fails. No time limit
+ * unless `timeout` gives one.
+ */
+export async function netRequest(url: string, options: NetRequestOptions = {}): Promise<NetResponse> {
+  const request = _beforeRequest(url, options);
+  let response: HttpResponse;
+  try {
+    response = await network.request(request);
+  } catch (error) {
+    trackFailure(request.url, error);
+    throw error;
+  }
+  trackAnswer(request.url, response);
+  return Object.assign(response, { statusCode: response.status });
+}
+
+/** Completes address and headers. */
+export function _beforeRequest(url: string, { query, headers, ...rest }: NetRequestOptions): HttpRequest {
+  const address = withQuery(absolute(url), query);
+  return { ...rest, url: address, headers: { ...withSession(address, headers), ...sourceMark } };
+}
+
+const sourceMark = { [REQUEST_SOURCE_HEADER]: REQUEST_SOURCE_MAIN_PROCESS };
+
+function absolute(url: string): string {
+  if (/^https?:\/\//i.test(url)) return url;
+  netRequestLog.debug('处理接口不带域名的情况', url);
+  return new URL(url, runtimeConfig.appHost).href;
+}
+
+function withSession(address: string, headers: Record<string, string> = {}): Record<string, string> {
+  isServiceAddress ??= serviceSites([runtimeConfig.appHost, ...CORE_DOMAIN]);
+  const cookie = appState.getState(STATE.USER.COOKIE);
+  if (!cookie || !isServiceAddress(address)) return headers;
+  const others = Object.entries(headers).filter(([name]) => name.toLowerCase() !== 'cookie');
+  return { ...Object.fromEntries(others), Cookie: cookie };
+}
+
+function trackAnswer(url: string, { status, ok, headers }: HttpResponse): void {
+  netTrack._logPoint(
+    ok ? { url, sCount: 1, eCount: 0 } : { url, sCount: 0, eCount: 1, erCode: status, eStack: '' },
+  );
+  serverOffset._syncServerTime(headers.date);
+  netRequestLog.debug(`response: ${status}, ${url}`);
+}
+
+function trackFailure(url: string, error: unknown): void {
+  const { message, stack = '' } = error instanceof Error ? error : new Error(String(error));
+  netTrack._logPoint({ url, sCount: 0, eCount: 1, eCode: message, eStack: stack });
+  netRequestLog.info(`error: ${message}`);
+}
