@@ -1,0 +1,122 @@
+/** Chooses from where a package is downloaded: its own host, or the first alternative domain that answers. */
+import { localData } from '../../base/local-data';
+import { CDNRetry } from '../../base/logger';
+import { backupDomainReg, cdnStats } from '../../config';
+import { grayControl } from '../../settings/gray-control';
+import { LocalDataKey, OSKAL_KEY } from '../../vocabulary';
+import { type CdnRetryCache, cdnRetryRequest } from './cdn-retry-request';
+import { checkDomain } from './probe';
+
+const WRITE_AT_ONCE_AFTER = 30_000;
+const WRITE_DELAY = 5000;
+
+export interface CdnServiceNeighbours {
+  readSwitch(): unknown;
+  table(): CdnRetryCache;
+  probe(url: string): Promise<boolean>;
+  stats: typeof cdnStats;
+  saveStats(stats: typeof cdnStats): void;
+}
+
+export class CDNRetryService {
+  private isOn = false;
+  private readonly availableHosts = new Set<string>();
+  private lastWriteTime = 0;
+  private writeTimer: NodeJS.Timeout | undefined;
+
+  constructor(private readonly neighbours: CdnServiceNeighbours) {}
+
+  /** The address to download from. Never fails. */
+  async query(url: string): Promise<string> {
+    // The service may be asked before the sign-in has brought the switch; once on, it stays so for the run.
+    this.isOn ||= Boolean(this.neighbours.readSwitch());
+    return this.isOn ? this.checkCDNAvailability(url) : url;
+  }
+
+  /** A download has failed: every host has to prove itself again. */
+  clean(): void {
+    this.availableHosts.clear();
+  }
+
+  queryBackupUrl(host: string): string[] {
+    const { alternativeDomains = {} } = this.neighbours.table();
+    return Object.hasOwn(alternativeDomains, host) ? alternativeDomains[host]! : [];
+  }
+
+  private async checkCDNAvailability(url: string): Promise<string> {
+    if (!/^https?:\/\//i.test(url)) {
+      CDNRetry.error(`CDNRetry: Invalid URL provided: ${url}`);
+      return url;
+    }
+    try {
+      return await this.findWorkingUrl(url);
+    } catch (error) {
+      CDNRetry.info(`CDNRetry: 容灾检查出错: ${error}`);
+      return url;
+    } finally {
+      this.scheduleDelayedWrite();
+    }
+  }
+
+  private async findWorkingUrl(url: string): Promise<string> {
+    const { stats } = this.neighbours;
+    stats.totalRequest += 1;
+    const { host } = new URL(url);
+    if (this.availableHosts.has(host)) {
+      stats.totalCached += 1;
+      return url;
+    }
+    if (!backupDomainReg.test(host)) stats.mainRequestTotal += 1;
+    if (await this.isAvailable(url, host)) {
+      stats.mainSuccessRequests += 1;
+      return url;
+    }
+    stats.mainFailRequests += 1;
+    stats.fallbackTotal += 1;
+    const other = await this.findAlternative(url, host);
+    if (other) {
+      stats.fallbackSuccess += 1;
+      return other;
+    }
+    stats.fallbackFailure += 1;
+    stats.totalFailure += 1;
+    CDNRetry.info('CDNRetry: 本地磁盘没有缓存，主域和备用域名无法使用');
+    return url;
+  }
+
+  private async findAlternative(url: string, host: string): Promise<string | undefined> {
+    for (const domain of this.queryBackupUrl(host)) {
+      const alternative = url.replace(host, () => domain);
+      const isAvailable = await this.isAvailable(alternative, domain);
+      CDNRetry.info(`CDNRetry: 备用域名: ${domain} ${isAvailable ? '可用' : '不可用'}`);
+      if (isAvailable) return alternative;
+    }
+    return undefined;
+  }
+
+  private async isAvailable(url: string, host: string): Promise<boolean> {
+    const answers = await this.neighbours.probe(url);
+    if (answers) this.availableHosts.add(host);
+    return answers;
+  }
+
+  private scheduleDelayedWrite(): void {
+    if (Date.now() - this.lastWriteTime > WRITE_AT_ONCE_AFTER) this.flushStats();
+    else this.writeTimer ??= setTimeout(() => this.flushStats(), WRITE_DELAY).unref();
+  }
+
+  private flushStats(): void {
+    clearTimeout(this.writeTimer);
+    this.writeTimer = undefined;
+    this.lastWriteTime = Date.now();
+    this.neighbours.saveStats({ ...this.neighbours.stats });
+  }
+}
+
+export const cdnRetryService = new CDNRetryService({
+  readSwitch: () => grayControl.queryGrayConfig(OSKAL_KEY.PC_CDN_RETRY),
+  table: () => cdnRetryRequest.localCDNExits(),
+  probe: checkDomain,
+  stats: cdnStats,
+  saveStats: stats => localData.set(LocalDataKey.CDN_RETRY_CACHE_STATS_DATA, stats),
+});

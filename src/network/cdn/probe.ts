@@ -1,0 +1,28 @@
+import http from 'node:http';
+import https from 'node:https';
+import { CDNRetry } from '../../base/logger';
+import { timeout } from '../../config';
+
+const pools = { http: new http.Agent({ keepAlive: true }), https: new https.Agent({ keepAlive: true }) };
+
+/** Whether an address answers. Only the status counts, so the rest of a large file is never fetched. */
+export function checkDomain(url: string): Promise<boolean> {
+  return new Promise(resolve => {
+    const isSecure = /^https:/i.test(url);
+    const request = (isSecure ? https : http).get(url, {
+      agent: isSecure ? pools.https : pools.http,
+      timeout,
+    });
+    request.on('response', response => {
+      const { statusCode = 0, statusMessage } = response;
+      CDNRetry.info(`CDNRetry: URL: ${url} 状态码: ${statusCode}, 检查结果: ${statusMessage}`);
+      resolve((statusCode >= 200 && statusCode < 300) || statusCode === 304);
+      response.destroy();
+    });
+    request.on('timeout', () => request.destroy(new Error(`nothing for ${timeout} ms`)));
+    request.on('error', error => {
+      CDNRetry.error(`CDNRetry: URL: ${url}不可用, 原因: ${error.message}`);
+      resolve(false);
+    });
+  });
+}

@@ -1,0 +1,14 @@
+export { classifyAddress } from './address';
+export { CDNRetryRequest, type CdnRetryCache, cdnRetryRequest } from './cdn/cdn-retry-request';
+export { CDNRetryService, cdnRetryService } from './cdn/cdn-retry-service';
+export { HttpServer } from './http-server';
+export { RequestInterceptor, requestInterceptor } from './interception/request-interceptor';
+export { LocalLoadManager, localLoadManager } from './modules/local-load-manager';
+export { type CourseOptions, DoubleCloudRules, doubleCloud } from './rules/double-cloud';
+export { DoubleCloudCore, doubleCloudCore } from './rules/double-cloud-core';
+export type { CloudRule, CloudRuleSet } from './rules/rule-sets';
+export { ContainerProtocol, containerProtocol } from './schemes/container-protocol';
+export { ProtocolConvert, protocolConvert } from './schemes/protocol-convert';
+export { ProtocolManager, protocolManager } from './schemes/protocol-manager';
+export { ProtocolService, protocolInstance } from './schemes/protocol-service';
+export { UnSafeBlock, unsafeBlock } from './unsafe-block';

@@ -1,0 +1,35 @@
+import { HttpLog } from '../../base/logger';
+import type { RequestDetails, ResourceType } from '../../shell/types';
+
+const PAGE_PARTS: readonly ResourceType[] = ['stylesheet', 'script', 'subFrame', 'mainFrame'];
+
+export interface CacheRecoveryNeighbours {
+  /** Settles when nothing of the damaged cache is left. */
+  clearCaches(): Promise<unknown>;
+  showErrorBox(title: string, text: string): Promise<void>;
+  quit(): void;
+}
+
+/** A damaged browser cache leaves pages without their parts: it is emptied, and the client has to start again. */
+export class CacheRecovery {
+  private isRunning = false;
+
+  constructor(private readonly neighbours: CacheRecoveryNeighbours) {}
+
+  async cacheError({
+    error,
+    resourceType,
+  }: Pick<RequestDetails, 'resourceType'> & { error: string }): Promise<void> {
+    if (this.isRunning || !error.includes('CACHE') || !PAGE_PARTS.includes(resourceType)) return;
+    this.isRunning = true;
+    try {
+      await this.neighbours.clearCaches();
+      await this.neighbours.showErrorBox('提示', '数据异常，请重新启动软件哦');
+      this.neighbours.quit();
+    } catch (failure) {
+      HttpLog.error('[requestInterceptor - 缓存清理失败]', failure);
+    } finally {
+      this.isRunning = false;
+    }
+  }
+}

@@ -1,0 +1,67 @@
+import { HttpLog } from '../../base/logger';
+import type { ResourceType } from '../../shell/types';
+import type { ModuleCachedInfo } from '../modules/local-load-manager';
+import { type ChainRequest, isFrame } from './url-steps';
+
+/** What the step asks of the local module cache. */
+export interface ModuleCache {
+  getPrefixPath(): string;
+  getModuleCachedInfo(url: string): ModuleCachedInfo;
+  urlReplace(url: string): string;
+}
+
+const ASSETS: readonly ResourceType[] = ['stylesheet', 'script', 'image', 'other'];
+
+/**
+ * Sends assets of locally cached modules to the local package. Pages themselves come from the network; their assets
+ * are taken from the disk once the page has been seen to be a cached one.
+ */
+export class LocalPackageStep {
+  private readonly targets = new Map<string, string>();
+  private readonly cachedPages = new Map<string, boolean>();
+  private readonly cachedModules = new Map<string, boolean>();
+
+  constructor(private readonly cache: ModuleCache) {}
+
+  localStaticsMatch(url: string, request: ChainRequest): string | undefined {
+    if (request.page && isFrame(request.resourceType)) this.recordPage(request.url);
+    if (!this.isCandidate(url, request)) return undefined;
+    const target = this.targets.get(url) ?? this.cache.urlReplace(url);
+    if (target) this.targets.set(url, target);
+    else HttpLog.debug(`[requestInterceptor - 拦截Lorq资源请求] - [${url}]未命中缓存`);
+    return target || undefined;
+  }
+
+  private recordPage(url: string): void {
+    const { module, page, moduleCached, pageCached } = this.cache.getModuleCachedInfo(url);
+    HttpLog.debug('getModuleCachedInfo', module, page, moduleCached, pageCached);
+    if (module && page) {
+      this.cachedPages.set(`${module}/${page}`, pageCached);
+      HttpLog.info(`[拦截Lorq资源请求] _checkHostPageCached module=${module} ${page} ${pageCached}`);
+    }
+    if (module) this.cachedModules.set(module, moduleCached);
+  }
+
+  private isCandidate(url: string, { resourceType, frame }: ChainRequest): boolean {
+    const prefix = this.cache.getPrefixPath();
+    if (!prefix || !ASSETS.includes(resourceType) || !url.includes(prefix)) return false;
+    if (!frame?.url) {
+      const isModuleCached = this.cachedModules.get(segmentsAfter(prefix, url)[0] ?? '') ?? false;
+      HttpLog.info(`urlMatch  isModuleCached=${isModuleCached}`, url);
+      return isModuleCached;
+    }
+    const [page = '', query] = frame.url.split('.html', 2);
+    const [module, name] = query === undefined ? [] : segmentsAfter(prefix, page);
+    return Boolean(module && name && this.cachedPages.get(`${module}/${name}.html`));
+  }
+}
+
+function segmentsAfter(prefix: string, url: string): string[] {
+  const at = url.indexOf(prefix);
+  return at < 0
+    ? []
+    : url
+        .slice(at + prefix.length)
+        .split('/')
+        .slice(1);
+}

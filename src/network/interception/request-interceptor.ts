@@ -1,0 +1,118 @@
+/** Every request of the client, from pages and from the main process, passes here. */
+import { inBackground } from '../../base/background';
+import { HttpLog } from '../../base/logger';
+import { runtimeConfig, studentAppConfig } from '../../config';
+import { application, desktop, network } from '../../shell';
+import type { Network, RequestDetails } from '../../shell/types';
+import { HttpServer } from '../http-server';
+import { localLoadManager } from '../modules/local-load-manager';
+import { doubleCloudCore } from '../rules/double-cloud-core';
+import { unsafeBlock } from '../unsafe-block';
+import { CacheRecovery } from './cache-recovery';
+import { crossSiteCookies, requestHeaders } from './header-steps';
+import { LocalPackageStep } from './local-package-step';
+import { rewrittenUrl, type UrlStep, urlSteps } from './url-steps';
+
+export interface InterceptorNeighbours {
+  network: Pick<Network, 'hooks' | 'cookies'>;
+  steps: readonly UrlStep[];
+  headerSettings(): { appId: string; openPreview: boolean };
+  detectURL(request: RequestDetails, url: string): Promise<void>;
+  recovery: Pick<CacheRecovery, 'cacheError'>;
+  /** Resource types whose completion is logged besides those of pages and calls. */
+  httpLogType?: unknown;
+}
+
+export class RequestInterceptor {
+  private readonly logType: readonly unknown[];
+  /** Where requests that are on their way again were sent, by request id: they pass untouched, once. */
+  private readonly redirects = new Map<string, string>();
+
+  constructor(private readonly neighbours: InterceptorNeighbours) {
+    const { httpLogType } = neighbours;
+    this.logType = ['mainFrame', 'subFrame', 'xhr', ...(Array.isArray(httpLogType) ? httpLogType : [])];
+  }
+
+  initIntercept(): void {
+    HttpLog.info('初始化请求拦截模块，日志收集策略', this.logType);
+    const { hooks } = this.neighbours.network;
+    hooks.onBeforeRequest(request => this.beforeRequest(request));
+    hooks.onBeforeSendHeaders(request => ({
+      requestHeaders: requestHeaders(request, request.requestHeaders, this.neighbours.headerSettings()),
+    }));
+    hooks.onHeadersReceived(({ responseHeaders }) => this.keepCookies(responseHeaders));
+    hooks.onFailed(request => this.handleFailure(request));
+    hooks.onCompleted(request => this.handleCompletion(request));
+  }
+
+  private beforeRequest(request: RequestDetails): { redirectURL?: string } {
+    if (!isWebAddress(request.url)) return {};
+    if (this.redirects.get(request.id) === request.url) {
+      this.redirects.delete(request.id);
+      return {};
+    }
+    const url = rewrittenUrl(this.neighbours.steps, request);
+    inBackground('unsafe-address check', this.neighbours.detectURL(request, url));
+    if (url === request.url) return {};
+    this.redirects.set(request.id, url);
+    return { redirectURL: url };
+  }
+
+  private keepCookies(headers: Record<string, string[]>): { setCookie?: string[] } {
+    const setCookie = crossSiteCookies(headers);
+    if (setCookie.length === 0) return {};
+    inBackground('cookie flush', this.neighbours.network.cookies.flush());
+    return { setCookie };
+  }
+
+  private handleFailure(request: RequestDetails & { error: string; fromCache: boolean }): void {
+    const { id, url, error, resourceType, fromCache } = request;
+    const target = this.redirects.get(id);
+    this.redirects.delete(id);
+    if (!isWebAddress(url)) return;
+    if (!target?.includes('preloadcached')) {
+      HttpLog.error(
+        `[requestInterceptor - 请求发生错误] - [${url}] - 错误信息 - [${error} --- ${resourceType} --- ${fromCache}]`,
+      );
+    }
+    inBackground('cache recovery', this.neighbours.recovery.cacheError(request));
+  }
+
+  private handleCompletion({ id, url, resourceType, referrer }: RequestDetails): void {
+    this.redirects.delete(id);
+    if (!isWebAddress(url) || !this.logType.includes(resourceType)) return;
+    HttpLog.info(
+      `[requestInterceptor - 请求完成] - [${url} ${resourceType}, id=${id} referrer= {${referrer}}]`,
+    );
+  }
+}
+
+const isWebAddress = (url: string) => /^https?:/i.test(url);
+
+const localPackage = new LocalPackageStep(localLoadManager);
+
+export const requestInterceptor = new RequestInterceptor({
+  network,
+  steps: urlSteps({
+    appHost: () => studentAppConfig._get('appHost'),
+    appId: () => studentAppConfig._get('appId'),
+    localPort: () => HttpServer.getDefaultPort(),
+    localPackage: (url, request) => localPackage.localStaticsMatch(url, request),
+    replaceRules: url => doubleCloudCore._replaceRules(url),
+    xunjian: Boolean(runtimeConfig.xunjian),
+  }),
+  headerSettings: () => ({
+    appId: studentAppConfig._get('appId'),
+    openPreview: Boolean(runtimeConfig.openPreview),
+  }),
+  detectURL: (request, url) => unsafeBlock.detectURL(request, url),
+  recovery: new CacheRecovery({
+    clearCaches: async () => {
+      inBackground('compiled scripts', network.clearCodeCache());
+      await Promise.all([network.clearCache(), network.clearHostResolverCache()]);
+    },
+    showErrorBox: (title, text) => desktop.showErrorBox(title, text),
+    quit: () => application.quit(),
+  }),
+  httpLogType: runtimeConfig.httpLogType,
+});

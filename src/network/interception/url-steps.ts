@@ -1,0 +1,125 @@
+/**
+ * What happens to the address of a request before it is sent. Each step sees the address as the steps before it have
+ * left it, and answers another one or nothing.
+ */
+import { HttpLog } from '../../base/logger';
+import { removeURLIgnoreArg } from '../../base/urls';
+import type { RequestDetails, ResourceType } from '../../shell/types';
+import { IGNORE_CLOUD_MATCH, XUNJIAN } from '../../vocabulary';
+import { splitAtToken } from '../local-files';
+import { checkHost } from '../rules/rule-sets';
+
+export type ChainRequest = Pick<RequestDetails, 'url' | 'resourceType' | 'page' | 'frame'>;
+export type UrlStep = (url: string, request: ChainRequest) => string | undefined;
+
+export interface UrlStepNeighbours {
+  appHost(): string;
+  appId(): string;
+  /** Port of the local HTTP server. */
+  localPort(): number;
+  localPackage: UrlStep;
+  replaceRules(url: string): string | undefined;
+  xunjian: boolean;
+}
+
+/** Marks the client's own traffic, as query argument and as header. */
+export const SOURCE_KEY = 'na__qel_source__';
+const NEED_REDIRECT = '*needredirect*';
+const LOOPBACK = '127.0.0.1';
+
+export const isFrame = (type: ResourceType) => type === 'mainFrame' || type === 'subFrame';
+export const isPageCall = (type: ResourceType) => type === 'xhr' || isFrame(type);
+
+export function urlSteps(neighbours: UrlStepNeighbours): readonly UrlStep[] {
+  const localToOnline: UrlStep = (url, { resourceType }) => {
+    if (!url.includes(NEED_REDIRECT)) return undefined;
+    HttpLog.debug(`[requestInterceptor - needredirect] - [${url} ${resourceType}]`);
+    const { pathname, search, hash } = new URL(url.replace(NEED_REDIRECT, ''));
+    return neighbours.appHost() + pathname + search + hash;
+  };
+
+  const localResource: UrlStep = (url, { resourceType }) => {
+    const found = url.includes(LOOPBACK) ? null : splitAtToken(url);
+    if (!found) return undefined;
+    HttpLog.debug(`[requestInterceptor - 拦截 cocos 课件、资源包请求] - [${url} ${resourceType}]`);
+    return `http://${LOOPBACK}:${neighbours.localPort()}/${found.folder}${found.rest}`;
+  };
+
+  const doubleCloudIntercept: UrlStep = (url, { resourceType }) => {
+    if (url.includes(IGNORE_CLOUD_MATCH)) return undefined;
+    if (!isPageCall(resourceType) && !(resourceType === 'other' && isServiceCall(url))) return undefined;
+    HttpLog.debug(`[requestInterceptor - 拦截匹配双云规则的 url] - [${url}]`);
+    return neighbours.replaceRules(url);
+  };
+
+  const ignoreCloud: UrlStep = url => {
+    if (!url.includes(IGNORE_CLOUD_MATCH)) return undefined;
+    HttpLog.debug(`[requestInterceptor - 处理不需要走双云的 url] - [${url}]`);
+    return removeURLIgnoreArg(url);
+  };
+
+  const doubleSlashes: UrlStep = (url, request) => {
+    if (url.indexOf('//') === url.lastIndexOf('//')) return undefined;
+    console.log(`[requestInterceptor - 过滤双斜杠] - [${request.url}]`);
+    return checkHost(url);
+  };
+
+  const addKeyInQuery: UrlStep = (url, { resourceType }) => {
+    if (!isFrame(resourceType)) return undefined;
+    const given = new URL(url).searchParams.get(SOURCE_KEY);
+    const appId = neighbours.appId();
+    if (given === null) {
+      HttpLog.debug(`[requestInterceptor - Query 添加流量特征 Key] - [${url}]`);
+      return withArgument(url, SOURCE_KEY, appId);
+    }
+    if (given !== appId) warnOfOtherSource('Query', given, appId);
+    return undefined;
+  };
+
+  const addXunJianKeyInQuery: UrlStep = (url, { resourceType }) => {
+    if (!neighbours.xunjian || !isPageCall(resourceType)) return undefined;
+    HttpLog.debug(`[requestInterceptor - 自动化巡检追加参数] - [${url} ${resourceType}]`);
+    return new URL(url).searchParams.get(XUNJIAN) === '1' ? undefined : withArgument(url, XUNJIAN, '1');
+  };
+
+  return [
+    localToOnline,
+    localResource,
+    neighbours.localPackage,
+    doubleCloudIntercept,
+    ignoreCloud,
+    doubleSlashes,
+    addKeyInQuery,
+    addXunJianKeyInQuery,
+  ];
+}
+
+/** Where the request goes in the end. A step that fails on an address leaves it as it is. */
+export function rewrittenUrl(steps: readonly UrlStep[], request: ChainRequest): string {
+  let url = request.url;
+  for (const step of steps) {
+    try {
+      url = step(url, request) ?? url;
+    } catch (error) {
+      HttpLog.error(`[requestInterceptor] - [${url}]`, error);
+    }
+  }
+  return url;
+}
+
+export function warnOfOtherSource(place: 'Query' | 'Header', given: string, appId: string): void {
+  HttpLog.warn(
+    `[requestIntercept] - ${place} 中携带流量特征 Key 与端内不一致 - [FE: ${given} | 端内：${appId}]`,
+  );
+}
+
+/** Requests of the main process: calls and pages of the service, not files. */
+function isServiceCall(url: string): boolean {
+  const path = /\/\/[^/]*\/([^?]*)/.exec(url)?.[1] ?? '';
+  return !path.includes('.') || path.includes('.html');
+}
+
+function withArgument(url: string, name: string, value: string): string {
+  const [, address = '', fragment = ''] = /^([^#]*)(.*)$/s.exec(url) ?? [];
+  return `${address}${address.includes('?') ? '&' : '?'}${name}=${value}${fragment}`;
+}

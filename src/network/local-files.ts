@@ -1,0 +1,93 @@
+/**
+ * Files that pages and downloads name from outside. Every way from such a name to the disk goes through here, so that
+ * none leads out of the folder it belongs to.
+ */
+import { realpathSync, statSync } from 'node:fs';
+import path from 'node:path';
+
+/** Online courseware names downloaded files by these tokens; each stands for a folder below the user temp folder. */
+export const LOCAL_RESOURCE_FOLDERS: readonly (readonly [token: string, folder: string])[] = [
+  ['courseware_local_app', 'Courseware/app'],
+  ['courseware_local_data', 'Courseware/data'],
+  ['vrell_code_local_scratchEditor', 'Code/scratchEditor'],
+  ['cocos_local_resource', 'Cocos'],
+  ['cocos_local_fe_resource', 'Cocosfe/cocos-animation'],
+];
+
+/** The folder of the first listed token that an address holds, and what follows the token's last occurrence. */
+export function splitAtToken(
+  url: string,
+  folders = LOCAL_RESOURCE_FOLDERS,
+): { folder: string; rest: string } | null {
+  const found = folders.find(([token]) => url.includes(token));
+  if (!found) return null;
+  const [token, folder] = found;
+  return { folder, rest: url.slice(url.lastIndexOf(token) + token.length) };
+}
+
+/** Headers of downloaded courseware; the second name is spelled as its pages have always seen it. */
+export function coursewareHeaders(url: string): Record<string, string> {
+  const type = url.includes('.svg') ? 'image/svg+xml' : url.includes('.css') ? 'text/css' : '';
+  return {
+    'Access-Control-Allow-Origin': '*',
+    'Access-Control-Allow-Credential': 'true',
+    'Access-Control-Allow-Methods': 'GET,POST,PUT,DELETE,OPTIONS',
+    ...(type && { 'Content-Type': type }),
+  };
+}
+
+/**
+ * The existing file that `name`, the path part of an address, means below `root`. It is looked for by the name as it
+ * stands and then by the decoded one, since browsers write blanks and Chinese letters encoded.
+ */
+export function findFile(root: string, name: string): string | null {
+  for (const candidate of new Set([name, decoded(name)])) {
+    const file = pathBelow(root, candidate);
+    if (file && isFileWithin(root, file)) return file;
+  }
+  return null;
+}
+
+/** Joins a name to a folder; null when the result does not lie in the folder. */
+export function pathBelow(root: string, name: string, platform: path.PlatformPath = path): string | null {
+  if (name.includes('\0')) return null;
+  if (platform.sep === '\\' && name.split(/[\\/]/).some(isReservedOnWindows)) return null;
+  const file = platform.join(platform.resolve(root), name);
+  return isWithin(platform.resolve(root), file, platform) ? file : null;
+}
+
+/** Whether a name is one plain path element, good for a file or folder of its own on every system. */
+export function isPlainName(name: unknown): name is string {
+  return (
+    typeof name === 'string' &&
+    /^[^\\/:*?"<>|\p{Cc}]+$/u.test(name) &&
+    !/^\.+$/.test(name) &&
+    !isReservedOnWindows(name)
+  );
+}
+
+/** Drive letters, streams of a file, and the names that mean a device in every folder. */
+function isReservedOnWindows(element: string): boolean {
+  return element.includes(':') || /^(con|prn|aux|nul|com\d|lpt\d)\s*(\..*)?$/i.test(element);
+}
+
+function isWithin(folder: string, file: string, platform: path.PlatformPath = path): boolean {
+  return file.startsWith(folder.endsWith(platform.sep) ? folder : folder + platform.sep);
+}
+
+/** A link in the folder may lead out of it. */
+function isFileWithin(root: string, file: string): boolean {
+  try {
+    return statSync(file).isFile() && isWithin(realpathSync(root), realpathSync(file));
+  } catch {
+    return false;
+  }
+}
+
+function decoded(name: string): string {
+  try {
+    return decodeURIComponent(name);
+  } catch {
+    return name;
+  }
+}

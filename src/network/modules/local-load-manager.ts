@@ -1,0 +1,222 @@
+/**
+ * Front-end modules from this machine instead of the network. Pages themselves always come from the service; the
+ * request chain sends their assets to the scheme `preloadcached`, which is answered here from the local packages.
+ */
+import { createReadStream } from 'node:fs';
+import { dirname, join } from 'node:path';
+import mime from 'mime';
+import { inBackground } from '../../base/background';
+import { isDev, isMac } from '../../base/environment';
+import { LorqLog } from '../../base/logger';
+import { APP_EXE_ROOT_PATH, APP_USER_DATA_PATH, PROJECT_PATH, runtimeConfig } from '../../config';
+import { apmTool } from '../../monitoring/apm';
+import { grayControl } from '../../settings/gray-control';
+import { application } from '../../shell';
+import { IAPMToolPointName, OSKAL_KEY, VANTOR_KEY } from '../../vocabulary';
+import { findFile } from '../local-files';
+import { DownloadProcess, forkScript } from '../prefetch/download-process';
+import { type LorqPrefix, moduleOf } from '../prefetch/module-list';
+import { PreloadHelper } from '../prefetch/preload-helper';
+import { protocolInstance, type StreamAnswer } from '../schemes/protocol-service';
+import { type LorqConfig, lorqConfigOf } from './lorq-config';
+import { fetchMissing } from './missing-files';
+import { parseModuleAddress } from './module-address';
+
+const REFRESH_DEBOUNCE = 2000;
+const PREFIX_RETRY = 1000;
+const DOWNLOAD_SCRIPT = join(PROJECT_PATH, 'child/prefetch.js');
+const UNKNOWN_TYPE = 'text/html; charset=utf-8';
+
+export interface ModuleCachedInfo {
+  module: string;
+  moduleCached: boolean;
+  page: string;
+  pageCached: boolean;
+}
+
+export interface LocalLoadNeighbours {
+  appId: string;
+  readSwitch(): unknown;
+  /** Fails when the strategy setting has no member for this client. */
+  readConfig(): LorqConfig;
+  preloadHelper: Pick<
+    PreloadHelper,
+    'prepare' | '_bootstrap' | 'start' | 'stop' | 'whenRefreshDone' | '_queryPrefix'
+  >;
+  intercept(handler: (url: string) => Promise<StreamAnswer | null>): void;
+  report(point: { point: string } & Record<string, unknown>): void;
+}
+
+export class LocalLoadManager {
+  private appConfig: LorqPrefix | null = null;
+  private initProtocolDone = false;
+  private lorqConfig: LorqConfig = { open: false, modules: [] };
+  private isEnabled = false;
+  private refreshTimer: NodeJS.Timeout | undefined;
+  private readonly reported = new Set<string>();
+
+  constructor(private readonly neighbours: LocalLoadNeighbours) {}
+
+  /** The shell is ready. */
+  _initProtocol(): void {
+    this.neighbours.intercept(url => this.answer(url));
+    this.initProtocolDone = true;
+    inBackground('local packages', this.neighbours.preloadHelper.prepare());
+  }
+
+  /** The gray switches are known. */
+  async init(): Promise<void> {
+    try {
+      this.isEnabled = this._isMatch();
+      if (!this.isEnabled) return LorqLog.info('Lorq服务未启动');
+      const { preloadHelper } = this.neighbours;
+      preloadHelper.whenRefreshDone(() => this.readPrefixSoon(REFRESH_DEBOUNCE));
+      await this._queryPrefix();
+      inBackground('module prefetch', preloadHelper._bootstrap());
+      LorqLog.info('启动Lorq服务');
+    } catch (error) {
+      LorqLog.error(`Lorq启动失败，失败详情: ${error}`);
+    }
+  }
+
+  /** A class is over, or was not entered after all. */
+  _start(): void {
+    if (this.isEnabled) this.neighbours.preloadHelper.start();
+  }
+
+  /** A class is about to begin. */
+  _stop(): void {
+    if (this.isEnabled) this.neighbours.preloadHelper.stop();
+  }
+
+  prefixMatch(url: string): boolean {
+    const prefix = this.getPrefixPath();
+    return prefix !== '' && url.includes(prefix);
+  }
+
+  getPrefixPath(): string {
+    return (this.initProtocolDone && this.appConfig?.prefix_path) || '';
+  }
+
+  getModuleCachedInfo(url: string): ModuleCachedInfo {
+    const nothing = { module: '', moduleCached: false, page: '', pageCached: false };
+    const address = this.lorqConfig.open ? parseModuleAddress(url, this.getPrefixPath()) : null;
+    if (!address) return nothing;
+    const { module, page } = address;
+    if (this.lorqConfig.modules.includes(module)) {
+      LorqLog.info(`getModuleCachedInfo: disabled module=${module} 不进行Lorq逻辑！`);
+      return { ...nothing, module, page };
+    }
+    const routes = this.localRoutes(module);
+    const pageCached = page !== '' && routes.some(route => route.split(/[\\/]/).at(-1) === page);
+    return { module, page, moduleCached: routes.length > 0, pageCached };
+  }
+
+  /** The local address of an asset that is on this machine, or "". */
+  urlReplace(url: string): string {
+    if (!this.isEnabled || !url.startsWith('https:')) return '';
+    const address = parseModuleAddress(url, this.getPrefixPath());
+    // Files directly in the module's folder belong to its pages and come from the service like these.
+    if (!address?.asset.includes('/') || this.lorqConfig.modules.includes(address.module)) return '';
+    const file = this.localFile(address);
+    if (!file) return '';
+    this.reportUse(address.module, file);
+    return url.replace('https', 'preloadcached');
+  }
+
+  /** Assets that others refer to relatively never pass `urlReplace`, so the file is found by the address alone. */
+  private async answer(url: string): Promise<StreamAnswer | null> {
+    const address = parseModuleAddress(url, this.appConfig?.prefix_path ?? '');
+    const file = (address && this.localFile(address)) || (await this.fetchFromOrigin(url, address));
+    if (!file) return null;
+    const type = mime.getType(file);
+    return {
+      headers: {
+        'Content-Type': type ? `${type}; charset=utf-8` : UNKNOWN_TYPE,
+        localPath: file.replace(/[^ -~]+/g, encodeURIComponent),
+      },
+      data: createReadStream(file),
+    };
+  }
+
+  private async fetchFromOrigin(
+    url: string,
+    address: { module: string; asset: string } | null,
+  ): Promise<string | null> {
+    const root = address && this.versionFolder(address.module);
+    if (!root) return null;
+    try {
+      return await fetchMissing(url.replace('preloadcached', 'https'), root, address.asset);
+    } catch (error) {
+      LorqLog.error('获取生产环境文件流失败', error instanceof Error ? error.message : error);
+      return null;
+    }
+  }
+
+  private localFile({ module, asset }: { module: string; asset: string }): string | null {
+    const root = this.versionFolder(module);
+    return root && asset ? findFile(root, asset) : null;
+  }
+
+  private versionFolder(module: string): string | null {
+    const [page] = this.localRoutes(module);
+    return page ? dirname(page) : null;
+  }
+
+  private localRoutes(module: string): string[] {
+    return moduleOf(this.appConfig, module)?.localRoutes ?? [];
+  }
+
+  private _isMatch(): boolean {
+    try {
+      this.lorqConfig = this.neighbours.readConfig();
+      return this.neighbours.readSwitch() === 1 && this.lorqConfig.open;
+    } catch (error) {
+      LorqLog.error(`获取灰度配置失败: ${error instanceof Error ? error.message : error}`);
+      return false;
+    }
+  }
+
+  /** Until the prefetch has written the file for the first time, it is looked for again and again. */
+  private async _queryPrefix(): Promise<void> {
+    const prefix = await this.neighbours.preloadHelper._queryPrefix();
+    if (prefix.prefix_path) this.appConfig = prefix;
+    else this.readPrefixSoon(PREFIX_RETRY);
+  }
+
+  private readPrefixSoon(delay: number): void {
+    clearTimeout(this.refreshTimer);
+    this.refreshTimer = setTimeout(() => inBackground('module list', this._queryPrefix()), delay).unref();
+  }
+
+  private reportUse(module: string, page: string): void {
+    if (this.reported.has(module)) return;
+    this.reported.add(module);
+    this.neighbours.report({
+      point: IAPMToolPointName.LORQ_USED_MODULE,
+      appid: this.neighbours.appId,
+      module,
+      page,
+    });
+  }
+}
+
+const appId = runtimeConfig.lorqAppId ?? 'zorudurez';
+const readConfig = () => lorqConfigOf(grayControl.queryVantorConfig(VANTOR_KEY.PC_GLOBAL_CONFIG), appId);
+
+export const localLoadManager = new LocalLoadManager({
+  appId,
+  readSwitch: () => grayControl.queryGrayConfig(OSKAL_KEY.PC_LORQ_SWITCH),
+  readConfig,
+  preloadHelper: new PreloadHelper({
+    dest:
+      isMac && !isDev ? join(APP_EXE_ROOT_PATH, '../Resources/preload') : join(APP_USER_DATA_PATH, 'preload'),
+    listUrl: runtimeConfig.lorqUrl ?? '',
+    appId,
+    request: async url => (await fetch(url)).json(),
+    disabledModules: () => readConfig().modules,
+    downloads: new DownloadProcess(() => application.children.track(forkScript(DOWNLOAD_SCRIPT))),
+  }),
+  intercept: handler => protocolInstance.interceptCustomStreamProtocol('preloadcached', handler),
+  report: point => apmTool._log2APMV2(point),
+});

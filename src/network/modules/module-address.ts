@@ -1,0 +1,17 @@
+/** Which module and page an address of the online fronts means: "<host><prefix>/<module>/<folders>/<file>". */
+export interface ModuleAddress {
+  module: string;
+  /** Empty for an asset. */
+  page: string;
+  /** The asset's path in the module, empty for a page. */
+  asset: string;
+}
+
+export function parseModuleAddress(url: string, prefixPath: string): ModuleAddress | null {
+  const [address = ''] = url.split(/[?#]/, 1);
+  const at = prefixPath ? address.indexOf(prefixPath) : -1;
+  if (at < 0) return null;
+  const [, module = '', ...rest] = address.slice(at + prefixPath.length).split('/');
+  const isPage = url.includes('.html');
+  return { module, page: isPage ? rest.join(',') : '', asset: isPage ? '' : rest.join('/') };
+}

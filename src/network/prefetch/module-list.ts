@@ -1,0 +1,65 @@
+/** What the local-resource service lists, and how the client writes it down for the local module cache. */
+import { isPlainName } from '../local-files';
+
+interface LorqModuleInfo {
+  /** Also the name of its folder. */
+  name: string;
+  host?: string;
+  prefix_path?: string;
+  priority?: number;
+  routes?: Record<string, string>;
+  resources?: { url?: string; hash?: string };
+}
+
+export interface LorqListResponse {
+  errNo?: number;
+  data?: { host?: string; prefix_path?: string; modules?: Record<string, LorqModuleInfo> };
+}
+
+export interface LorqPrefixModule {
+  host?: string;
+  prefix_path?: string;
+  routes?: string[];
+  /** Full paths of the module's pages on this machine. */
+  localRoutes?: string[];
+}
+
+/** The content of prefix.json: where the modules are on the network, and one member for each of them. */
+export interface LorqPrefix {
+  host?: string;
+  prefix_path?: string;
+  [module: string]: LorqPrefixModule | string | undefined;
+}
+
+/** Members of the prefix record that are not modules. */
+const HEAD = ['host', 'prefix_path'];
+
+export const moduleNamesOf = (prefix: LorqPrefix) => Object.keys(prefix).filter(name => !HEAD.includes(name));
+
+export function moduleOf(prefix: LorqPrefix | null, name: string): LorqPrefixModule | undefined {
+  if (!prefix || !Object.hasOwn(prefix, name) || HEAD.includes(name)) return undefined;
+  return prefix[name] as LorqPrefixModule;
+}
+
+/** The listed modules, most important first. Names and versions become folders: others than plain ones are left out. */
+export function listedModules({ data }: LorqListResponse): LorqModuleInfo[] {
+  const modules = Object.values(data?.modules ?? {}).filter(
+    ({ name, resources }) =>
+      isPlainName(name) && !HEAD.includes(name) && (!resources?.hash || isPlainName(resources.hash)),
+  );
+  return modules.sort((a, b) => (b.priority ?? 0) - (a.priority ?? 0));
+}
+
+/** The record of a refresh. What is no longer listed keeps its entry; pages are those that `localRoutes` knows. */
+export function prefixOf(
+  answer: LorqListResponse,
+  previous: LorqPrefix,
+  localRoutes: (module: string) => string[],
+): LorqPrefix {
+  const entries = listedModules(answer).map(({ name, host, prefix_path, routes = {} }) => [
+    name,
+    { host, prefix_path, routes: Object.values(routes), localRoutes: localRoutes(name) },
+  ]);
+  const { host = '', prefix_path = '' } = answer.data ?? {};
+  return { ...previous, host, prefix_path, ...Object.fromEntries(entries) };
+}

@@ -1,0 +1,85 @@
+/** Fetches packages of front-end modules and puts each version into a folder of its own. */
+import { createWriteStream } from 'node:fs';
+import { mkdir, rename, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { Readable } from 'node:stream';
+import { pipeline } from 'node:stream/promises';
+import { extract } from 'tar';
+import type { BatchEnd, DownloadBatch, LorqDownloadTask } from './tasks';
+
+const DOWNLOAD_ATTEMPTS = 4;
+const FILE_ATTEMPTS = 3;
+/** Beside the version folders; whatever an interrupted run has left in it is dropped. */
+const STAGING = '.unpacking';
+
+/** One package after the other; the first that fails for good ends the batch. */
+export async function runBatch({ params }: DownloadBatch): Promise<BatchEnd> {
+  try {
+    for (const task of params) await attempt(DOWNLOAD_ATTEMPTS, () => installPackage(task));
+    console.log('子进程执行完毕', 0);
+    return { type: 'end' };
+  } catch (error) {
+    return { type: 'error', message: error instanceof Error ? error.message : String(error) };
+  }
+}
+
+async function installPackage({ tarURL, dest, filename, hash }: LorqDownloadTask): Promise<void> {
+  const archive = join(dest, `${filename}.tar`);
+  const module = join(dest, filename);
+  const staging = join(module, STAGING);
+  await mkdir(dest, { recursive: true });
+  await download(tarURL, archive);
+  try {
+    await attempt(FILE_ATTEMPTS, () => _uncompress(archive, staging));
+    await attempt(FILE_ATTEMPTS, () => _rename(join(staging, filename), join(module, hash))).catch(() => {
+      // An archive without the module's folder is as good as none; asking for it again would not change it.
+      console.log('重命名失败');
+    });
+  } finally {
+    await rm(staging, { recursive: true, force: true });
+  }
+}
+
+async function download(url: string, file: string): Promise<void> {
+  const response = await fetch(url);
+  if (!response.ok || !response.body) throw new Error(`${url} answered ${response.status}`);
+  await pipeline(Readable.fromWeb(response.body), createWriteStream(file));
+}
+
+async function _uncompress(archive: string, folder: string): Promise<void> {
+  try {
+    await rm(folder, { recursive: true, force: true });
+    await mkdir(folder, { recursive: true });
+    // Links could lead out of the folder later on; names that do so are refused by the unpacker itself.
+    await extract({ file: archive, cwd: folder, strict: true, filter: (_, entry) => !isLink(entry) });
+    console.log(`文件解压成功, 解压路径: ${archive}, 目标路径: ${folder}`);
+  } catch (error) {
+    console.log(`文件解压失败, 解压路径: ${archive}, 目标路径: ${folder}, 错误详情:${JSON.stringify(error)}`);
+    throw error;
+  }
+}
+
+async function _rename(from: string, to: string): Promise<void> {
+  try {
+    await rm(to, { recursive: true, force: true });
+    await rename(from, to);
+    console.log(`修改文件名成功, 源路径: ${from}, 目标路径: ${to}`);
+  } catch (error) {
+    console.log(`修改文件名失败, 源路径: ${from}, 目标路径: ${to}, 错误详情:${JSON.stringify(error)}`);
+    throw error;
+  }
+}
+
+function isLink(entry: object): boolean {
+  return 'type' in entry && (entry.type === 'SymbolicLink' || entry.type === 'Link');
+}
+
+async function attempt<T>(times: number, work: () => Promise<T>): Promise<T> {
+  for (let left = times - 1; ; left--) {
+    try {
+      return await work();
+    } catch (error) {
+      if (left === 0) throw error;
+    }
+  }
+}

@@ -1,0 +1,64 @@
+/** The packages on this machine: <module>/<version>/, with the module's pages directly in the version's folder. */
+import { readdir, rm, stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { FolderLog, LorqLog } from '../../base/logger';
+
+const DAY = 86_400_000;
+const EXPIRE = 7;
+
+interface Folder {
+  name: string;
+  modified: number;
+}
+
+export class PackageTree {
+  constructor(readonly root: string) {}
+
+  async modules(): Promise<string[]> {
+    return (await this.folders(this.root)).map(({ name }) => name);
+  }
+
+  /** Oldest first. */
+  async versions(module: string): Promise<string[]> {
+    const folders = await this.folders(join(this.root, module));
+    return folders.sort((a, b) => a.modified - b.modified).map(({ name }) => name);
+  }
+
+  /** Full paths of a version's pages. */
+  async pages(module: string, version: string): Promise<string[]> {
+    const folder = join(this.root, module, version);
+    const names = await readdir(folder).catch(() => []);
+    return names.filter(name => name.includes('.html')).map(name => join(folder, name));
+  }
+
+  async remove(module: string, version: string): Promise<void> {
+    await rm(join(this.root, module, version), { recursive: true, force: true });
+  }
+
+  /** Versions that nothing has touched for more than seven whole days. */
+  async deleteExpiredDirs(now = Date.now()): Promise<void> {
+    for (const module of await this.modules()) {
+      for (const { name, modified } of await this.folders(join(this.root, module))) {
+        const age = Math.floor((now - modified) / DAY);
+        if (age <= EXPIRE) continue;
+        LorqLog.info(`${module}下${name}文件已过期，过期${age}天, 准备删除`);
+        await this.remove(module, name);
+      }
+    }
+  }
+
+  private async folders(path: string): Promise<Folder[]> {
+    try {
+      const entries = await readdir(path, { withFileTypes: true });
+      const folders = entries.filter(entry => entry.isDirectory());
+      return await Promise.all(
+        folders.map(async ({ name }) => ({ name, modified: (await stat(join(path, name))).mtimeMs })),
+      );
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'ENOENT') {
+        FolderLog.error(`读取本地文件大小失败, path: ${path}, error: ${JSON.stringify(error)}`);
+      }
+      return [];
+    }
+  }
+}

@@ -1,0 +1,189 @@
+/**
+ * Keeps the local packages of front-end modules up to date: asks the service which there are, has new versions
+ * downloaded, deletes old ones, and writes down in prefix.json what is there. Pauses while a class is on.
+ */
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { inBackground } from '../../base/background';
+import { LorqLog } from '../../base/logger';
+import { getModuleLRUCache, type ModuleLRUCache } from '../modules/module-lru-cache';
+import type { DownloadProcess } from './download-process';
+import { type LorqListResponse, type LorqPrefix, listedModules, prefixOf } from './module-list';
+import { PackageTree } from './package-tree';
+import type { LorqDownloadTask } from './tasks';
+
+const REFRESH_PERIOD = 1_800_000;
+
+export interface PreloadNeighbours {
+  /** Root of the local packages. */
+  dest: string;
+  /** Where the service lists the modules. */
+  listUrl: string;
+  appId: string;
+  /** The JSON body of an answer. */
+  request(url: string): Promise<unknown>;
+  /** Names of modules that must be left alone. */
+  disabledModules(): string[];
+  downloads: Pick<DownloadProcess, 'run' | 'stop' | 'isBusy'>;
+  fileList?: ModuleLRUCache;
+}
+
+export class PreloadHelper {
+  private readonly tree: PackageTree;
+  private readonly prefixFile: string;
+  /** The current version of each module with its pages. */
+  private readonly fileList: ModuleLRUCache;
+  /** Versions without a page: not worth another download. */
+  private readonly emptyCache = new Set<string>();
+  private readonly versionsAtStart = new Map<string, string[]>();
+  private timer: NodeJS.Timeout | undefined;
+  private scan: Promise<void> | undefined;
+  private reportModule: (() => void) | undefined;
+
+  constructor(private readonly neighbours: PreloadNeighbours) {
+    this.tree = new PackageTree(neighbours.dest);
+    this.prefixFile = join(neighbours.dest, 'prefix.json');
+    this.fileList = neighbours.fileList ?? getModuleLRUCache();
+  }
+
+  /** Drops expired versions, then looks at what is left; once a run. */
+  prepare(): Promise<void> {
+    this.scan ??= this.tree.deleteExpiredDirs().then(() => this._getLocalHash());
+    return this.scan;
+  }
+
+  async _bootstrap(): Promise<void> {
+    this.start();
+    await this._request();
+  }
+
+  start(): void {
+    this.timer ??= setInterval(() => inBackground('module refresh', this._request()), REFRESH_PERIOD).unref();
+  }
+
+  /** A class needs the network and the machine for itself: downloads end too, the next refresh offers them again. */
+  stop(): void {
+    clearInterval(this.timer);
+    this.timer = undefined;
+    this.neighbours.downloads.stop();
+  }
+
+  /** Called for each module that a refresh has looked at, and when prefix.json has changed. */
+  whenRefreshDone(fn: () => void): void {
+    this.reportModule = fn;
+  }
+
+  async _queryPrefix(): Promise<LorqPrefix> {
+    try {
+      return JSON.parse(await readFile(this.prefixFile, 'utf8'));
+    } catch (error) {
+      LorqLog.info(`读取prefix文件失败: ${error}`);
+      return {};
+    }
+  }
+
+  async _request(): Promise<void> {
+    await this.prepare();
+    const answer = await this.fetchList();
+    if (!answer?.data) return;
+    for (const { name, resources } of listedModules(answer)) {
+      if (resources?.hash) await this._diff(name);
+    }
+    await this.downloadProcessTask(answer);
+  }
+
+  private async fetchList(): Promise<LorqListResponse | null> {
+    const { appId, dest, listUrl, request } = this.neighbours;
+    LorqLog.info(`------ 开始请求Lorq服务, 请求地址：${listUrl} ------`);
+    try {
+      const query = new URLSearchParams({ appId, osType: 'android' });
+      const answer = (await request(`${listUrl}?${query}`)) as LorqListResponse;
+      if (answer.errNo !== 0) {
+        LorqLog.error(`PreloadHelper _request函数请求Lorq服务数据响应异常，异常码${answer.errNo}`);
+      }
+      LorqLog.info(`----- Lorq请求结果 modules -------- rootPath=${dest}`, answer.data?.modules);
+      return answer;
+    } catch (error) {
+      LorqLog.error(`PreloadHelper _request函数请求Lorq服务发生错误，错误详情 -----> ${error}`);
+      return null;
+    }
+  }
+
+  /** Deletes the versions from earlier runs that another one has replaced. */
+  private async _diff(module: string): Promise<void> {
+    try {
+      const current = this.fileList.getLocalKeys(module);
+      const replaced = (this.versionsAtStart.get(module) ?? []).filter(version => !current.includes(version));
+      for (const version of replaced) await this.tree.remove(module, version);
+      this.versionsAtStart.set(module, current);
+      this.reportModule?.();
+    } catch (error) {
+      LorqLog.error(`Lorq diff 失败: ${error}`);
+    }
+  }
+
+  private async downloadProcessTask(answer: LorqListResponse): Promise<void> {
+    const { downloads } = this.neighbours;
+    const tasks = this.tasksOf(answer);
+    if (tasks.length === 0) LorqLog.debug('没有下载任务');
+    else {
+      // Without the timer a class has begun meanwhile.
+      if (!this.timer || downloads.isBusy) return;
+      const end = await downloads.run(tasks);
+      if (end.type === 'error') return LorqLog.error(`Lorq下载子任务失败: ${end.message}`);
+      LorqLog.info('Lorq下载子任务执行完毕，开始写入本地文件');
+      for (const { filename, hash } of tasks) await this.recordVersion(filename, hash);
+    }
+    await this.updatePrefixData(answer);
+  }
+
+  private tasksOf(answer: LorqListResponse): LorqDownloadTask[] {
+    const { dest, disabledModules } = this.neighbours;
+    const disabled = disabledModules();
+    return listedModules(answer).flatMap(({ name, resources: { url, hash } = {} }) => {
+      const isKnown = !hash || this.emptyCache.has(hash) || this.fileList.getLocalKeys(name).includes(hash);
+      return !url || isKnown || disabled.includes(name) ? [] : [{ tarURL: url, dest, filename: name, hash }];
+    });
+  }
+
+  private async _getLocalHash(): Promise<void> {
+    await mkdir(this.tree.root, { recursive: true });
+    for (const module of await this.tree.modules()) {
+      const versions = await this.tree.versions(module);
+      this.versionsAtStart.set(module, versions);
+      for (const version of versions) await this.recordVersion(module, version);
+    }
+  }
+
+  private async recordVersion(module: string, version: string): Promise<void> {
+    const pages = await this.tree.pages(module, version);
+    if (pages.length > 0) this.fileList.put(module, version, pages);
+    else this.emptyCache.add(version);
+  }
+
+  /** Written only when it says something new. */
+  private async updatePrefixData(answer: LorqListResponse): Promise<void> {
+    const previous = await this._queryPrefix();
+    const prefix = prefixOf(answer, previous, module => this.localRoutes(module));
+    if (JSON.stringify(prefix) === JSON.stringify(previous)) return;
+    await this._writePrefix(prefix);
+    this.reportModule?.();
+  }
+
+  private localRoutes(module: string): string[] {
+    const [version] = this.fileList.getLocalKeys(module);
+    return (version && this.fileList.get(module, version)) || [];
+  }
+
+  private async _writePrefix(prefix: LorqPrefix): Promise<void> {
+    try {
+      await writeFile(this.prefixFile, JSON.stringify(prefix));
+    } catch (error) {
+      const { code } = error as NodeJS.ErrnoException;
+      if (code === 'EACCES' || code === 'EPERM') {
+        LorqLog.error(`${this.neighbours.dest} 暂无写入权限, 检查当前用户是否为管理员权限`);
+      }
+      console.log(`写入prefix.json错误详情:  ${JSON.stringify(error)}`);
+    }
+  }
+}

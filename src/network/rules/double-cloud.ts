@@ -1,0 +1,210 @@
+/** Request-domain rules: fetched before class and for each class, kept in force until the next ones. */
+import { join } from 'node:path';
+import { localData } from '../../base/local-data';
+import { APPInitLog, DoubleCloudLog } from '../../base/logger';
+import { netRequest } from '../../base/net-request';
+import { appState, STATE } from '../../base/state-hub';
+import { getSearchParams } from '../../base/urls';
+import { APP_LOCAL_TEMP_PATH, apis, endpoints, studentAppConfig } from '../../config';
+import { CloudRulesTmpKey, CourseStatus, LocalDataKey } from '../../vocabulary';
+import { type RuleStore, ruleStore } from './double-cloud-core';
+import { type CloudRuleSet, getLocalRules, withBeforeClassRules, withCourseRules } from './rule-sets';
+import { RulesFile } from './rules-file';
+
+const BEFORE_CLASS_MIN_TIME_INTERVAL = 500;
+const MIN_TIME_INTERVAL = 200;
+
+type Fields = Record<string, string | number>;
+
+interface RulesAnswer {
+  errNo: number;
+  data: CloudRuleSet;
+}
+
+/** What a go-to-class call brings: [asking window, options], or the ids themselves. */
+export type CourseOptions = unknown[] | { lessonId: string | number; courseId: string | number };
+
+export interface DoubleCloudNeighbours {
+  store: RuleStore;
+  file: RulesFile;
+  request(url: string, fields?: Fields): Promise<unknown>;
+  isOffline(): boolean;
+  appInfo(): Record<string, string | number>;
+  now(): number;
+}
+
+export class DoubleCloudRules {
+  // The limits hold between calls; the first call of each kind always runs.
+  private lastUpdateEnd = Number.NEGATIVE_INFINITY;
+  private lastBeforeClassStart = Number.NEGATIVE_INFINITY;
+  private lastCourseStart = Number.NEGATIVE_INFINITY;
+
+  constructor(private readonly neighbours: DoubleCloudNeighbours) {}
+
+  async initLocalRules(): Promise<unknown> {
+    try {
+      const rules = [getLocalRules(new URL(apis.DREM).host)];
+      this.store(rules);
+      if (this.neighbours.isOffline()) return rules;
+      return await this.getBeforeClassRules();
+    } catch (error) {
+      APPInitLog.error('initLocalRules error', messageOf(error));
+      return true;
+    }
+  }
+
+  async updateBeforeClassRules(): Promise<void> {
+    if (this.neighbours.now() - this.lastUpdateEnd <= BEFORE_CLASS_MIN_TIME_INTERVAL) return;
+    try {
+      await this.getBeforeClassRules();
+    } catch (error) {
+      APPInitLog.error('updateBeforeClassRules error', messageOf(error));
+    }
+    this.lastUpdateEnd = this.neighbours.now();
+    DoubleCloudLog.info('更新课前规则');
+  }
+
+  /** False when the service refused. */
+  async getBeforeClassRules(): Promise<false | undefined> {
+    const url = this.getRequestURL(CourseStatus.Front);
+    DoubleCloudLog.info('获取课前规则_url:', url);
+    if (this.neighbours.now() - this.lastBeforeClassStart < MIN_TIME_INTERVAL) return undefined;
+    this.lastBeforeClassStart = this.neighbours.now();
+    const { uid } = this.neighbours.appInfo();
+    const answer = await this.doubleCouldRequest(url, uid ? { uid } : undefined);
+    if (answer.errNo !== 0) {
+      DoubleCloudLog.error('获取课前规则_失败_res:', JSON.stringify(answer));
+      return false;
+    }
+    this.store(withBeforeClassRules(this.getAllRules(), answer.data));
+    await this.writeFile(answer.data, CloudRulesTmpKey.Nostrel, '课前双云规则写入错误:');
+    DoubleCloudLog.info('获取课前规则_结束');
+    return undefined;
+  }
+
+  /** True: the class can be entered. Nothing when the last call was only a moment ago. */
+  async getCourseRules(options: CourseOptions): Promise<boolean | undefined> {
+    if (this.neighbours.now() - this.lastCourseStart < MIN_TIME_INTERVAL) {
+      DoubleCloudLog.info('MIN_TIME_INTERVAL return');
+      return undefined;
+    }
+    this.lastCourseStart = this.neighbours.now();
+    const ids = courseIdsOf(options);
+    if (!ids) return true;
+    const fields = this.courseFields(ids);
+    const url = this.getRequestURL(CourseStatus.Ing);
+    DoubleCloudLog.info('获取课中规则_url:', url);
+    const answer = await this.doubleCouldRequest(url, fields);
+    if (answer.errNo !== 0) {
+      DoubleCloudLog.error(
+        `获取课中规则_失败_options:${JSON.stringify(fields)}, res:${JSON.stringify(answer)}`,
+      );
+      return false;
+    }
+    await this.writeFile(answer.data, CloudRulesTmpKey.Course, '课中双云规则写入错误:');
+    this.store(withCourseRules(this.getAllRules(), answer.data));
+    DoubleCloudLog.info('获取课中规则_结束');
+    return true;
+  }
+
+  async removeCourseRules(): Promise<void> {
+    try {
+      const rules = this.getAllRules();
+      if (rules.length <= 2) return;
+      this.store(rules.slice(1));
+      await this.neighbours.file.wirteRulesFile({ cfg: [] }, CloudRulesTmpKey.Course);
+      DoubleCloudLog.info('删除课中规则');
+    } catch (error) {
+      DoubleCloudLog.error('removeCourseRules error', messageOf(error));
+    }
+  }
+
+  getAllRules(): CloudRuleSet[] {
+    return JSON.parse(this.neighbours.store.read() ?? '[]');
+  }
+
+  getRequestURL(type: CourseStatus): string {
+    const path = type === CourseStatus.Front ? 'frontreqctrl' : 'reqctrl';
+    const host = ruleHost(String(studentAppConfig._get('appHost') ?? ''));
+    return `${host}/dremconf/cloud/${path}?__tips__=${studentAppConfig._get('tips') ?? ''}`;
+  }
+
+  async doubleCouldRequest(url: string, fields?: Fields): Promise<RulesAnswer> {
+    const answer = (await this.neighbours.request(url, fields)) as RulesAnswer;
+    if (answer.errNo === 0 && typeof answer.data !== 'object') throw new Error('no rules in the answer');
+    return answer;
+  }
+
+  private courseFields(ids: { lessonId: string | number; courseId: string | number }): Fields {
+    const { uid = '', version = '', versionCode = '', appId = '' } = this.neighbours.appInfo();
+    const { lessonId, courseId } = ids;
+    // The service spells the platform's field so.
+    return {
+      lessonId,
+      courseId,
+      uid,
+      version,
+      versionCode,
+      appId,
+      platfromId: '1',
+      timeStamp: this.neighbours.now(),
+    };
+  }
+
+  private store(rules: CloudRuleSet[]): void {
+    this.neighbours.store.write(JSON.stringify(rules));
+  }
+
+  private async writeFile(data: CloudRuleSet, type: CloudRulesTmpKey, failureText: string): Promise<void> {
+    try {
+      await this.neighbours.file.wirteRulesFile(data, type);
+    } catch (error) {
+      DoubleCloudLog.error(failureText, messageOf(error));
+    }
+  }
+}
+
+/** Null for a local classroom: it needs no rules. */
+function courseIdsOf(
+  options: CourseOptions,
+): { lessonId: string | number; courseId: string | number } | null {
+  if (!Array.isArray(options)) return options;
+  const asked = parsedRecord(options[1]);
+  const url = typeof asked === 'string' ? asked : String(asked.initUrl || asked.enter);
+  if (typeof asked === 'string' && url.startsWith('file')) return null;
+  return { lessonId: getSearchParams(url, 'lessonId'), courseId: getSearchParams(url, 'courseId') };
+}
+
+function parsedRecord(value: unknown): string | Record<string, unknown> {
+  if (typeof value !== 'string') return (value ?? {}) as Record<string, unknown>;
+  try {
+    const parsed: unknown = JSON.parse(value);
+    return typeof parsed === 'object' && parsed !== null ? (parsed as Record<string, unknown>) : value;
+  } catch {
+    return value;
+  }
+}
+
+/** A test environment has a configuration host of its own: "https://dremconf-a.test" beside "https://www-a.test". */
+export function ruleHost(appHost: string): string {
+  const { hostname } = URL.canParse(appHost) ? new URL(appHost) : { hostname: '' };
+  if (hostname !== endpoints.testDomain && !hostname.endsWith(`.${endpoints.testDomain}`)) return apis.CLOUD;
+  return appHost.replace(hostname.split('-', 1)[0]!, 'dremconf');
+}
+
+function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}
+
+export const doubleCloud = new DoubleCloudRules({
+  store: ruleStore,
+  file: new RulesFile(join(APP_LOCAL_TEMP_PATH, 'rules.tmp')),
+  request: async (url, fields) => {
+    const headers = { 'Content-Type': 'application/x-www-form-urlencoded' };
+    const response = await netRequest(url, { method: 'POST', headers, body: fields });
+    return JSON.parse(await response.text());
+  },
+  isOffline: () => appState.getState(STATE.APP.IS_ONLINE) === 'offline',
+  appInfo: () => (localData.get(LocalDataKey.APP_INFO) ?? {}) as Record<string, string | number>,
+  now: Date.now,
+});

@@ -1,0 +1,63 @@
+/** Which host serves a path: ordered sets of rules, the first pattern that fits decides. */
+import { DoubleCloudLog } from '../../base/logger';
+
+export interface CloudRule {
+  /** Host name, with its port if any. */
+  domain: string;
+  /** Beginnings of paths, "/liveui/". */
+  patterns?: string[];
+}
+
+export interface CloudRuleSet {
+  cfg?: CloudRule[];
+}
+
+/** In force until the service's rules have arrived, and behind them for good. */
+export function getLocalRules(mainHost: string): CloudRuleSet {
+  return {
+    cfg: [
+      { domain: mainHost, patterns: ['/frontcourse/', '/liveme/', '/oskalui/', '/liveui/'] },
+      { domain: mainHost, patterns: ['/stucenter/', '/discovery/', '/goods/', '/homepage/'] },
+    ],
+  };
+}
+
+export function withBeforeClassRules(list: readonly CloudRuleSet[], fetched: CloudRuleSet): CloudRuleSet[] {
+  return [fetched, ...list.slice(-1)];
+}
+
+/** In-class rules stand first; an empty set keeps the place of before-class rules that never came. */
+export function withCourseRules(list: readonly CloudRuleSet[], fetched: CloudRuleSet): CloudRuleSet[] {
+  const rest = list.slice(-2);
+  return [fetched, ...(rest.length < 2 ? [{ cfg: [] }] : []), ...rest];
+}
+
+export function rulesIn(list: readonly CloudRuleSet[]): CloudRule[] {
+  return list.flatMap(set => set.cfg ?? []);
+}
+
+/** An address in the form that the patterns expect: doubled slashes in a web address's path become single ones. */
+export function checkHost(url: string): string {
+  if (!url) {
+    DoubleCloudLog.error('checkHost - url is empty');
+    throw new Error('url is empty');
+  }
+  const { protocol, origin, pathname, search, hash, href } = new URL(url);
+  if (protocol !== 'http:' && protocol !== 'https:') return href;
+  const rebuilt = origin + pathname.replaceAll('//', '/') + search + hash;
+  if (pathname.includes('//')) DoubleCloudLog.debug(`checkHost - 过滤 pathname 中的双斜杠 - ${rebuilt}`);
+  return rebuilt;
+}
+
+/** Scheme, path, query and fragment stay. */
+export function replaceDomain(url: string, domain: string): string {
+  return url.replace(/^([^/]+:\/\/)[^/?#]*/, (_, start: string) => start + domain).trim();
+}
+
+/** The address on the host that the rules name, or nothing when none fits. */
+export function applyRules(rules: readonly CloudRule[], url: string): string | undefined {
+  const address = checkHost(url);
+  const path = address.replace(/^[^/]*\/\/[^/]*/, '');
+  const rule = rules.find(({ patterns }) => patterns?.some(pattern => path.startsWith(pattern)));
+  return rule && replaceDomain(address, rule.domain);
+}

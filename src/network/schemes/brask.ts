@@ -1,0 +1,25 @@
+/** `brask`: downloaded courseware and code-editor files, named by a token anywhere in the address. */
+import { createReadStream } from 'node:fs';
+import { join } from 'node:path';
+import { APP_USER_LOCAL_TEMP_PATH } from '../../config';
+import { network } from '../../shell';
+import { coursewareHeaders, findFile, LOCAL_RESOURCE_FOLDERS, splitAtToken } from '../local-files';
+
+/** Game-engine courseware is served over loopback only. */
+const FOLDERS = LOCAL_RESOURCE_FOLDERS.slice(0, 3);
+
+/** "brask://x/y/courseware_local_app/pkg/a.css?t=1" is Courseware/app/pkg/a.css of the user temp folder. */
+export function braskFile(tempFolder: string, url: string): string | null {
+  const found = splitAtToken(url, FOLDERS);
+  if (!found) return null;
+  return findFile(join(tempFolder, found.folder), found.rest.split('?', 1)[0]!);
+}
+
+export function _initProtocol(): void {
+  network.schemes.handleStream('brask', async url => {
+    const file = braskFile(APP_USER_LOCAL_TEMP_PATH, url);
+    if (!file) return null;
+    console.log(file);
+    return { headers: coursewareHeaders(url), data: createReadStream(file) };
+  });
+}

@@ -1,0 +1,112 @@
+/**
+ * How in-class containers see local files: as file URLs, or, while the gray switch is on, under a scheme of the
+ * client's own. The switch is read once a class.
+ */
+import { stat } from 'node:fs/promises';
+import { inBackground } from '../../base/background';
+import { MainLog } from '../../base/logger';
+import { apmTool } from '../../monitoring/apm';
+import { grayControl } from '../../settings/gray-control';
+import { IAPMToolPointName, OSKAL_KEY, qelliveprotocol, qelliveprotocolIgnoreExt } from '../../vocabulary';
+import { classifyAddress } from '../address';
+import { type ProtocolConvert, protocolConvert } from './protocol-convert';
+import { protocolInstance } from './protocol-service';
+
+const PATH_KEYS = [
+  'rootPath',
+  'bundleUrl',
+  'interactSourcePath',
+  'internalProgramPath',
+  'resourceUrl',
+  'resourcePath',
+];
+
+type Params = Record<string, unknown>;
+
+export interface ContainerProtocolNeighbours {
+  convert: ProtocolConvert;
+  readSwitch(): unknown;
+  report(point: Params): void;
+  intercept(scheme: string, handler: (url: string) => { path: string }): void;
+}
+
+export class ContainerProtocol {
+  private _isGray: unknown;
+  private _count = { query_root_count: 0, resp_succ_count: 0 };
+
+  constructor(private readonly neighbours: ContainerProtocolNeighbours) {}
+
+  /** A class begins. */
+  _bootstrap(): void {
+    this._isGray = this.neighbours.readSwitch();
+    MainLog.info(`自定义协议改造：${this._isGray ? '打开' : '关闭'}`);
+    this.resetCount();
+  }
+
+  /** A class has ended. */
+  _stop(): void {
+    this.neighbours.convert._stop();
+    if (this._count.query_root_count > 0 || this._count.resp_succ_count > 0)
+      this.report({ error: 0, ...this._count });
+    this.resetCount();
+  }
+
+  _initProtocol(): void {
+    this.neighbours.intercept(qelliveprotocol, url => this.answer(url.split('?', 1)[0]!));
+  }
+
+  /** The address to load a container's view with, and what to add to its query. */
+  _queryContainerUrl(originUrl: string, sourceType: unknown): { url: string; query: Params } {
+    if (/^https?:\/\//i.test(originUrl) || !sourceType) return { url: originUrl, query: {} };
+    if (!this._isGray) return { url: originUrl, query: { isCloseFileProtocol: 0 } };
+    const url = this.neighbours.convert._localFile2ProtocolUrl(originUrl, qelliveprotocol);
+    this._count.query_root_count += 1;
+    MainLog.debug(`_queryContainerUrl ${url}`);
+    return { url, query: { isCloseFileProtocol: 1 } };
+  }
+
+  /** The parameters of a container with their paths in the form that its page can load. */
+  _containerParamsFormat(originParams: Params, type?: unknown): Params {
+    const given = PATH_KEYS.filter(key => originParams[key]);
+    const converted = Object.fromEntries(given.map(key => [key, this.formatPath(originParams[key])]));
+    MainLog.debug(`_containerParamsFormat ${this._isGray ? '' : 'fileUrl'}`, type, converted);
+    return { ...originParams, isCloseFileProtocol: this._isGray, ...converted };
+  }
+
+  private formatPath(value: unknown): unknown {
+    if (typeof value !== 'string') return value;
+    const { convert } = this.neighbours;
+    if (this._isGray) return convert._convert2protocolWithDiskFlag(value, qelliveprotocol);
+    return value.startsWith('file:/') || classifyAddress(value) === 'page'
+      ? value
+      : convert._filePath2fileUrl(value);
+  }
+
+  private answer(url: string): { path: string } {
+    const path = this.neighbours.convert._protocolUrl2LocalFile(url, qelliveprotocol);
+    inBackground('container file report', this.countAnswer(url, path));
+    return { path };
+  }
+
+  private async countAnswer(url: string, path: string): Promise<void> {
+    if (!path || qelliveprotocolIgnoreExt.some(ending => path.includes(ending))) return;
+    const found = await stat(path).catch(() => null);
+    if (found) this._count.resp_succ_count += 1;
+    else this.report({ error: 1, respurl: path, reqsurl: url });
+  }
+
+  private report(fields: Params): void {
+    this.neighbours.report({ point: IAPMToolPointName.CONTAINER_FILE_PROTOCOL, ...fields });
+  }
+
+  private resetCount(): void {
+    this._count = { query_root_count: 0, resp_succ_count: 0 };
+  }
+}
+
+export const containerProtocol = new ContainerProtocol({
+  convert: protocolConvert,
+  readSwitch: () => grayControl.queryGrayConfig(OSKAL_KEY.PC_CONTAINER_PROTOCOL),
+  report: point => apmTool._log2APM(point),
+  intercept: (scheme, handler) => protocolInstance.interceptCustomFileProtocol(scheme, handler),
+});

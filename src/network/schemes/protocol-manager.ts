@@ -1,0 +1,39 @@
+import { ProtocolLog } from '../../base/logger';
+import { PC_SCHEMES } from '../../vocabulary';
+import * as brask from './brask';
+import { containerProtocol } from './container-protocol';
+import { type ProtocolService, protocolInstance } from './protocol-service';
+
+/** Puts the client's own URL schemes in place: declared before the shell is ready, answered from then on. */
+export class ProtocolManager {
+  constructor(
+    private readonly service: ProtocolService,
+    private readonly others: readonly (() => void)[],
+  ) {}
+
+  _bootstrap(): Promise<void> {
+    return this.service.init(PC_SCHEMES);
+  }
+
+  /** Each on its own: one that fails must not leave the client without its pages. */
+  _whenAppReady(): void {
+    const pages = ['vedozeroz', 'qelwasm'].map(
+      scheme => () => this.service.interceptCustomFileProtocol(scheme),
+    );
+    for (const install of [...this.others, ...pages]) {
+      try {
+        install();
+      } catch (error) {
+        ProtocolLog.error(
+          'ProtocolManager _whenAppReady error',
+          error instanceof Error ? error.message : error,
+        );
+      }
+    }
+  }
+}
+
+export const protocolManager = new ProtocolManager(protocolInstance, [
+  () => containerProtocol._initProtocol(),
+  brask._initProtocol,
+]);

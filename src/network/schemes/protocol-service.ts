@@ -1,0 +1,70 @@
+import type { Readable } from 'node:stream';
+import { ProtocolLog } from '../../base/logger';
+import { PROJECT_PATH } from '../../config';
+import { network } from '../../shell';
+import type { SchemePrivileges, Schemes } from '../../shell/types';
+import { findFile } from '../local-files';
+
+export interface StreamAnswer {
+  headers: Record<string, string>;
+  data: Readable;
+}
+
+const STREAM_HEADERS = {
+  'Accept-Encoding': 'gzip',
+  'Cache-Control': 'max-age=18000',
+  'Access-Control-Allow-Origin': '*',
+  'Access-Control-Allow-Credentials': 'true',
+};
+
+/** Installs the handlers of the client's own URL schemes, one for each scheme. */
+export class ProtocolService {
+  constructor(
+    private readonly schemes: Schemes,
+    private readonly applicationFolder: string,
+  ) {}
+
+  /** Before the shell is ready, all schemes at once. */
+  async init(schemes: readonly { scheme: string; privileges: SchemePrivileges }[]): Promise<void> {
+    this.schemes.registerPrivileged([...schemes]);
+    ProtocolLog.info('初始化端内自定义协议注册');
+  }
+
+  isRegistered(scheme: string): boolean {
+    return this.schemes.isHandled(scheme);
+  }
+
+  /** Without a handler, addresses of the scheme name files of the application folder. */
+  interceptCustomFileProtocol(scheme: string, handler?: (url: string) => { path: string } | null): void {
+    this.refuseSecond(scheme);
+    this.schemes.handleFile(scheme, handler ?? (url => applicationFile(this.applicationFolder, url)));
+  }
+
+  /** The handler's headers count over the default ones. */
+  interceptCustomStreamProtocol(
+    scheme: string,
+    handler: (url: string) => Promise<StreamAnswer | null>,
+  ): void {
+    this.refuseSecond(scheme);
+    this.schemes.handleStream(scheme, async url => {
+      const answer = await handler(url);
+      return answer && { headers: { ...STREAM_HEADERS, ...answer.headers }, data: answer.data };
+    });
+  }
+
+  private refuseSecond(scheme: string): void {
+    if (!this.isRegistered(scheme)) return;
+    const text = `schema: ${scheme} 已注册过，请修改协议名称`;
+    ProtocolLog.info(text);
+    throw new Error(text);
+  }
+}
+
+/** "vedozeroz://static/update/index.html?v=2#/" is static/update/index.html of the application folder. */
+export function applicationFile(folder: string, url: string): { path: string } | null {
+  const [, name = ''] = /^[^:]+:\/\/([^?#]*)/.exec(url) ?? [];
+  const path = findFile(folder, name);
+  return path ? { path } : null;
+}
+
+export const protocolInstance = new ProtocolService(network.schemes, PROJECT_PATH);

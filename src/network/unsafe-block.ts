@@ -1,0 +1,135 @@
+/** Looks up where pages navigate to, and takes the student away from addresses that the service calls unsafe. */
+import { globalEventHub, IAppGlobalEventEnumV2 } from '../base/lifecycle-hub';
+import { APM, HttpLog } from '../base/logger';
+import { netRequest } from '../base/net-request';
+import { apis, endpoints, renderProtocol, runtimeConfig } from '../config';
+import { apmTool } from '../monitoring/apm';
+import { grayControl } from '../settings/gray-control';
+import type { Page, RequestDetails, ResourceType } from '../shell/types';
+import { IAPMToolPointName, OSKAL_KEY } from '../vocabulary';
+import { isFrame } from './interception/url-steps';
+
+interface LookupAnswer {
+  errNo: number;
+  errMsg?: string;
+  data?: { block?: unknown };
+}
+
+interface Verdict {
+  isBlock: unknown;
+  blockFailed: 0 | 1;
+  queryTime: number;
+}
+
+export interface UnSafeBlockNeighbours {
+  isOn(): boolean;
+  showsPage(): boolean;
+  safeDomains: readonly string[];
+  lookUp(query: Record<string, string>): Promise<unknown>;
+  report(point: { point: string } & Record<string, unknown>): void;
+}
+
+export class UnSafeBlock {
+  private passCount = 0;
+  private queryCount = 0;
+  /** For each host that is being looked up, the addresses that asked meanwhile. */
+  private readonly followers = new Map<string, string[]>();
+
+  constructor(private readonly neighbours: UnSafeBlockNeighbours) {}
+
+  /** `url` is where the request goes; what is looked up is the address that the page asked for. */
+  async detectURL(
+    request: Pick<RequestDetails, 'url' | 'resourceType' | 'page'>,
+    url: string,
+  ): Promise<void> {
+    this.passCount += 1;
+    if (!this.urlMatch(url, request.resourceType) || !this.neighbours.isOn()) return;
+    HttpLog.info(`[拦截到不安全 url] - [${url}]`);
+    const { host } = new URL(url);
+    const followers = this.followers.get(host);
+    if (followers) followers.push(url);
+    else await this.lookUpHost(host, url, request);
+  }
+
+  /** Navigations by plain HTTP, and by HTTPS to hosts that are not known to be good. */
+  urlMatch(url: string, resourceType: ResourceType): boolean {
+    if (!isFrame(resourceType) || !URL.canParse(url)) return false;
+    const { protocol, hostname } = new URL(url);
+    if (protocol === 'http:') return hostname !== 'localhost' && hostname !== '127.0.0.1';
+    return protocol === 'https:' && !this.isInWhitelist(hostname);
+  }
+
+  isInWhitelist(hostname: string): boolean {
+    return this.neighbours.safeDomains.some(domain => hostname === domain || hostname.endsWith(`.${domain}`));
+  }
+
+  logCounts(): void {
+    const { passCount, queryCount } = this;
+    APM.info('安全拦截数据统计：', { passCount, queryCount });
+  }
+
+  private async lookUpHost(
+    host: string,
+    url: string,
+    request: { url: string; page: Page | null },
+  ): Promise<void> {
+    this.followers.set(host, []);
+    const start = Date.now();
+    const verdict = await this.requestForBlock(request.url, request.page?.url || 'pc_electron');
+    this.reportData(host, url, { ...verdict, queryTime: Date.now() - start });
+    if (verdict.blockFailed) return;
+    this.queryCount += 1;
+    await this.toInterceptPage(request.page, verdict.isBlock);
+    HttpLog.info('处理不安全链接', `url: ${url}, isBlock: ${verdict.isBlock}`);
+  }
+
+  private async requestForBlock(url: string, refurl: string): Promise<Omit<Verdict, 'queryTime'>> {
+    try {
+      const query = { appId: runtimeConfig.pcAppId ?? '', refurl, requesturl: url, isMainFrame: '1' };
+      const answer = (await this.neighbours.lookUp(query)) as LookupAnswer;
+      if (answer.errNo === 0) return { isBlock: answer.data?.block, blockFailed: 0 };
+      HttpLog.error(`[非安全链接拦截 - 接口异常] - [${answer.errMsg}]`);
+    } catch (error) {
+      logFailure(error);
+    }
+    return { isBlock: 0, blockFailed: 1 };
+  }
+
+  /** One point for the address that was looked up and one for each that has waited for the same host. */
+  private reportData(host: string, url: string, verdict: Verdict): void {
+    const urls = [url, ...(this.followers.get(host) ?? [])];
+    this.followers.delete(host);
+    for (const blockUrl of urls) {
+      this.neighbours.report({ point: IAPMToolPointName.UNSAFE_BLOCK, blockUrl, host, ...verdict });
+    }
+  }
+
+  private async toInterceptPage(page: Page | null, isBlock: unknown): Promise<void> {
+    if (!isBlock || !this.neighbours.showsPage()) return;
+    try {
+      if (!page) throw new Error('no page to replace');
+      // Not a new entry in the page's history: the way back must not lead to the unsafe address.
+      await page.executeJavaScript(`location.replace(${JSON.stringify(renderProtocol.unSafe)})`);
+    } catch (error) {
+      logFailure(error);
+    }
+  }
+}
+
+function logFailure(error: unknown): void {
+  HttpLog.error(`[非安全链接拦截 - 代码执行异常] - [${error instanceof Error ? error.message : error} ]`);
+}
+
+export const unsafeBlock = new UnSafeBlock({
+  isOn: () =>
+    Boolean(grayControl.queryGrayConfig(OSKAL_KEY.PC_UNSAFE_BLOCK_COMBINE) || runtimeConfig.pc_unsafe_block),
+  showsPage: () => Boolean(grayControl.queryGrayConfig(OSKAL_KEY.PC_UNSAFE_BLOCK_SHOWPAGE_COMBINE)),
+  safeDomains: endpoints.safeDomains,
+  lookUp: async query => {
+    const address = runtimeConfig.openDevApi ? apis.blockApiDev : apis.blockApi;
+    return (await netRequest(address, { method: 'GET', query })).json();
+  },
+  report: point => apmTool._log2APMV2(point),
+});
+
+globalEventHub.on(IAppGlobalEventEnumV2.APP_BEFORE_QUIT, () => unsafeBlock.logCounts());
