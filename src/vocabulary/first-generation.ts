@@ -140,7 +140,8 @@ export type DacetClientListenMethod = ValueOf<typeof DacetClientListenMethod>;
  * How the arguments of a call travel from pages without isolation: not at all, the first alone, or all as one list.
  * `SetTargetOrigin` sends the page's own origin when it is given none. Methods not listed have no body in the page.
  */
-export const PAYLOAD_RULES = {
+export type PayloadRule = 'none' | 'first' | 'origin' | 'all';
+export const PAYLOAD_RULES: Readonly<Record<PayloadRule, readonly DacetClientInvokeMethod[]>> = {
   none: [
     'exerciseBookCloseCocos',
     'closeAllExerciseBook',
@@ -212,15 +213,10 @@ export const PAYLOAD_RULES = {
     'IsGoClassRoom',
     'GetAppInfo',
   ],
-} as const satisfies Record<string, readonly DacetClientInvokeMethod[]>;
-export type PayloadRule = keyof typeof PAYLOAD_RULES;
+};
 
-/** The channels that all pages without isolation share. */
-export const CommonMethods = named(
-  'DELEGATE_METHOD',
-  /** Carries a copy of every call; the main process does not listen. */
-  'ACTION_CB_EMIT',
-);
+/** The one channel on which pages without isolation call their methods. */
+export const CommonMethods = named('DELEGATE_METHOD');
 
 /** [method, the asking window's key, payload]; the key comes back in the answer as `fromid`. */
 export type DelegateMessage = [method: string, windowKey: number | string, payload?: unknown];
@@ -231,6 +227,7 @@ export type DelegateMessage = [method: string, windowKey: number | string, paylo
 export const encryptInvokeMethod = <Name extends string>(name: Name) => `invoke_${name}` as const;
 export const encryptFileManagerMethod = <Name extends string>(name: Name) => `fileManager_${name}` as const;
 export const encryptLectureMethod = <Name extends string>(name: Name) => `lecture_${name}` as const;
+export const encryptV3Method = <Name extends string>(name: Name) => `invoke_v3_${name}` as const;
 
 /** Two names differ from those of pages without isolation, two are served here only. */
 export type IsolatedMethod =
@@ -240,30 +237,21 @@ export type IsolatedMethod =
   | 'crashReport'
   | 'goBack';
 
-export const LECTURE_DOWNLOAD = channels('lecture_', 'startDownload', 'stopDownload', 'downloadNotes');
-export type LectureDownloadMethod = keyof typeof LECTURE_DOWNLOAD;
-
-/** Where progress and results of lesson downloads reach the page. */
-export const LECTURE_DOWNLOAD_CHANNEL = named('IpcLectureDownloadChannel');
+export const LECTURE_DOWNLOAD = named('startDownload', 'stopDownload', 'downloadNotes');
+export type LectureDownloadMethod = ValueOf<typeof LECTURE_DOWNLOAD>;
 
 /** Answered with a `V3Response`, in pages of both kinds. */
-export const INVOKE_METHOD_V3 = channels(
-  'invoke_v3_',
-  'getLocalData',
-  'setLocalData',
-  'delLocalData',
-  'useOpenDialog',
-  'readFile',
-  'exerciseBookProgramList',
-  'exerciseBookSourceList',
-  'exerciseBookOpenCocos',
-  'exerciseBookCloseCocos',
-  'exerciseBookCocosReset',
-  'closeAllExerciseBook',
-  'exerciseBookRemoveTid',
-  'exerciseBookChangeTid',
-);
-export type V3Method = keyof typeof INVOKE_METHOD_V3;
+export type V3Method =
+  'getLocalData' | 'setLocalData' | 'delLocalData' | 'useOpenDialog' | 'readFile' | ExerciseBookMethod;
+export type ExerciseBookMethod =
+  | 'exerciseBookProgramList'
+  | 'exerciseBookSourceList'
+  | 'exerciseBookOpenCocos'
+  | 'exerciseBookCloseCocos'
+  | 'exerciseBookCocosReset'
+  | 'closeAllExerciseBook'
+  | 'exerciseBookRemoveTid'
+  | 'exerciseBookChangeTid';
 
 export interface V3Response {
   /** 0, or -1 for a failure. */
@@ -274,9 +262,6 @@ export interface V3Response {
 
 /** Before every key under which pages keep data through the v3 methods. */
 export const BEFORECLASS_DATA_PREFIX = 'BFDATA_';
-
-/** The event under which pages without isolation talk to the file manager. */
-export const FILE_MANAGER_EVENT = 'FileManagerChannel';
 
 /** The event bus of pages without isolation. */
 export interface EmitEnvelope {
@@ -293,16 +278,23 @@ export interface EmitOptions {
   [other: string]: unknown;
 }
 
-/** What a page's persisted store asks of the main process. */
-export interface StoreRequest {
-  action: 'get' | 'set' | 'del';
-  key: string;
-  value?: unknown;
-}
-export const STORE_CHANNEL = { sync: 'store-sync', async: 'store-async', changed: 'store-changed' } as const;
+/** Pages and the persisted store. */
+export const STORE_CHANNEL = {
+  /** {action "get", "set" or "del", key, value}; the answer of "get" is the value. */
+  sync: 'store-sync',
+  async: 'store-async',
+  /** A page with a copy of the store asks for what changed after the copy was made ... */
+  follow: 'store-follow',
+  /** ... and is told every change from then on. */
+  changed: 'store-changed',
+} as const;
 
-function channels<const Prefix extends string, const Name extends string>(prefix: Prefix, ...names: Name[]) {
-  return Object.fromEntries(names.map(name => [name, prefix + name])) as {
-    readonly [N in Name]: `${Prefix}${N}`;
-  };
-}
+/** A page and the window that shows it. */
+export const HOST_WINDOW_CHANNEL = {
+  close: 'beforeClass:close',
+  /** "show" or "hide" */
+  event: 'bwEvent',
+} as const;
+
+/** The offline home page asks for the stored entries of the online one. */
+export const OFFLINE_SNAPSHOT_CHANNEL = 'offline-snapshot';

@@ -1,0 +1,67 @@
+/** The home window changes between the online, the offline and the error page. */
+
+import { globalEventHub, IAppGlobalEventEnumV2 } from '../../base/lifecycle-hub';
+import { localData } from '../../base/local-data';
+import { IpcLog } from '../../base/logger';
+import { appState, STATE } from '../../base/state-hub';
+import { renderProtocol, runtimeConfig } from '../../config';
+import { windows } from '../../shell';
+import type { Page } from '../../shell/types';
+import { windowAdapter } from '../../windows';
+
+const LOAD_FAILED = '页面加载失败';
+
+const isClassroomOpen = () => windows.all().length > 1;
+
+/** Run in a page, it sends the page's stored data here, to be given to the offline home page. */
+export function offlineStorage(): string {
+  return `DacetClient.invokeMethod('qelLocalStorage',
+  Object.keys(localStorage).map(key => ({ key, val: localStorage.getItem(key) })))`;
+}
+
+export function takeStorageSnapshot(page: Page): void {
+  page.executeJavaScript(offlineStorage()).catch(error => IpcLog.error('v1', 'qelLocalStorage', error));
+}
+
+export function showLoadFailure(): void {
+  appState.setState(STATE.APP.APM_EE, LOAD_FAILED);
+  if (isClassroomOpen()) {
+    IpcLog.info('v1', '页面加载失败，但教室已打开，不执行操作');
+    return;
+  }
+  IpcLog.info('v1', '课前窗口加载失败');
+  windowAdapter.beforeClassLoadURL(renderProtocol.programError);
+}
+
+const loadOnlinePage = () => windowAdapter.beforeClassLoadURL(windowAdapter.beforeClassGetPageList().online);
+
+/** Does nothing while the home page itself is shown. */
+export function reloadHomePage(): void {
+  const shown = windowAdapter.beforeClassMainWindow()?.page.url ?? '';
+  const marked = localData.get('offlineCachOrErrorPage') as { state?: unknown } | undefined;
+  if (marked?.state !== 'yes' && shown.toLowerCase().indexOf('error') <= 0) return;
+  IpcLog.info('v1', '课前页重新加载页面');
+  loadOnlinePage();
+}
+
+export function goOnline(): void {
+  IpcLog.info('v1', '在线');
+  globalEventHub.emit(IAppGlobalEventEnumV2.APP_ONLINE);
+  const wasOffline = appState.getState(STATE.APP.IS_ONLINE) === 'offline';
+  appState.setState(STATE.APP.IS_ONLINE, 'online');
+  if (wasOffline) loadOnlinePage();
+}
+
+/** Only the home page's own report counts, and only while no classroom is open. */
+export function goOffline(asker: number | string): void {
+  IpcLog.info('v1', '离线', runtimeConfig.appOfflineMainHome);
+  globalEventHub.emit(IAppGlobalEventEnumV2.APP_OFFLINE);
+  const home = windowAdapter.beforeClassMainWindow();
+  if (!home || isClassroomOpen() || asker !== appState.getState(STATE.HOME.BEFORE_CLASS_BW_ID)) {
+    IpcLog.info('v1', '离线，但教室已打开,不操作mainWidows');
+    return;
+  }
+  takeStorageSnapshot(home.page);
+  windowAdapter.beforeClassLoadURL(runtimeConfig.appOfflineMainHome);
+  appState.setState(STATE.APP.IS_ONLINE, 'offline');
+}

@@ -1,0 +1,29 @@
+import type { MessageEvent, Window } from '../../shell/types';
+import type { DacetClientListenMethod } from '../../vocabulary/first-generation';
+
+/** One call of a page, the same for both kinds of pages. */
+export interface PageCall {
+  /** As the page gave them. */
+  readonly args: readonly unknown[];
+  readonly event: MessageEvent;
+  /** How the asking window is named; a number is its id. */
+  readonly asker: number | string;
+  /** The window that the call is about. Fails when there is none: such a call has no effect and no answer. */
+  readonly window: Window;
+  answer(name: DacetClientListenMethod, value: unknown): void;
+}
+
+/** A method answers through its call, or not at all. */
+export type PageMethod = (call: PageCall) => void | Promise<void>;
+
+/** A record, or the JSON text of one: pages send either. */
+export function readRecord(value: unknown): Record<string, unknown> {
+  const record = typeof value === 'string' ? JSON.parse(value) : value;
+  if (typeof record !== 'object' || record === null) throw new TypeError('a record was expected');
+  return record;
+}
+
+export const readText = (value: unknown): string => {
+  if (typeof value !== 'string') throw new TypeError('a text was expected');
+  return value;
+};

@@ -1,0 +1,37 @@
+import { mkdir, writeFile } from 'node:fs/promises';
+import { dirname, normalize } from 'node:path';
+import type { Page } from '../../shell/types';
+
+const QUALITY = 100;
+const positive = (value: unknown) => (typeof value === 'number' && value > 0 ? value : 0);
+
+/** Saves a part of the page, or all that is visible when no corner is given. Answers the picture as Base64 text. */
+export async function saveScreenShot(page: Page, path: string, corners: readonly unknown[]): Promise<string> {
+  const [left = 0, top = 0, right = 0, bottom = 0] = corners.map(positive);
+  const width = right - left;
+  const height = bottom - top;
+  const picture = await page.capture(
+    width > 0 && height > 0 ? { x: left, y: top, width, height } : undefined,
+  );
+  const bytes = await picture.toJPEG(QUALITY);
+  await mkdir(dirname(path), { recursive: true });
+  await writeFile(path, bytes);
+  return Buffer.from(bytes).toString('base64');
+}
+
+/** Older pages build folder names from lesson titles; what no folder may hold is left out, the file name stays. */
+export function cleanFolders(path: string): string {
+  const parts = path.replaceAll('\\', '/').split('/');
+  const file = parts.pop();
+  return [...parts.map(part => part.replace(/[`~!@#$^&*()=|{}';,[\].<>?]/g, '')), file].join('/');
+}
+
+/** A data URL, or bare Base64 text. */
+export function decodePicture(text: string): Buffer {
+  return Buffer.from(text.replace(/^data:image\/\w+;base64,/, ''), 'base64');
+}
+
+/** The folder has to be there. */
+export function savePicture(text: string, path: string): Promise<void> {
+  return writeFile(normalize(path), decodePicture(text));
+}

@@ -1,0 +1,22 @@
+/** What a page may rely on in either build of `DacetClient`. Types only: pages import nothing else from here. */
+import type { HostWindow } from './current-window';
+import type { CallV3 } from './page-methods';
+import type { PageStore } from './page-store';
+
+export interface DacetClientApi {
+  invokeMethod(method: string, ...args: unknown[]): void;
+  // biome-ignore lint/suspicious/noExplicitAny: every event has its own record
+  addEventListener(name: string, listener: (payload: any) => void): void;
+  // biome-ignore lint/suspicious/noExplicitAny: see above
+  removeEventListener(name: string, listener: (payload: any) => void): void;
+  invokeMethodV3: CallV3;
+  localData: PageStore;
+  currentWindow: Pick<HostWindow, 'on'>;
+  close(): void;
+  /** True: `FileManager` and `LectureDownloadManager` are ready objects. False: classes to construct, once. */
+  openContextBridge: boolean;
+  // biome-ignore lint/suspicious/noExplicitAny: see `openContextBridge`
+  FileManager: any;
+  // biome-ignore lint/suspicious/noExplicitAny: see `openContextBridge`
+  LectureDownloadManager: any;
+}

@@ -1,0 +1,137 @@
+/** The host object of pages that share their globals with the bridge script. */
+import type { PagePort } from '../../shell/page';
+import { HostHandleChannel, TargetType } from '../../vocabulary/channels';
+import { createHostWindow, type HostWindow } from './current-window';
+import { type ContainerIdentity, DacetClientEmitOn, TO_MAIN_PROCESS } from './emit-on';
+import { createFileManager } from './file-manager';
+import { type DownloadReply, LectureDownloads } from './lecture-downloads';
+import { type CallV3, createCallV3, createPageMethods, type PageMethods } from './page-methods';
+import { createPageStore, type PageStore, type StoreCopy } from './page-store';
+import { injectPreDownload } from './pre-download';
+import { type FrameScope, type Listener, ReplyRouting } from './reply-routing';
+
+export interface ClientIdentity extends ContainerIdentity {
+  /** The id under which the page asks and is answered. */
+  __browserWindowId__: number | undefined;
+}
+
+/** A view's address says in which page's window it lies. */
+export function containerENVChecker(port: Pick<PagePort, 'windowId'>, address: string): ClientIdentity {
+  const query = URL.canParse(address) ? new URL(address).searchParams : new URLSearchParams();
+  if (Number(query.get('isInBV')) !== 1) {
+    return {
+      __container__: TargetType.BW,
+      __containerId__: port.windowId,
+      __browserWindowId__: port.windowId,
+    };
+  }
+  return {
+    __container__: TargetType.BV,
+    __containerId__: 0,
+    __browserWindowId__: Number(query.get('BVParentID')),
+  };
+}
+
+export class DacetClient implements ClientIdentity {
+  readonly currentWindow: HostWindow;
+  readonly canUseBV = true;
+  readonly __container__: string;
+  readonly __containerId__: number | undefined;
+  readonly __browserWindowId__: number | undefined;
+  readonly invokeEmitOn: DacetClientEmitOn;
+  /** Pages construct the two managers themselves; the isolated build has them ready. */
+  readonly openContextBridge = false;
+  readonly LectureDownloadManager: new () => object;
+  readonly FileManager: new () => object;
+  readonly localData: PageStore;
+  readonly invokeMethodV3: CallV3;
+
+  private readonly routing: ReplyRouting;
+  private readonly methods: PageMethods;
+
+  constructor(scope: FrameScope & { InvokeMethodBody?: PageMethods }, port: PagePort) {
+    const identity = containerENVChecker(port, scope.location.href);
+    this.__container__ = identity.__container__;
+    this.__containerId__ = identity.__containerId__;
+    this.__browserWindowId__ = identity.__browserWindowId__;
+    this.currentWindow = createHostWindow(port);
+    this.localData = createPageStore(port, port.start.store as StoreCopy);
+    this.invokeMethodV3 = createCallV3(port);
+
+    this.routing = new ReplyRouting(scope, port);
+    this.methods = createPageMethods(port, () => this.routing.asker);
+    injectPreDownload('v1', this.methods, port, this.localData);
+    scope.InvokeMethodBody = this.methods;
+
+    const bus = new DacetClientEmitOn(port, identity);
+    this.invokeEmitOn = bus;
+    this.FileManager = class FileManager {
+      constructor() {
+        Object.assign(this, createFileManager(bus));
+      }
+    };
+    this.LectureDownloadManager = createDownloadManagerClass(bus);
+    console.log(`DacetClient injected${scope.location.href}`);
+  }
+
+  invokeMethod(name: string, ...args: unknown[]): void {
+    if (!this.methods[name]) console.log(`method:${name} not exit`);
+    (this.methods[name] ?? this.methods.MethodNotFound)?.(...args);
+  }
+
+  /** A function as last argument gets the first answer, for methods whose answer is named "Re" and the method. */
+  invokeMethodV2(name: string, ...args: unknown[]): void {
+    const reply = typeof args.at(-1) === 'function' ? (args.pop() as Listener) : undefined;
+    if (reply && this.methods[name]) this.once(`Re${name}`, reply);
+    this.invokeMethod(name, ...args);
+  }
+
+  close(): void {
+    this.currentWindow.close();
+  }
+
+  addEventListener(name: string, listener: Listener): void {
+    this.routing.add(name, listener);
+  }
+
+  removeEventListener(name: string, listener: Listener): void {
+    this.routing.remove(name, listener);
+  }
+
+  private once(name: string, listener: Listener): void {
+    const first: Listener = payload => {
+      this.routing.remove(name, first);
+      listener(payload);
+    };
+    this.routing.add(name, first);
+  }
+}
+
+function createDownloadManagerClass(bus: DacetClientEmitOn): new () => object {
+  const channel = HostHandleChannel.IpcLectureDownloadChannel;
+  return class LectureDownloadManager {
+    private readonly downloads = new LectureDownloads(
+      {
+        send: (event, data) => bus.emit(channel, { event, data }, TO_MAIN_PROCESS),
+        listen: listener => {
+          bus.on(channel, push => listener(push as Parameters<typeof listener>[0]));
+        },
+      },
+      { retriesUnlessTold: false, keepsRequestId: false },
+    );
+
+    async startDownload(data: { id?: unknown }, reply?: DownloadReply): Promise<void> {
+      if (!data?.id) throw new Error('not found id');
+      this.downloads.start(data, reply);
+    }
+
+    async stopDownload(id: unknown, reply?: DownloadReply): Promise<void> {
+      if (typeof id !== 'string') throw new Error('Stopping download ID not found');
+      this.downloads.stop(id, reply);
+    }
+
+    async downloadNotes(data: Record<string, unknown>, reply?: DownloadReply): Promise<void> {
+      this.downloads.notes(data, reply);
+    }
+  };
+}

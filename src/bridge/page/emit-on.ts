@@ -1,0 +1,47 @@
+import type { PagePort } from '../../shell/page';
+import { TargetType } from '../../vocabulary/channels';
+import {
+  DacetClientInvokeMethod,
+  type EmitEnvelope,
+  type EmitOptions,
+} from '../../vocabulary/first-generation';
+
+/** Who sends, as the receivers are told. */
+export interface ContainerIdentity {
+  __container__: string;
+  __containerId__: number | undefined;
+}
+
+export const TO_MAIN_PROCESS: EmitOptions = { targetType: TargetType.MAINPROCESS };
+
+/** The page's end of the event bus: events of one name in both directions. */
+export class DacetClientEmitOn {
+  constructor(
+    private readonly port: Pick<PagePort, 'send' | 'on'>,
+    private readonly sender: ContainerIdentity,
+  ) {}
+
+  /** `options` may be the target's name alone. */
+  emit(eventName: string, data?: unknown, options: string | EmitOptions = {}): void {
+    console.log('DacetClientEmitOn emit eventName: ', eventName);
+    const target = typeof options === 'string' ? { targetName: options } : options;
+    const envelope: EmitEnvelope = {
+      eventName,
+      data,
+      options: {
+        ...target,
+        _sourceID: this.sender.__containerId__,
+        _sourceContainer: this.sender.__container__,
+      },
+    };
+    try {
+      this.port.send(DacetClientInvokeMethod.Emit, envelope);
+    } catch (error) {
+      console.error('DacetClientEmitOn emit', error, eventName);
+    }
+  }
+
+  on(eventName: string, listener: (data: unknown, extInfo: object) => void): () => void {
+    return this.port.on(eventName, (data, extInfo) => listener(data, { ...extInfo }));
+  }
+}

@@ -1,0 +1,59 @@
+import { IpcFileManagerChannel } from '../../vocabulary/channels';
+import type { FILE_METHOD } from '../../vocabulary/files';
+import { type DacetClientEmitOn, TO_MAIN_PROCESS } from './emit-on';
+import { uniqueMoment } from './unique-moment';
+
+export type FileRecord = Record<string, unknown>;
+export type FileReply = (answer: FileRecord) => void;
+type FileOperation = (options?: FileRecord, reply?: FileReply) => void;
+/** Pages know one method under another spelling than the main process. */
+type FileManager = Record<Exclude<FILE_METHOD, 'getPcPathConfig'> | 'getPCPathConfig', FileOperation>;
+
+const EVENT = IpcFileManagerChannel.FileManagerChannel;
+
+/** Files and folders on the student's machine, for pages without isolation. */
+export function createFileManager(bus: DacetClientEmitOn): FileManager {
+  const waiting = new Map<string, FileReply[]>();
+  const keyOf = (event: unknown, options: FileRecord | undefined) => `${event}:${options?.type || ''}`;
+
+  // Only the first answer of a kind is awaited.
+  bus.on(EVENT, pushed => {
+    const answer = pushed as FileRecord;
+    const key = keyOf(answer.name, answer.options as FileRecord);
+    const replies = waiting.get(key) ?? [];
+    waiting.delete(key);
+    for (const reply of replies) reply(answer);
+  });
+
+  const ask = (event: FILE_METHOD, options: FileRecord, reply?: FileReply) => {
+    const key = keyOf(event, options);
+    if (reply) waiting.set(key, [...(waiting.get(key) ?? []), reply]);
+    bus.emit(EVENT, { event, data: { options } }, TO_MAIN_PROCESS);
+  };
+  /** The page says with `type` which answer it waits for. */
+  const byType =
+    (event: FILE_METHOD): FileOperation =>
+    (options, reply) =>
+      ask(event, { ...options }, reply);
+  /** Every call waits for its own answer. */
+  const byMoment =
+    (event: FILE_METHOD): FileOperation =>
+    (options, reply) =>
+      ask(event, { ...options, type: uniqueMoment() }, reply);
+
+  return {
+    setDir: byType('setDir'),
+    getDir: byType('getDir'),
+    openDir: byType('openDir'),
+    checkDiskSpace: byType('checkDiskSpace'),
+    getLectureTotalCache: byType('getLectureTotalCache'),
+    removeLecture: byType('removeLecture'),
+    createDir: byMoment('createDir'),
+    getPCPathConfig: byMoment('getPcPathConfig'),
+    readFile: byMoment('readFile'),
+    writeFile: byMoment('writeFile'),
+    deleteFile: byMoment('deleteFile'),
+    exists: byMoment('exists'),
+    listDir: byMoment('listDir'),
+  };
+}

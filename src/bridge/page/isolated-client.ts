@@ -1,0 +1,119 @@
+/**
+ * The host object of pages whose globals are isolated from the bridge script. It has the members of `DacetClient`, but
+ * every name travels on a channel of its own, and answers carry no asker.
+ */
+import type { PagePort } from '../../shell/page';
+import { HostHandleChannel } from '../../vocabulary/channels';
+import { FILE_METHOD } from '../../vocabulary/files';
+import {
+  encryptFileManagerMethod,
+  encryptInvokeMethod,
+  encryptLectureMethod,
+} from '../../vocabulary/first-generation';
+import { createHostWindow } from './current-window';
+import type { FileRecord, FileReply } from './file-manager';
+import { type DownloadReply, LectureDownloads } from './lecture-downloads';
+import { createCallV3 } from './page-methods';
+import { createPageStore, type StoreCopy } from './page-store';
+import type { Listener } from './reply-routing';
+
+/** Heard without a prefix. */
+const PLAIN_CHANNELS = new Set(['SystemInfo', 'FilesSelected']);
+
+export function createContextBridgeAdapter(port: PagePort) {
+  const currentWindow = createHostWindow(port);
+  return {
+    localData: createPageStore(port, port.start.store as StoreCopy),
+    FileManager: createIsolatedFileManager(port),
+    LectureDownloadManager: createIsolatedDownloads(port),
+    invokeMethodV3: createCallV3(port),
+    openContextBridge: true,
+    canUseBV: true,
+    close: currentWindow.close,
+    currentWindow: { on: currentWindow.on },
+    ...createEvents(port),
+    invokeMethod(name: string, ...args: unknown[]): void {
+      const reply = args.at(-1);
+      const callback = typeof reply === 'function';
+      const channel = encryptInvokeMethod(name);
+      if (callback) onceOn(port, channel, payload => reply(payload));
+      port.send(channel, [...(callback ? args.slice(0, -1) : args), { callback }]);
+    },
+    invokeMethodV2(name: string, ...args: unknown[]): void {
+      port.send(encryptInvokeMethod(name), typeof args.at(-1) === 'function' ? args.slice(0, -1) : args);
+    },
+  };
+}
+
+function createEvents(port: Pick<PagePort, 'on'>) {
+  const listening = new Map<string, Map<Listener, () => void>>();
+  return {
+    addEventListener(name: string, listener: Listener): void {
+      const listeners = listening.get(name) ?? new Map<Listener, () => void>();
+      listening.set(name, listeners);
+      listeners.get(listener)?.();
+      const channel = PLAIN_CHANNELS.has(name) ? name : encryptInvokeMethod(name);
+      listeners.set(
+        listener,
+        port.on(channel, payload => listener(payload)),
+      );
+    },
+    /** Ends every listener of the name, whichever is given. */
+    removeEventListener(name: string): void {
+      for (const stop of listening.get(name)?.values() ?? []) stop();
+      listening.delete(name);
+    },
+  };
+}
+
+function onceOn(port: Pick<PagePort, 'on'>, channel: string, listener: Listener): void {
+  const stop = port.on(channel, payload => {
+    stop();
+    listener(payload);
+  });
+}
+
+type IsolatedFileOperation = (params?: FileRecord, reply?: FileReply) => Promise<unknown> | undefined;
+
+/** With a reply function the answer comes as a push, without one it is the result of the promise. */
+function createIsolatedFileManager(port: Pick<PagePort, 'on' | 'request'>) {
+  const operation =
+    (method: FILE_METHOD): IsolatedFileOperation =>
+    (params, reply) => {
+      const channel = encryptFileManagerMethod(method);
+      const callback = typeof reply === 'function';
+      if (callback) {
+        onceOn(port, params?.type ? `Ret${channel}_${params.type}` : channel, answer =>
+          reply(answer as FileRecord),
+        );
+      }
+      const asked = port.request(channel, { params, callback }).catch(error => {
+        console.error(channel, error);
+        throw error;
+      });
+      if (!callback) return asked;
+      asked.catch(() => {});
+      return undefined;
+    };
+  const operations = Object.fromEntries(
+    Object.values(FILE_METHOD).map(method => [method, operation(method)]),
+  ) as Record<FILE_METHOD, IsolatedFileOperation>;
+  return { ...operations, getPCPathConfig: operations.getPcPathConfig };
+}
+
+function createIsolatedDownloads(port: Pick<PagePort, 'send' | 'on'>) {
+  const downloads = new LectureDownloads(
+    {
+      send: (event, data) => port.send(encryptLectureMethod(event), { event, data }),
+      listen: listener => {
+        port.on(HostHandleChannel.IpcLectureDownloadChannel, listener);
+      },
+    },
+    { retriesUnlessTold: true, keepsRequestId: true },
+  );
+  return {
+    startDownload: (params: Record<string, unknown>, reply?: DownloadReply) => downloads.start(params, reply),
+    stopDownload: (id: unknown, reply?: DownloadReply) => downloads.stop(id, reply),
+    downloadNotes: (params: Record<string, unknown>, reply?: DownloadReply) => downloads.notes(params, reply),
+  };
+}

@@ -1,0 +1,104 @@
+/**
+ * Lesson downloads from a page. Pages of both kinds share it; they differ in how requests travel and in three habits.
+ */
+
+import type { LectureDownloadMethod } from '../../vocabulary/first-generation';
+import { IInnerDownloadChannel, ILectureDownloadCodeNo } from '../../vocabulary/offline-lessons';
+import { uniqueMoment } from './unique-moment';
+
+export type DownloadRecord = Record<string, unknown> & { code?: number; id?: unknown; _nid?: unknown };
+export type DownloadReply = (record: DownloadRecord) => unknown;
+type DownloadParams = Record<string, unknown> & { id?: unknown };
+
+/** What the main process tells about downloads. */
+interface DownloadPush {
+  event: string;
+  data: { subEvent: string; data: DownloadRecord };
+  /** Whether a failed download starts again, possibly from another server. */
+  openCdnRetry?: unknown;
+}
+
+export interface DownloadTransport {
+  send(event: LectureDownloadMethod, data: Record<string, unknown>): void;
+  listen(listener: (push: DownloadPush) => void): void;
+}
+
+export interface DownloadHabits {
+  /** Counts when a push does not say it. */
+  retriesUnlessTold: boolean;
+  keepsRequestId: boolean;
+}
+
+/** After these the page learns that the download has failed. */
+const RESTART_PAUSES = [0, 1000, 5000];
+
+export class LectureDownloads {
+  private readonly started = new Map<unknown, { params: DownloadParams; restarts: number }>();
+  private readonly replies = new Map<string, DownloadReply>();
+  private isListening = false;
+
+  constructor(
+    private readonly transport: DownloadTransport,
+    private readonly habits: DownloadHabits,
+  ) {}
+
+  /** `reply` hears every progress and result of the download. */
+  start(params: DownloadParams, reply?: DownloadReply): void {
+    this.started.set(params.id, { params, restarts: 0 });
+    this.await(`download_${params.id}`, reply);
+    this.transport.send('startDownload', { ...params });
+  }
+
+  stop(id: unknown, reply?: DownloadReply): void {
+    this.started.delete(id);
+    this.await(`stop_${id}`, reply);
+    this.transport.send('stopDownload', { id });
+  }
+
+  notes(params: Record<string, unknown>, reply?: DownloadReply): void {
+    const nid = String(uniqueMoment());
+    this.await(`normal_${nid}`, reply);
+    this.transport.send('downloadNotes', { _nid: nid, ...params });
+  }
+
+  listen(): void {
+    if (this.isListening) return;
+    this.isListening = true;
+    this.transport.listen(push => {
+      this.receive(push).catch(error => console.error('download response error', error));
+    });
+  }
+
+  private await(key: string, reply: DownloadReply | undefined): void {
+    if (reply) this.replies.set(key, reply);
+    this.listen();
+  }
+
+  private async receive({ event, data, openCdnRetry }: DownloadPush): Promise<void> {
+    if (event !== IInnerDownloadChannel.JSAPI_RECALL) return;
+    const { subEvent, data: record } = data;
+    const key = record.id || record._nid;
+    const reply =
+      subEvent === IInnerDownloadChannel.JSAPI_SUB_STOP_RECALL
+        ? this.replies.get(`stop_${key}`)
+        : (this.replies.get(`download_${key}`) ?? this.replies.get(`normal_${key}`));
+    if (!reply) return;
+    if (!this.habits.keepsRequestId) delete record._nid;
+    const mayRetry = openCdnRetry ?? this.habits.retriesUnlessTold;
+    if (record.code === ILectureDownloadCodeNo.Failed && mayRetry && this.restart(record.id)) return;
+    await reply(record);
+  }
+
+  /** A server that is down would otherwise be asked without end, and the page would never know. */
+  private restart(id: unknown): boolean {
+    const download = this.started.get(id);
+    const pause = download && RESTART_PAUSES[download.restarts];
+    if (!download || pause === undefined) return false;
+    download.restarts += 1;
+    this.transport.send('stopDownload', { id });
+    setTimeout(() => {
+      if (this.started.get(id) === download) this.transport.send('startDownload', { ...download.params });
+    }, pause);
+    return true;
+  }
+}

@@ -1,0 +1,54 @@
+/** What the home window's bridge scripts do for their page beside the host object. */
+import type { PagePort } from '../../shell/page';
+import { OFFLINE_SNAPSHOT_CHANNEL } from '../../vocabulary/first-generation';
+
+export interface StorageEntry {
+  key: string;
+  val: string;
+}
+type Invoke = (method: string, ...args: unknown[]) => void;
+
+const ERROR_PAGE = 'chrome-error://chromewebdata/';
+const OFFLINE_HOME = 'new-front-win-client/';
+const USER_RECORD = 'win_student_userInfo';
+const GARBAGE_COLLECTION_INTERVAL = 2 * 60 * 1000;
+
+/** The engine shows its own error page in place of one that cannot be loaded; the client has a friendlier one. */
+export function reportFailedLoad(invoke: Invoke): void {
+  if (location.href === ERROR_PAGE) {
+    addEventListener('DOMContentLoaded', () => invoke('AppLoadFail', {}));
+  }
+}
+
+export function readLocalStorage(): StorageEntry[] {
+  return Object.keys(localStorage).map(key => ({ key, val: localStorage.getItem(key) ?? '' }));
+}
+
+/** The offline home page starts with what the online one had stored, the signed-in student among it. */
+export function restoreOfflineStorage(port: Pick<PagePort, 'requestSync'>): void {
+  if (!location.pathname.endsWith(`/${OFFLINE_HOME}index.html`) || location.search || location.hash) return;
+  try {
+    const entries: StorageEntry[] | null = port.requestSync(OFFLINE_SNAPSHOT_CHANNEL);
+    for (const { key, val } of entries ?? []) {
+      localStorage.setItem(key, key === USER_RECORD ? withLocalAvatar(val) : val);
+    }
+  } catch (error) {
+    console.error('离线注入数据异常', error);
+  }
+}
+
+/** Pictures of the online home page lie beside the offline one. */
+export function withLocalAvatar(text: string): string {
+  try {
+    const user = JSON.parse(text);
+    user.avatar = user.avatar.split(OFFLINE_HOME)[1];
+    return JSON.stringify(user);
+  } catch {
+    return text;
+  }
+}
+
+export function collectGarbage(): void {
+  const { gc } = globalThis as { gc?: () => void };
+  if (gc) setInterval(gc, GARBAGE_COLLECTION_INTERVAL);
+}

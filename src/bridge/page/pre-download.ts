@@ -1,0 +1,36 @@
+import type { PagePort } from '../../shell/page';
+import { OSKAL_KEY } from '../../vocabulary/switches';
+import type { PageMethods } from './page-methods';
+import type { PageStore } from './page-store';
+import { uniqueMoment } from './unique-moment';
+
+export type BridgeVersion = 'v1' | 'v2';
+
+/**
+ * Courseware fetched ahead of class. Both generations of the host object have these methods, each on channels of its
+ * own; methods that the table already has stay.
+ */
+export function injectPreDownload(
+  version: BridgeVersion,
+  methods: PageMethods,
+  port: Pick<PagePort, 'send' | 'on'>,
+  store: Pick<PageStore, 'get'>,
+): void {
+  const startChannel = `${version}_startPreDownload`;
+  methods.startPreDownload ??= (lectureConfig, reply) => {
+    const gate = store.get(`OSKAL_CONFIG.${OSKAL_KEY.ZOZODAD_OPTIMIZE}`) as
+      | { preDownload?: unknown }
+      | undefined;
+    if (!gate?.preDownload) {
+      console.log('preDownload is not open');
+      return;
+    }
+    console.log('start preDownload', lectureConfig);
+    const stop = port.on(startChannel, result => {
+      stop();
+      if (typeof reply === 'function') reply(result);
+    });
+    port.send(startChannel, { lectureConfig, uuid: uniqueMoment(), __cbEvent: startChannel });
+  };
+  methods.stopPreDownload ??= id => port.send(`${version}_stopPreDownload`, id);
+}

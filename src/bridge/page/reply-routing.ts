@@ -1,0 +1,126 @@
+/**
+ * Answers reach a page's top frame only. Here every frame registers what it listens to, and the top frame decides
+ * from the answer's `fromid` whose listeners get it.
+ */
+import type { PagePort } from '../../shell/page';
+import type { DacetClientListenMethod } from '../../vocabulary/first-generation';
+
+export type Listener = (payload: unknown) => void;
+type ListenerTable = Map<string, Listener[]>;
+
+/** The globals of a frame that take part. */
+export interface FrameScope {
+  location: { href: string };
+  parent: unknown;
+  /** The window's id, written into its page by the main process. */
+  ele_winId?: number | undefined;
+  shell_frame_key?: string | undefined;
+  DacetClient?: { __browserWindowId__?: number | undefined } | undefined;
+  _BindToParent?: (frameKey: string, table: ListenerTable, name: string, listener: Listener) => boolean;
+  _UnbindFromParent?: (name: string, listener: Listener) => void;
+  _SendToChild?: () => void;
+}
+
+/** Plain values carry no `fromid`, so everybody who listens gets them. */
+const WITHOUT_ASKER = new Set<string>([
+  'ReGetPCPathConfig',
+  'RePCTrySpawn',
+  'RePCTryExec',
+  'RePCTryExecFile',
+  'ReFileReader',
+  'ReQuerySharedData',
+  'ReCacheSharedData',
+  'ReFileDelete',
+  'RePathChildren',
+  'ReisPC',
+] satisfies DacetClientListenMethod[]);
+
+export class ReplyRouting {
+  private readonly own: ListenerTable = new Map();
+  private readonly ofChildren = new Map<string, ListenerTable>();
+  private readonly subscribed = new Set<string>();
+
+  constructor(
+    private readonly scope: FrameScope,
+    private readonly port: Pick<PagePort, 'isRootFrame' | 'on'>,
+  ) {
+    scope.shell_frame_key = scope.location.href;
+    scope._SendToChild = () => {};
+    scope._BindToParent = (frameKey, table, name, listener) => {
+      const parent = this.parentScope();
+      if (parent?._BindToParent) {
+        parent._BindToParent(frameKey, table, name, listener);
+        return false;
+      }
+      this.ofChildren.set(frameKey, table);
+      this.addHere(name, listener);
+      return true;
+    };
+    scope._UnbindFromParent = (name, listener) => this.remove(name, listener);
+  }
+
+  /** Names this frame when it has no window id. */
+  get frameKey(): string {
+    this.scope.shell_frame_key ??= this.scope.location.href;
+    return this.scope.shell_frame_key;
+  }
+
+  /** What a call carries so that its answer finds back. */
+  get asker(): number | string {
+    return this.scope.ele_winId ?? this.scope.DacetClient?.__browserWindowId__ ?? this.frameKey;
+  }
+
+  add(name: string, listener: Listener): void {
+    const parent = this.parentScope();
+    if (parent?._BindToParent) {
+      append(this.own, name, listener);
+      parent._BindToParent(this.frameKey, this.own, name, listener);
+    } else {
+      this.addHere(name, listener);
+    }
+  }
+
+  remove(name: string, listener: Listener): void {
+    const listeners = this.own.get(name);
+    const at = listeners?.indexOf(listener) ?? -1;
+    if (at >= 0) listeners?.splice(at, 1);
+    this.parentScope()?._UnbindFromParent?.(name, listener);
+  }
+
+  private addHere(name: string, listener: Listener): void {
+    append(this.own, name, listener);
+    if (this.subscribed.has(name)) return;
+    this.subscribed.add(name);
+    this.port.on(name, payload => this.deliver(name, payload));
+  }
+
+  private deliver(name: string, payload: unknown): void {
+    for (const listener of [...(this.receivers(name, payload) ?? [])]) listener(payload);
+  }
+
+  private receivers(name: string, payload: unknown): Listener[] | undefined {
+    if (WITHOUT_ASKER.has(name)) return this.own.get(name);
+    const fromid = (payload as { fromid?: unknown } | null | undefined)?.fromid;
+    if (fromid === undefined) return undefined;
+    const windowId = this.scope.ele_winId || this.scope.DacetClient?.__browserWindowId__;
+    if (fromid === windowId || fromid === this.frameKey) return this.own.get(name);
+    return this.ofChildren.get(String(fromid))?.get(name);
+  }
+
+  /** A frame of another site cannot reach its parent's globals and answers for itself. */
+  private parentScope(): FrameScope | null {
+    if (this.port.isRootFrame) return null;
+    const parent = this.scope.parent as FrameScope;
+    try {
+      return parent._BindToParent ? parent : null;
+    } catch {
+      return null;
+    }
+  }
+}
+
+function append(table: ListenerTable, name: string, listener: Listener): void {
+  const listeners = table.get(name);
+  if (listeners) listeners.push(listener);
+  else table.set(name, [listener]);
+}
