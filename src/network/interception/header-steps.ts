@@ -10,28 +10,27 @@ export interface HeaderSettings {
   openPreview: boolean;
 }
 
-/** The headers with which a request leaves the client. */
+/** The headers with which a request leaves the client: the given record itself when nothing has to change. */
 export function requestHeaders(
   { url, resourceType }: Pick<RequestDetails, 'url' | 'resourceType'>,
   given: Headers,
   { appId, openPreview }: HeaderSettings,
 ): Headers {
-  // Main-process requests are known by a mark that must not leave the client.
-  const { [REQUEST_SOURCE_HEADER]: source, ...headers } = given;
-  if (source !== undefined) HttpLog.debug(`[requestInterceptor - 移除自定义头部标记] - [${url}]`);
-
+  const source = given[REQUEST_SOURCE_HEADER];
   const isCall = url.startsWith('http') && isPageCall(resourceType);
-  if (isCall && headers[SOURCE_KEY] === undefined) {
-    headers[SOURCE_KEY] = appId;
+  const added: Headers = {};
+  if (isCall && given[SOURCE_KEY] === undefined) {
+    added[SOURCE_KEY] = appId;
     HttpLog.debug(`[requestInterceptor - Header 添加流量特征 Key] - [${url}]`);
-  } else if (isCall && headers[SOURCE_KEY] !== appId)
-    warnOfOtherSource('Header', headers[SOURCE_KEY]!, appId);
-
+  } else if (isCall && given[SOURCE_KEY] !== appId) warnOfOtherSource('Header', given[SOURCE_KEY]!, appId);
   if (openPreview && (isCall || source === REQUEST_SOURCE_MAIN_PROCESS)) {
-    headers[PREVIEW] = 'true';
+    added[PREVIEW] = 'true';
     HttpLog.debug(`[requestInterceptor - Header 添加全链路预演 Key] - [${url}]`);
   }
-  return headers;
+  if (source === undefined) return Object.keys(added).length > 0 ? { ...given, ...added } : given;
+  HttpLog.debug(`[requestInterceptor - 移除自定义头部标记] - [${url}]`);
+  const { [REQUEST_SOURCE_HEADER]: _, ...headers } = given;
+  return { ...headers, ...added };
 }
 
 /** Cookies must also travel with requests of pages on other sites. */

@@ -37,9 +37,10 @@ export class RequestInterceptor {
     HttpLog.info('初始化请求拦截模块，日志收集策略', this.logType);
     const { hooks } = this.neighbours.network;
     hooks.onBeforeRequest(request => this.beforeRequest(request));
-    hooks.onBeforeSendHeaders(request => ({
-      requestHeaders: requestHeaders(request, request.requestHeaders, this.neighbours.headerSettings()),
-    }));
+    hooks.onBeforeSendHeaders(request => {
+      const headers = requestHeaders(request, request.requestHeaders, this.neighbours.headerSettings());
+      return headers === request.requestHeaders ? {} : { requestHeaders: headers };
+    });
     hooks.onHeadersReceived(({ responseHeaders }) => this.keepCookies(responseHeaders));
     hooks.onFailed(request => this.handleFailure(request));
     hooks.onCompleted(request => this.handleCompletion(request));

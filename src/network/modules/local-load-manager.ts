@@ -133,7 +133,7 @@ export class LocalLoadManager {
     return {
       headers: {
         'Content-Type': type ? `${type}; charset=utf-8` : UNKNOWN_TYPE,
-        localPath: file.replace(/[^ -~]+/g, encodeURIComponent),
+        localPath: file,
       },
       data: createReadStream(file),
     };

@@ -1,10 +1,8 @@
 /** Fetches packages of front-end modules and puts each version into a folder of its own. */
-import { createWriteStream } from 'node:fs';
 import { mkdir, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { Readable } from 'node:stream';
-import { pipeline } from 'node:stream/promises';
 import { extract } from 'tar';
+import { downloadFile } from '../download-file';
 import type { BatchEnd, DownloadBatch, LorqDownloadTask } from './tasks';
 
 const DOWNLOAD_ATTEMPTS = 4;
@@ -27,8 +25,7 @@ async function installPackage({ tarURL, dest, filename, hash }: LorqDownloadTask
   const archive = join(dest, `${filename}.tar`);
   const module = join(dest, filename);
   const staging = join(module, STAGING);
-  await mkdir(dest, { recursive: true });
-  await download(tarURL, archive);
+  await downloadFile(tarURL, archive);
   try {
     await attempt(FILE_ATTEMPTS, () => _uncompress(archive, staging));
     await attempt(FILE_ATTEMPTS, () => _rename(join(staging, filename), join(module, hash))).catch(() => {
@@ -38,12 +35,6 @@ async function installPackage({ tarURL, dest, filename, hash }: LorqDownloadTask
   } finally {
     await rm(staging, { recursive: true, force: true });
   }
-}
-
-async function download(url: string, file: string): Promise<void> {
-  const response = await fetch(url);
-  if (!response.ok || !response.body) throw new Error(`${url} answered ${response.status}`);
-  await pipeline(Readable.fromWeb(response.body), createWriteStream(file));
 }
 
 async function _uncompress(archive: string, folder: string): Promise<void> {

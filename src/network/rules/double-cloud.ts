@@ -14,7 +14,7 @@ import { RulesFile } from './rules-file';
 const BEFORE_CLASS_MIN_TIME_INTERVAL = 500;
 const MIN_TIME_INTERVAL = 200;
 
-type Fields = Record<string, string | number>;
+type Fields = Record<string, string>;
 
 interface RulesAnswer {
   errNo: number;
@@ -71,7 +71,7 @@ export class DoubleCloudRules {
     if (this.neighbours.now() - this.lastBeforeClassStart < MIN_TIME_INTERVAL) return undefined;
     this.lastBeforeClassStart = this.neighbours.now();
     const { uid } = this.neighbours.appInfo();
-    const answer = await this.doubleCouldRequest(url, uid ? { uid } : undefined);
+    const answer = await this.doubleCouldRequest(url, uid ? { uid: String(uid) } : undefined);
     if (answer.errNo !== 0) {
       DoubleCloudLog.error('获取课前规则_失败_res:', JSON.stringify(answer));
       return false;
@@ -139,16 +139,12 @@ export class DoubleCloudRules {
     const { uid = '', version = '', versionCode = '', appId = '' } = this.neighbours.appInfo();
     const { lessonId, courseId } = ids;
     // The service spells the platform's field so.
-    return {
-      lessonId,
-      courseId,
-      uid,
-      version,
-      versionCode,
-      appId,
-      platfromId: '1',
-      timeStamp: this.neighbours.now(),
-    };
+    const fields = { lessonId, courseId, uid, version, versionCode, appId, platfromId: '1' };
+    const texts = Object.entries({ ...fields, timeStamp: this.neighbours.now() }).map(([name, value]) => [
+      name,
+      String(value),
+    ]);
+    return Object.fromEntries(texts);
   }
 
   private store(rules: CloudRuleSet[]): void {
@@ -201,7 +197,8 @@ export const doubleCloud = new DoubleCloudRules({
   file: new RulesFile(join(APP_LOCAL_TEMP_PATH, 'rules.tmp')),
   request: async (url, fields) => {
     const headers = { 'Content-Type': 'application/x-www-form-urlencoded' };
-    const response = await netRequest(url, { method: 'POST', headers, body: fields });
+    const body = new URLSearchParams(fields).toString();
+    const response = await netRequest(url, { method: 'POST', headers, body });
     return JSON.parse(await response.text());
   },
   isOffline: () => appState.getState(STATE.APP.IS_ONLINE) === 'offline',

@@ -1,5 +1,6 @@
 import type { Readable } from 'node:stream';
 import { ProtocolLog } from '../../base/logger';
+import { formatProtocolURL } from '../../base/urls';
 import { PROJECT_PATH } from '../../config';
 import { network } from '../../shell';
 import type { SchemePrivileges, Schemes } from '../../shell/types';
@@ -62,7 +63,7 @@ export class ProtocolService {
 
 /** "vedozeroz://static/update/index.html?v=2#/" is static/update/index.html of the application folder. */
 export function applicationFile(folder: string, url: string): { path: string } | null {
-  const [, name = ''] = /^[^:]+:\/\/([^?#]*)/.exec(url) ?? [];
+  const [name = ''] = formatProtocolURL(url).url.split('#', 1);
   const path = findFile(folder, name);
   return path ? { path } : null;
 }
