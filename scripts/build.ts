@@ -2,12 +2,12 @@
  * Builds the client into `build/app`, the application root that the installed client has too:
  * main.js, child/, bridge-scripts/, dist-render/render/pages/, static/, config/appConfig/runtime.json.
  */
-import { cp, mkdir, readdir, rm } from 'node:fs/promises';
+import { cp, mkdir, readdir, rename, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import vue from '@vitejs/plugin-vue';
 import * as esbuild from 'esbuild';
-import { build as buildPages } from 'vite';
+import * as vite from 'vite';
 
 const root = fileURLToPath(new URL('..', import.meta.url));
 export const APP_ROOT = join(root, 'build/app');
@@ -28,13 +28,16 @@ const forNode: esbuild.BuildOptions = {
 /** `driven` adds the entry through which scripts and tests operate the client. */
 export async function build({ driven = false } = {}): Promise<void> {
   const started = Date.now();
+  // Built beside and moved into place: whoever starts the client meanwhile finds a whole one.
+  const target = `${APP_ROOT}-${process.pid}`;
+  await mkdir(target, { recursive: true });
+  await Promise.all([mainProcess(target, driven), bridgeScripts(target), pages(target), staticFiles(target)]);
   await rm(APP_ROOT, { recursive: true, force: true });
-  await mkdir(APP_ROOT, { recursive: true });
-  await Promise.all([mainProcess(driven), bridgeScripts(), pages(), staticFiles()]);
+  await rename(target, APP_ROOT);
   console.log(`Built in ${Date.now() - started} ms.`);
 }
 
-async function mainProcess(driven: boolean): Promise<void> {
+async function mainProcess(target: string, driven: boolean): Promise<void> {
   const children = (await filesOf('src', /\/child\.ts$/)).map(path => [
     `child/${basename(dirname(path))}`,
     path,
@@ -49,15 +52,15 @@ async function mainProcess(driven: boolean): Promise<void> {
     splitting: true,
     chunkNames: 'parts/[name]-[hash]',
     absWorkingDir: root,
-    outdir: APP_ROOT,
+    outdir: target,
   });
 }
 
-async function bridgeScripts(): Promise<void> {
+async function bridgeScripts(target: string): Promise<void> {
   await esbuild.build({
     entryPoints: await filesOf('src/bridge/scripts', /scripts\/[^./]+\.ts$/),
     absWorkingDir: root,
-    outdir: join(APP_ROOT, 'bridge-scripts'),
+    outdir: join(target, 'bridge-scripts'),
     bundle: true,
     platform: 'browser',
     target: 'chrome100',
@@ -66,32 +69,39 @@ async function bridgeScripts(): Promise<void> {
   });
 }
 
-async function pages(): Promise<void> {
-  const names = await filesOf('pages', /\/index\.html$/);
-  if (names.length === 0) return;
-  await buildPages({
-    root: join(root, 'pages'),
+/** The older pages have their places below static/, the newer ones theirs below dist-render/. */
+export async function pages(target: string): Promise<void> {
+  const isOlder = (path: string) => path.startsWith('pages/older/');
+  const all = await filesOf('pages', /\.html$/);
+  await buildPages(
+    'pages',
+    all.filter(path => !isOlder(path)),
+    join(target, 'dist-render/render/pages'),
+  );
+  await buildPages('pages/older', all.filter(isOlder), join(target, 'static'));
+}
+
+async function buildPages(folder: string, input: string[], outDir: string): Promise<void> {
+  await vite.build({
+    root: join(root, folder),
     // Pages are opened from several addresses, the disk among them.
     base: './',
     configFile: false,
     plugins: [vue()],
     logLevel: 'warn',
     build: {
-      outDir: join(APP_ROOT, 'dist-render/render/pages'),
+      outDir,
+      emptyOutDir: false,
       target: 'chrome100',
-      rollupOptions: { input: names.map(name => join(root, name)) },
+      rollupOptions: { input: input.map(path => join(root, path)) },
     },
   });
 }
 
-async function staticFiles(): Promise<void> {
-  await copyIfThere('static', 'static');
-  await copyIfThere('config', 'config');
-}
-
-async function copyIfThere(from: string, to: string): Promise<void> {
-  const there = await readdir(join(root, from)).catch(() => []);
-  if (there.length > 0) await cp(join(root, from), join(APP_ROOT, to), { recursive: true });
+async function staticFiles(target: string): Promise<void> {
+  for (const folder of ['static', 'config']) {
+    await cp(join(root, folder), join(target, folder), { recursive: true });
+  }
 }
 
 /** Paths from the project's root, of the files below `folder` whose path matches. */

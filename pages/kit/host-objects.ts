@@ -1,0 +1,25 @@
+/** The host objects that the bridge scripts put into the client's own pages, as far as these pages use them. */
+export interface QCefClient {
+  addEventListener(channel: string, listener: (event: unknown, ...values: unknown[]) => void): void;
+  removeEventListener(channel: string, listener: (event: unknown, ...values: unknown[]) => void): void;
+  callMethod(channel: string, ...values: unknown[]): void;
+}
+
+interface HostObjects {
+  QCefClient?: QCefClient;
+  EV2Client?: {
+    appConfig?: { appName?: string; appTitle?: string };
+    invokeMethod?: { errorRefresh(): void };
+  };
+  DacetClient?: {
+    invokeMethod(name: string, ...args: unknown[]): void;
+    BeforeClassBvManager?: { closeBV(): void };
+  };
+  UIChannel?: {
+    dialogEvent(eventType: string): void;
+    dialogEvents: { ConfirmBtnClick: string; CloseBtnClick: string; RightCloseBtnClick: string };
+  };
+}
+
+/** Read at each use: what is missing on a page stays undefined. */
+export const host = globalThis as unknown as HostObjects;

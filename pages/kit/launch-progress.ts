@@ -1,0 +1,17 @@
+import { onScopeDispose, ref } from 'vue';
+
+const STEP_MS = 500;
+const LARGEST_STEP = 50;
+
+/** Progress that is not measured: it grows by chance and waits just below the end, at `cap`. */
+export function useLaunchProgress(cap: number, chance = Math.random) {
+  const progress = ref(0);
+  const timer = setInterval(() => {
+    progress.value += chance() * LARGEST_STEP;
+    if (progress.value <= 95) return;
+    progress.value = cap;
+    clearInterval(timer);
+  }, STEP_MS);
+  onScopeDispose(() => clearInterval(timer));
+  return progress;
+}

@@ -1,0 +1,60 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { host } from './host-objects';
+import { ShellPageBridge } from './shell-page-bridge';
+
+function withHost() {
+  const listeners = new Map<string, ((event: unknown, value: unknown) => void)[]>();
+  const calls: [string, ...unknown[]][] = [];
+  host.QCefClient = {
+    addEventListener: (channel, listener) =>
+      void listeners.set(channel, [...(listeners.get(channel) ?? []), listener]),
+    removeEventListener: (channel, listener) =>
+      void listeners.set(
+        channel,
+        (listeners.get(channel) ?? []).filter(other => other !== listener),
+      ),
+    callMethod: (...call) => void calls.push(call),
+  };
+  vi.spyOn(console, 'log').mockImplementation(() => {});
+  const push = (channel: string, value: unknown) => {
+    for (const listener of listeners.get(channel) ?? []) listener({}, value);
+  };
+  return { calls, push };
+}
+
+afterEach(() => {
+  delete host.QCefClient;
+  vi.restoreAllMocks();
+});
+
+test('each request is answered on a channel of its own, by its first answer', async () => {
+  const { calls, push } = withHost();
+  const bridge = new ShellPageBridge();
+  const first = bridge.execAction('question', { n: 1 });
+  const second = bridge.execAction('question', { n: 2 });
+  push('JsOnQefClientCall_2', 'two');
+  push('JsOnQefClientCall_1', 'one');
+  push('JsOnQefClientCall_1', 'late');
+  expect([await first, await second]).toEqual(['one', 'two']);
+  expect(calls[0]).toEqual(['question', '{"n":1,"__callback__":"JsOnQefClientCall_1"}']);
+});
+
+test('a request that names its reply channel keeps the name', async () => {
+  const { push } = withHost();
+  const answer = new ShellPageBridge().execAction('question', { __callback__: 'mine' });
+  push('mine', 42);
+  expect(await answer).toBe(42);
+});
+
+test('a removed listener hears nothing, an unknown one is ignored', () => {
+  const { push } = withHost();
+  const bridge = new ShellPageBridge();
+  const heard: unknown[] = [];
+  const listener = (value: unknown) => void heard.push(value);
+  bridge.onAction('news', listener);
+  push('news', 1);
+  bridge.off('news', () => {});
+  bridge.off('news', listener);
+  push('news', 2);
+  expect(heard).toEqual([1]);
+});

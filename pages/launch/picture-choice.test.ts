@@ -1,0 +1,23 @@
+import { expect, test } from 'vitest';
+import { choosePicture } from './picture-choice';
+
+test('the pictures of the main edition alternate, also after a damaged memory', () => {
+  const pictures = Object.fromEntries(
+    ['Orvane/launch1.jpg', 'Orvane/launch2.jpg', 'Selu/launch.png'].map(p => [`./pictures/${p}`, p]),
+  );
+  const kept = new Map([['imageIndex', 'NaN']]);
+  const memory = {
+    getItem: (key: string) => kept.get(key) ?? null,
+    setItem: (key: string, value: string) => void kept.set(key, value),
+  };
+  const shown = ['Orvane', 'Orvane', 'Orvane', 'Selu', 'unknown'].map(edition =>
+    choosePicture(pictures, edition, memory),
+  );
+  expect(shown).toEqual([
+    'Orvane/launch1.jpg',
+    'Orvane/launch2.jpg',
+    'Orvane/launch1.jpg',
+    'Selu/launch.png',
+    undefined,
+  ]);
+});

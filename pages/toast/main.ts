@@ -1,0 +1,5 @@
+import { createApp } from 'vue';
+import '../kit/theme.css';
+import ToastPage from './ToastPage.vue';
+
+createApp(ToastPage).mount('#app');

@@ -1,0 +1,120 @@
+/**
+ * Draws the pictures that the pages show from `drawings.ts`. Run by hand after a change there:
+ * `npx tsx scripts/artwork/render.ts [edition ...]`, all editions when none is named. Needs ImageMagick for the moving pictures.
+ */
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { findBrowser } from '../../src/shell/engine/find-browser';
+import { evening, guarded, hop, lost, MINT, morning, type Palette, searching, sign } from './drawings';
+
+const LAUNCH_PALETTES: Record<string, Palette> = {
+  Orvane: MINT,
+  Pirna: { ...MINT, sky: '#5b9be6', horizon: '#dcebfb', far: '#93bff0', near: '#2f5f9e' },
+  Selu: { ...MINT, sky: '#ff9d6e', horizon: '#ffe9d8', far: '#ffc19c', near: '#b4553a' },
+  Fenmar: { ...MINT, sky: '#3fb6c9', horizon: '#d8f3f6', far: '#86d3de', near: '#1f6f80' },
+  Bistel: { ...MINT, sky: '#8bbf4d', horizon: '#ecf6da', far: '#b5d889', near: '#4d7a2a' },
+  Dorv: { ...MINT, sky: '#e9a93c', horizon: '#fdf0d3', far: '#f3cb84', near: '#9a6418' },
+  OrvaneAPP: { ...MINT, sky: '#2fae9b', horizon: '#d5f2ec' },
+};
+const LOADING_PALETTES: Record<string, Palette> = {
+  ...Object.fromEntries(
+    ['Pirna', 'Selu', 'Fenmar', 'Dorv'].map(edition => [edition, LAUNCH_PALETTES[edition]!]),
+  ),
+  Orvane: MINT,
+  OrvaneAPP: MINT,
+  common: MINT,
+  vrell: { ...MINT, feather: '#7f9cf0', wing: '#6883dc', crest: '#3f55ad', far: '#c4cff8', near: '#3f55ad' },
+};
+/** The edition whose pages call the product by its own name. */
+const PRODUCT_NAMES: Record<string, string> = { Orvane: 'Velmora', OrvaneAPP: 'Velmora' };
+
+const pages = fileURLToPath(new URL('../../pages/', import.meta.url));
+const work = mkdtempSync(join(tmpdir(), 'artwork-'));
+
+mkdirSync(join(pages, 'kit/pictures'), { recursive: true });
+for (const [name, drawing] of Object.entries({ sign, lost, searching, guarded })) {
+  writeFileSync(join(pages, `kit/pictures/${name}.svg`), drawing());
+}
+
+for (const [edition, palette] of wanted(LAUNCH_PALETTES)) {
+  const name = PRODUCT_NAMES[edition] ?? edition;
+  const folder = join(pages, 'launch/pictures', edition);
+  mkdirSync(folder, { recursive: true });
+  if (edition === 'Orvane') {
+    still(morning(name, palette), join(folder, 'launch1.jpg'));
+    still(evening(name, palette), join(folder, 'launch2.jpg'));
+  } else {
+    still(morning(name, palette), join(folder, 'launch.png'));
+  }
+}
+for (const [edition, palette] of wanted(LOADING_PALETTES)) {
+  const folder = join(pages, 'loading/pictures', edition);
+  mkdirSync(folder, { recursive: true });
+  moving(palette, join(folder, 'loading.gif'));
+}
+rmSync(work, { recursive: true });
+
+function wanted(palettes: Record<string, Palette>): [string, Palette][] {
+  const named = process.argv.slice(2);
+  return Object.entries(palettes).filter(([edition]) => named.length === 0 || named.includes(edition));
+}
+
+function still(svg: string, file: string): void {
+  const png = photograph(`<style>svg{display:block;width:960px}</style>${svg}`, 960, 600);
+  execFileSync('convert', [
+    png,
+    ...(file.endsWith('.png') ? ['+dither', '-colors', '200'] : ['-quality', '86']),
+    file,
+  ]);
+}
+
+function moving(palette: Palette, file: string): void {
+  const frames = Array.from({ length: 24 }, (_, at) => hop(palette, at / 24));
+  const strip = photograph(
+    `<style>body{display:flex}svg{flex:none}</style>${frames.join('')}`,
+    24 * 120,
+    145,
+  );
+  execFileSync('convert', [
+    strip,
+    '-crop',
+    '240x290',
+    '+repage',
+    '-set',
+    'delay',
+    '4',
+    '-loop',
+    '0',
+    '-layers',
+    'OptimizeFrame',
+    '+dither',
+    '-colors',
+    '64',
+    file,
+  ]);
+}
+
+/** At twice the size, for sharp screens. */
+function photograph(html: string, width: number, height: number): string {
+  const page = join(work, 'page.html');
+  const picture = join(work, 'picture.png');
+  writeFileSync(page, `<!doctype html><meta charset="utf-8"><style>body{margin:0}</style>${html}`);
+  const asRoot = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
+  execFileSync(
+    findBrowser()!,
+    [
+      '--headless',
+      ...asRoot,
+      `--user-data-dir=${join(work, 'profile')}`,
+      '--force-device-scale-factor=2',
+      `--screenshot=${picture}`,
+      `--window-size=${width},${height}`,
+      `file://${page}`,
+    ],
+    { stdio: 'ignore' },
+  );
+  return picture;
+}
