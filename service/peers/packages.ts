@@ -1,0 +1,122 @@
+/**
+ * Plays the hosts from which the client downloads: front-end modules with the service that lists them, and two hosts
+ * with the same packages, either of which can be told to fail.
+ */
+import { Header } from 'tar';
+import type { Peer, Service } from '../server';
+
+export interface FrontModule {
+  hash: string;
+  priority: number;
+  /** Contents by path. */
+  files: Record<string, string>;
+}
+
+export const PREFIX_PATH = '/static/fe';
+const BACKUP = 'packages-backup';
+
+export const packages = {
+  modules: {} as Record<string, FrontModule>,
+  /** Names of hosts ("main", "packages-backup") that answer 503 for every package. */
+  failing: [] as string[],
+};
+
+let service: Service | undefined;
+
+const hostOf = (name: string) => new URL(service!.originOf(name)).host;
+
+export const peer: Peer = {
+  name: 'packages',
+  routes: [
+    {
+      method: 'GET',
+      path: '/lorq/list',
+      answer: ({ origin }) => ({ body: { errNo: 0, data: listOf(origin) } }),
+    },
+    {
+      method: 'GET',
+      path: /^\/lorq\/package\/([^/]+)\/[^/]+\.tar$/,
+      answer(_, match) {
+        const name = match![1]!;
+        const module = packages.modules[name];
+        return module ? { body: tarOf(name, module.files) } : { status: 404 };
+      },
+    },
+    {
+      // The modules as pages load them without a local copy.
+      method: 'GET',
+      path: new RegExp(`^${PREFIX_PATH}/([^/]+)/(.+)$`),
+      answer(_, match) {
+        const [, name = '', file = ''] = match!;
+        const body = packages.modules[name]?.files[file];
+        return body === undefined ? { status: 404 } : { body, headers: { 'content-type': typeOf(file) } };
+      },
+    },
+    {
+      method: 'GET',
+      path: '/dremconf/cloud/alternativedomain',
+      answer: () => ({ body: { errNo: 0, data: alternatives() } }),
+    },
+    {
+      method: 'GET',
+      path: /^\/packages\/(.+)$/,
+      answer: ({ host }, match) =>
+        packages.failing.includes(host) ? { status: 503 } : { body: `${match![1]} from ${host}` },
+    },
+  ],
+  control(change) {
+    Object.assign(packages, change);
+  },
+  async start(started) {
+    service = started;
+    await started.openHost(BACKUP);
+    return () => {
+      service = undefined;
+    };
+  },
+};
+
+function listOf(origin: string) {
+  const modules = Object.entries(packages.modules).map(([name, { hash, priority, files }]) => [
+    name,
+    {
+      name,
+      host: origin,
+      prefix_path: PREFIX_PATH,
+      priority,
+      routes: Object.fromEntries(
+        Object.keys(files)
+          .filter(file => file.endsWith('.html'))
+          .map(file => [file, `/${file}`]),
+      ),
+      resources: { url: `${origin}/lorq/package/${name}/${hash}.tar`, hash },
+    },
+  ]);
+  return { host: origin, prefix_path: PREFIX_PATH, modules: Object.fromEntries(modules) };
+}
+
+function alternatives() {
+  const inOneDay = Math.floor(Date.now() / 1000) + 86_400;
+  return {
+    alternativeDomainsExpireTime: inOneDay,
+    alternativeDomains: { [hostOf('main')]: [{ [hostOf(BACKUP)]: 1 }] },
+  };
+}
+
+/** An archive with one top folder named like the module. */
+export function tarOf(top: string, files: Record<string, string>): Buffer {
+  const entries = Object.entries(files).flatMap(([path, text]) => {
+    const content = Buffer.from(text);
+    const header = new Header({ path: `${top}/${path}`, size: content.length, mode: 0o644, type: 'File' });
+    header.mtime = new Date();
+    const block = Buffer.alloc(512);
+    header.encode(block);
+    return [block, content, Buffer.alloc((512 - (content.length % 512)) % 512)];
+  });
+  return Buffer.concat([...entries, Buffer.alloc(1024)]);
+}
+
+function typeOf(file: string): string {
+  const types: Record<string, string> = { html: 'text/html', js: 'text/javascript', css: 'text/css' };
+  return `${types[file.split('.').at(-1)!] ?? 'text/plain'}; charset=utf-8`;
+}
