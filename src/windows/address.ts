@@ -13,13 +13,18 @@ export function classifyAddress(address: string): 'page' | 'file' {
   return PAGE_SCHEME.test(address) ? 'page' : 'file';
 }
 
-/** Takes a local address in any of its forms: a path, an encoded path, a `file:` address. */
+/** The path of a local address; it may be written as a `file:` address. */
 export function localPath(address: string): string {
-  if (/^file:/i.test(address)) return fileURLToPath(address);
+  return /^file:/i.test(address) ? fileURLToPath(address) : normalize(address);
+}
+
+/** Takes back what `formatUnCode` did to a path. */
+export function decodePath(path: string): string {
+  if (/^file:/i.test(path)) return path;
   try {
-    return normalize(decodeURIComponent(address));
+    return decodeURIComponent(path);
   } catch {
-    return normalize(address);
+    return path;
   }
 }
 

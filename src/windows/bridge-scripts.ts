@@ -1,26 +1,17 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { PROJECT_PATH } from '../config';
+import { BRIDGE_SCRIPTS_PATH } from '../config';
 import type { BridgeScript, PageOptions, Transferable } from '../shell/types';
 import type { PageSettings } from './page-settings';
 
 const sources = new Map<string, string>();
 
-export type StartRecord = () => Record<string, Transferable>;
-
-/** What every bridge script learns at the start of a load (configuration, stored data); the page bridge says it. */
-let commonStart: StartRecord = () => ({});
-export function provideBridgeStart(start: StartRecord): void {
-  commonStart = start;
-}
-
 /** The built script of `src/bridge/scripts/<name>.ts`, read when the first page needs it. */
-export function bridgeScript(name: string, start: StartRecord = () => commonStart()): BridgeScript {
+export function bridgeScript(name: string, start?: () => Record<string, Transferable>): BridgeScript {
   return {
     name,
     get source() {
-      const text =
-        sources.get(name) ?? readFileSync(join(PROJECT_PATH, 'bridge-scripts', `${name}.js`), 'utf8');
+      const text = sources.get(name) ?? readFileSync(join(BRIDGE_SCRIPTS_PATH, `${name}.js`), 'utf8');
       sources.set(name, text);
       return text;
     },

@@ -5,7 +5,7 @@ import { tryCatchDecorator } from '../base/guard';
 import { globalEventHub, IAppGlobalEventEnumV2 } from '../base/lifecycle-hub';
 import { BeforeClassLog, feLogger } from '../base/logger';
 import { appState, STATE } from '../base/state-hub';
-import { apis, runtimeConfig, STATIC_PATH } from '../config';
+import { apis, endpoints, runtimeConfig, STATIC_PATH } from '../config';
 import { perfManager, performanceInstance, pointName, tracingInstance } from '../monitoring/reports';
 import { grayControl } from '../settings/gray-control';
 import type { Window } from '../shell/types';
@@ -213,7 +213,7 @@ export class BeforeClassWindow extends WindowController {
   /** The client has reached its home page: once in a process, whatever is loaded later. */
   private onFirstLoaded(): void {
     appState.setState(STATE.HOME.IS_BEFORE_CLASS_FINISH_LOAD, true);
-    globalEventHub.emit(IAppGlobalEventEnumV2.APP_INDEXED_LAUNCHED, {});
+    globalEventHub.emit(IAppGlobalEventEnumV2.APP_INDEXED_LAUNCHED);
     const time = Date.now() - appState.getState(STATE.PERFORMANCE.APP_READY_TIME);
     appState.setState(STATE.PERFORMANCE.TIME_MAIN_SHOW, time);
     tracingInstance.log('beforeclasstime', time / 1000);
@@ -248,8 +248,10 @@ export class BeforeClassWindow extends WindowController {
   noticeCheckAppUpgrade(): void {
     try {
       const { page } = this.current;
-      const system = appState.getState(STATE.APP.QEL_SYS_INFO);
-      system.fromid = page.id;
+      const known = appState.getState(STATE.APP.QEL_SYS_INFO);
+      if (!known) throw new Error('the system information is not there yet');
+      const system = { ...known, fromid: page.id };
+      appState.setState(STATE.APP.QEL_SYS_INFO, system);
       BeforeClassLog.info('[课前页]：通知课前检查APP升级');
       setTimeout(() => page.send('SystemInfo', system), UPGRADE_NOTICE_DELAY);
     } catch (error) {
@@ -288,7 +290,6 @@ export class BeforeClassWindow extends WindowController {
 
 /** The service's public site has no home page for clients: they are sent to the main API host. */
 function swapHost(address: string): string {
-  const { appHost, publicSiteHost } = runtimeConfig;
-  const onPublicSite = publicSiteHost && appHost.includes(publicSiteHost);
-  return onPublicSite ? address.replace(appHost, () => apis.DREM) : address;
+  const { appHost } = runtimeConfig;
+  return appHost.includes(endpoints.webSite) ? address.replace(appHost, () => apis.DREM) : address;
 }

@@ -1,5 +1,20 @@
 export { _isTips_, classifyAddress, formatUnCode, localPath } from './address';
+export type { EventCentre } from './before-class-events';
+export {
+  type BeforeClassBVConfig,
+  type BeforeClassBVInfo,
+  BVInitBounds,
+  BVInstance,
+} from './before-class-view';
+export { BeforeClassBvManager, beforeClassBvManager } from './before-class-view-manager';
 export { bridgeScript } from './bridge-scripts';
+export { QELBrowserView } from './browser-view';
+export type { BrowserViewOptions, EyeMode } from './browser-view-create';
+export { BVM_EVENTS } from './browser-view-extension';
+export { type BrowserViewInfo, BrowserViewManager } from './browser-view-manager';
+export type { ViewIdentifier } from './browser-view-pool';
+export { type DialogOptions, modal } from './dialog';
+export { closeMode, hideTintText, openMode, showTintText } from './eye-protection';
 export { getOnlineURL, type HomePageList, isLaunchLink, launchQuery, pageListURL } from './home-address';
 export {
   BeforeClassWindow,
@@ -8,6 +23,9 @@ export {
   type WindowGeneration,
 } from './home-window';
 export { globalBwController, LaunchWindow } from './launch-window';
+export type { ToastOptions } from './overlay-bounds';
+export type { RoomWindow } from './overlay-hub';
+export { type CaptureOptions, getScreenShot, SaveImg, sanitizeFileName } from './page-capture';
 export {
   BW_WEB_PREFERENCE_OPTIONS,
   baseSafeConfig,
@@ -17,7 +35,9 @@ export {
   superWindowConfig,
   webPreferencesConf,
 } from './page-settings';
+export { isCocos, isCode } from './source-kinds';
 export { SuperWindow } from './super-window';
+export { toast } from './toast';
 export {
   BwManager,
   bwManager,

@@ -97,7 +97,10 @@ export class WindowAdapter {
   }
 
   beforeClassWindow(): void {
-    if (!this.bwManager) return this.home.bootstrap();
+    if (!this.bwManager) {
+      this.home.bootstrap();
+      return;
+    }
     BwManagerLog.info('[新窗口管理]: 课前窗口');
     bwManager.beforeClass();
   }

@@ -6,7 +6,7 @@ import { application, windows } from '../shell';
 import { ShellError } from '../shell/errors';
 import type { Window, WindowOptions } from '../shell/types';
 import { FlowHookId, IAPMToolPointName } from '../vocabulary';
-import { _isTips_, classifyAddress, localPath } from './address';
+import { _isTips_, classifyAddress, decodePath, localPath } from './address';
 import { pageOptions } from './bridge-scripts';
 import { BW_WEB_PREFERENCE_OPTIONS, type PageSettings } from './page-settings';
 
@@ -49,13 +49,14 @@ export class WindowController {
 
   _create(options: WindowOptions = {}, settings: PageSettings = {}): Window {
     this.startTime = Date.now();
-    this.BW = windows.create({
+    const window = windows.create({
       ...BW_OPTIONS,
       ...options,
       ...pageOptions({ ...BW_WEB_PREFERENCE_OPTIONS, ...settings }, studentAppConfig._getUserAgent()),
     });
+    this.BW = window;
     this.log.info(`创建bw, bw Name: ${this.bwName}`);
-    return this.BW;
+    return window;
   }
 
   /** The window, for everything that makes no sense without one. */
@@ -118,7 +119,7 @@ export class WindowController {
     const loading =
       classifyAddress(address) === 'page'
         ? page.loadURL(_isTips_(address))
-        : page.loadFile(localPath(address));
+        : page.loadFile(localPath(decodePath(address)));
     // A load that began and failed is told by the page's own event.
     loading.catch(error => {
       if (!(error instanceof ShellError && error.kind === 'load-failed')) {

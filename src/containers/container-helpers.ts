@@ -1,0 +1,46 @@
+import { readFile } from 'node:fs/promises';
+import type { ClassSignal, SignalConsumeConfig } from './signals';
+
+/** The parsed signal index of a package, or nothing. */
+export async function parseContainerConfig(path: string): Promise<unknown> {
+  const text = await readFile(path, 'utf8').catch(() => undefined);
+  if (text === undefined) {
+    console.error(`信令配置文件不存在 ${path}`);
+    return undefined;
+  }
+  try {
+    return JSON.parse(text);
+  } catch (error) {
+    console.error(`信令配置 ${path} 解析失败`, error);
+    return undefined;
+  }
+}
+
+/** What courseware reports about a signal's way. */
+export function getTracePoint({ trace_id, sig_no, smt }: Partial<ClassSignal>) {
+  return trace_id ? { traceId: trace_id, sigNo: sig_no, smt } : {};
+}
+
+/** A hook lets the dispatch go on by calling `next`. */
+export type DispatchHook = (config: SignalConsumeConfig, next: () => void) => unknown;
+
+export async function executeHook(
+  hook: DispatchHook | undefined,
+  config: SignalConsumeConfig,
+): Promise<boolean> {
+  if (!hook) return true;
+  let passes = false;
+  await hook(config, () => {
+    passes = true;
+  });
+  return passes;
+}
+
+/** Start parameters of a classroom's containers: what was worked out for them wins over what came with the entry. */
+export function mergeFEApplicationParams(
+  base: Record<string, unknown>,
+  entryOptions: Record<string, unknown> = {},
+  session: Record<string, unknown> = {},
+): Record<string, unknown> {
+  return { ...session, ...entryOptions, ...base };
+}

@@ -1,0 +1,427 @@
+import { access } from 'node:fs/promises';
+import { join } from 'node:path';
+import { inBackground } from '../base/background';
+import { ContainerLog } from '../base/logger';
+import { AsyncSeriesTask } from '../base/tasks';
+import { messages } from '../shell';
+import type { Page, Rectangle, Unsubscribe } from '../shell/types';
+import { ContainerState, ContainerType, Hooks } from '../vocabulary';
+import {
+  CONTAINER_TIMEOUT_TIME,
+  type ContainerConfig,
+  type ContainerLoad,
+  type ContainerView,
+  nextStateMap,
+} from './container-config';
+
+export interface HookReport {
+  hookName: Hooks;
+}
+
+export type LoadParams = Partial<Rectangle> & Pick<ContainerLoad, 'zIndex' | 'urlSearch' | 'parentBVName'>;
+
+export interface StartParams extends LoadParams {
+  params?: Record<string, unknown>;
+}
+
+/** Why a hook has failed. */
+export class ContainerTaskError extends Error {
+  override readonly name: string;
+  constructor(
+    { containerName, sourceType }: ContainerConfig,
+    readonly task: Hooks,
+    message: string,
+    readonly timeout = false,
+  ) {
+    super(message);
+    this.name = containerName;
+    this.sourceType = sourceType;
+  }
+  readonly sourceType: number;
+}
+
+/** A promise and its two ends. */
+interface Pending<T> {
+  promise: Promise<T>;
+  resolve(value: T): void;
+  reject(error: Error): void;
+}
+
+function pending<T>(): Pending<T> {
+  let ends!: Omit<Pending<T>, 'promise'>;
+  const promise = new Promise<T>((resolve, reject) => {
+    ends = { resolve, reject };
+  });
+  // Whoever waits hears of a failure; not everyone waits.
+  promise.catch(() => {});
+  return { promise, ...ends };
+}
+
+type StateHandler = (container: Container) => void;
+
+/**
+ * One courseware package in a view of a window. Its page is driven by hooks, one at a time, each of which it has to
+ * acknowledge; signals wait until it is active. A page that fails costs its own hook and nothing else.
+ */
+export class Container {
+  readonly type = ContainerType.WEBVIEW;
+  readonly containerName: string;
+  readonly sourceType: number;
+  state: ContainerState = ContainerState.NONE;
+  viewInstance: ContainerView | undefined;
+  startParams: StartParams | undefined;
+
+  private readonly tasks = new AsyncSeriesTask();
+  private readonly stateHandlerMap = new Map<ContainerState, StateHandler[]>();
+  private blockSignals: unknown[] = [];
+  private recoverSignals: unknown[] = [];
+  /** The hook that waits for its page. */
+  private running: Pending<void> | undefined;
+  private starting: Pending<Hooks> | undefined;
+  private recovering: Pending<void> | undefined;
+  /** Reports that came before the window has handed over the view they may be from. */
+  private earlyReports: { pageId: number; report: HookReport }[] | undefined;
+  private unwatch: Unsubscribe = () => {};
+
+  constructor(
+    readonly id: string,
+    readonly config: ContainerConfig,
+  ) {
+    this.containerName = config.containerName;
+    this.sourceType = config.sourceType;
+  }
+
+  get active(): boolean {
+    return this.state === ContainerState.ACTIVE;
+  }
+
+  get viewInstanceID(): number | undefined {
+    return this.viewInstance?.page.id;
+  }
+
+  // --- hooks; each answers its name, or fails with a `ContainerTaskError`
+
+  loadAsync(options: LoadParams = {}): Promise<Hooks> {
+    return this.queue(Hooks.LOAD, () => this.load(options));
+  }
+
+  bootstrapAsync({ params }: { params?: Record<string, unknown> } = {}): Promise<Hooks> {
+    return this.queueHook(Hooks.BOOTSTRAP, ContainerState.BOOTSTRAPPING, params ?? {});
+  }
+
+  updateAsync({ params }: { params?: Record<string, unknown> } = {}): Promise<Hooks> {
+    return this.queueHook(Hooks.UPDATE, ContainerState.UPDATING, params ?? {});
+  }
+
+  pauseAsync(): Promise<Hooks> {
+    return this.queueHook(Hooks.PAUSE, ContainerState.PAUSING);
+  }
+
+  /** Active at once: what has waited reaches the page before the page has answered. */
+  resumeAsync(): Promise<Hooks> {
+    return this.queueHook(Hooks.RESUME, ContainerState.ACTIVE);
+  }
+
+  resetAsync(): Promise<Hooks> {
+    return this.queueHook(Hooks.RESET, ContainerState.RESETTING);
+  }
+
+  /** The view goes whether or not its page has answered. */
+  async destroyAsync(): Promise<Hooks> {
+    return this.queue(Hooks.DESTROY, async () => {
+      if (!this.viewInstance) return 'done';
+      this.changeState(ContainerState.DESTROYED);
+      this.trigger(Hooks.DESTROY);
+      return 'waits';
+    });
+  }
+
+  private queueHook(hook: Hooks, state: ContainerState, params?: Record<string, unknown>): Promise<Hooks> {
+    const text = params && JSON.stringify(params);
+    return this.queue(hook, async () => {
+      if (!this.viewInstance) throw new Error('容器实例不存在');
+      this.changeState(state);
+      this.trigger(hook, text);
+      return 'waits';
+    });
+  }
+
+  private queue(hook: Hooks, work: () => Promise<'done' | 'waits'>): Promise<Hooks> {
+    const outcome = pending<Hooks>();
+    this.tasks.add(hook, async () => {
+      try {
+        await this.runTask(hook, work);
+        outcome.resolve(hook);
+      } catch (error) {
+        outcome.reject(error as Error);
+      }
+    });
+    void this.tasks.run();
+    return outcome.promise;
+  }
+
+  private async runTask(hook: Hooks, work: () => Promise<'done' | 'waits'>): Promise<void> {
+    const running = pending<void>();
+    const timer = setTimeout(() => running.reject(this.timedOut(hook)), CONTAINER_TIMEOUT_TIME);
+    this.running = running;
+    try {
+      if ((await Promise.race([work(), running.promise])) === 'waits') {
+        timer.refresh();
+        await running.promise;
+      }
+    } catch (error) {
+      throw error instanceof ContainerTaskError
+        ? error
+        : new ContainerTaskError(this.config, hook, (error as Error).message);
+    } finally {
+      clearTimeout(timer);
+      this.running = undefined;
+      if (hook === Hooks.DESTROY) this.endView(ContainerState.DESTROYED);
+    }
+  }
+
+  private timedOut(hook: Hooks): ContainerTaskError {
+    const message = `容器任务超时 name=${this.containerName} task=${hook}`;
+    return new ContainerTaskError(this.config, hook, message, true);
+  }
+
+  /** Runs a hook in the page. Whether it has worked is told by the page's report. */
+  private trigger(hook: Hooks, params = ''): void {
+    ContainerLog.info(
+      `sourceType=${this.sourceType} __CONTAINER_SDK__.triggerHook('${hook}',${params || undefined})`,
+    );
+    this.runInPage(
+      `if (typeof __CONTAINER_SDK__ === 'undefined') console.warn('__CONTAINER_SDK__不存在, 生命周期${hook}处理失败');
+else void __CONTAINER_SDK__.triggerHook('${hook}'${params && `, ${params}`});`,
+      '生命周期',
+    );
+  }
+
+  private runInPage(script: string, subject: string): void {
+    this.viewInstance?.page
+      .executeJavaScript(script)
+      .catch(error => ContainerLog.error(`容器的bv实例不存在, ${subject}处理失败: ${error}`));
+  }
+
+  // --- the view
+
+  private async load(options: LoadParams): Promise<'waits'> {
+    const { containerName, rootPath, hostWindow } = this.config;
+    const entry = join(rootPath, 'index.html');
+    const isAlive = hostWindow.checkAlive(containerName);
+    ContainerLog.info(`Hooks.LOAD name=${containerName} isAlive=${isAlive} url=${entry}`);
+    try {
+      if (isAlive) await this.endOldView();
+      this.changeState(ContainerState.LOADING);
+      await access(entry).catch(() => {
+        throw new Error(`name=${containerName} entry is not exist ${entry}`);
+      });
+      await this.borrowView({
+        ...this.placement(options),
+        name: containerName,
+        sourceType: this.sourceType,
+        url: entry,
+      });
+      return 'waits';
+    } catch (error) {
+      ContainerLog.error(`Hooks.LOAD error ${(error as Error).message} `);
+      throw error;
+    }
+  }
+
+  /** What its page still reports is no longer heard. */
+  private async endOldView(): Promise<void> {
+    this.changeState(ContainerState.RESETTING);
+    this.trigger(Hooks.RESET);
+    this.forgetView();
+    await this.config.hostWindow.destroyBrowserView(this.containerName);
+  }
+
+  private placement(options: LoadParams) {
+    const { location, zIndex, urlSearch, parentBVName } = this.config;
+    return {
+      x: options.x ?? (location.x || 0),
+      y: options.y ?? (location.y || 0),
+      width: options.width ?? (location.width || 1280),
+      height: options.height ?? (location.height || 720),
+      zIndex: options.zIndex ?? zIndex,
+      urlSearch: options.urlSearch ?? urlSearch,
+      parentBVName: options.parentBVName ?? parentBVName,
+    };
+  }
+
+  private async borrowView(options: ContainerLoad): Promise<void> {
+    const task = this.running;
+    this.earlyReports = [];
+    const unlisten = messages.on('hookFinished', ({ page }, report) => this.hookFinished(page, report));
+    const view = await this.config.hostWindow.load(options).catch(error => {
+      unlisten();
+      throw error;
+    });
+    if (task !== this.running) {
+      // Its task has timed out. A later one that runs has already taken over whatever had this name.
+      unlisten();
+      if (!this.running && !this.viewInstance) view.remove();
+      return;
+    }
+    this.viewInstance = view;
+    const unwatch = view.page.on('process-gone', () => this.onPageGone());
+    this.unwatch = () => {
+      unlisten();
+      unwatch();
+    };
+    this.hearEarlyReports(view);
+  }
+
+  private hearEarlyReports({ page }: ContainerView): void {
+    const reports = this.earlyReports ?? [];
+    this.earlyReports = undefined;
+    for (const { pageId, report } of reports) if (pageId === page.id) this.hookFinished(page, report);
+  }
+
+  private onPageGone(): void {
+    ContainerLog.error(`容器页面进程丢失 name=${this.containerName}`);
+    this.running?.reject(new Error('容器页面进程丢失'));
+    this.endView(ContainerState.NONE);
+  }
+
+  /** Takes the view off the screen, also one that the window has made and not yet handed over. */
+  private endView(state: ContainerState): void {
+    const { containerName, hostWindow } = this.config;
+    const view = this.viewInstance;
+    this.forgetView();
+    if (this.state !== state) this.changeState(state);
+    if (view) view.remove();
+    else if (hostWindow.checkAlive(containerName)) {
+      inBackground(`end of ${containerName}`, hostWindow.destroyBrowserView(containerName));
+    }
+  }
+
+  private forgetView(): void {
+    this.unwatch();
+    this.unwatch = () => {};
+    this.viewInstance = undefined;
+  }
+
+  // --- start
+
+  /** Loads the package and hands it its parameters. A start that fails leaves nothing on the screen. */
+  async start(record: StartParams): Promise<Hooks> {
+    this.starting?.reject(new ContainerTaskError(this.config, Hooks.LOAD, '容器重新启动'));
+    const starting = pending<Hooks>();
+    this.starting = starting;
+    this.startParams = record;
+    ContainerLog.info('容器启动: params ', JSON.stringify(record.params));
+    this.loadAsync(record).catch(starting.reject);
+    try {
+      return await starting.promise;
+    } catch (error) {
+      if (this.starting === starting) this.endView(ContainerState.NONE);
+      throw error;
+    } finally {
+      if (this.starting === starting) this.starting = undefined;
+    }
+  }
+
+  /** As the last start, but for what is given. */
+  restart(changes: StartParams = {}): Promise<Hooks> {
+    return this.start({ ...this.startParams, ...changes });
+  }
+
+  /** The page's SDK is ready: it gets the parameters of the last start, after a reload of its own too. */
+  private bootstrapLoaded(): void {
+    const starting = this.starting;
+    this.bootstrapAsync({ params: this.startParams?.params }).then(
+      hook => starting?.resolve(hook),
+      error => starting?.reject(error),
+    );
+  }
+
+  // --- what the page reports
+
+  /** Every report of every page may be handed in; only the own page's counts. */
+  hookFinished(sender: Pick<Page, 'id'>, report: HookReport | undefined): void {
+    if (!report?.hookName || !Object.hasOwn(nextStateMap, report.hookName)) {
+      ContainerLog.error('hookFinished error', report);
+      return;
+    }
+    if (sender.id !== this.viewInstanceID) {
+      this.earlyReports?.push({ pageId: sender.id, report });
+      return;
+    }
+    const { hookName } = report;
+    if (hookName === Hooks.LOAD && this.isBootstrapping) return;
+    const state = nextStateMap[hookName];
+    ContainerLog.info(`hookFinished - 容器: ${this.id}, ${hookName} 生命周期结束，进入: ${state}`);
+    this.changeState(state);
+    if (hookName === Hooks.LOAD) this.bootstrapLoaded();
+    this.running?.resolve();
+  }
+
+  /** A second report of the load would hand over the parameters twice. */
+  private get isBootstrapping(): boolean {
+    return this.state === ContainerState.LOADED || this.state === ContainerState.BOOTSTRAPPING;
+  }
+
+  // --- signals
+
+  receiveSignal(signals: unknown[]): void {
+    const text = JSON.stringify(signals);
+    if (this.active) {
+      ContainerLog.info(`receiveSignal(${text})`);
+      this.runInPage(`void receiveSignal(${text})`, '信令');
+    } else {
+      ContainerLog.info(`blockSignals push (${text})`);
+      this.blockSignals.push(...signals);
+    }
+  }
+
+  /** Settles when the page has caught up; at once when the signals have to wait for the page. */
+  async recover(signals: unknown[]): Promise<void> {
+    if (!this.active) {
+      this.recoverSignals = signals;
+      return;
+    }
+    this.recovering = pending();
+    this.runInPage(`void signalRecover(${JSON.stringify(signals)})`, '信令');
+    await this.recovering.promise;
+  }
+
+  recoverFinished(sender: Pick<Page, 'id'>): void {
+    if (sender.id === this.viewInstanceID) this.recovering?.resolve();
+  }
+
+  // --- states
+
+  private changeState(state: ContainerState): void {
+    this.state = state;
+    for (const handler of this.getStateHandlers(state)) handler(this);
+    if (state === ContainerState.RESETTING || state === ContainerState.DESTROYED) {
+      ContainerLog.info(`clear blockSignals ${this.blockSignals.length}`);
+      this.blockSignals = [];
+    }
+    if (state === ContainerState.ACTIVE) this.deliverWaiting();
+  }
+
+  private deliverWaiting(): void {
+    const { recoverSignals, blockSignals } = this;
+    this.recoverSignals = [];
+    this.blockSignals = [];
+    if (recoverSignals.length > 0) void this.recover(recoverSignals);
+    if (blockSignals.length > 0) this.receiveSignal(blockSignals);
+  }
+
+  addStateHandler(state: ContainerState, handler: StateHandler): void {
+    this.stateHandlerMap.set(state, [...this.getStateHandlers(state), handler]);
+  }
+
+  /** Without a handler, all of them. */
+  removeStateHandler(state: ContainerState, handler?: StateHandler): void {
+    const left = handler ? this.getStateHandlers(state).filter(one => one !== handler) : [];
+    this.stateHandlerMap.set(state, left);
+  }
+
+  getStateHandlers(state: ContainerState): StateHandler[] {
+    return this.stateHandlerMap.get(state) ?? [];
+  }
+}

@@ -1,0 +1,122 @@
+import { mkdir, writeFile } from 'node:fs/promises';
+import { basename, dirname, join, resolve, sep } from 'node:path';
+import { IpcLog } from '../base/logger';
+import { userSettingManager } from '../base/user-settings';
+import { APP_USER_THEME_CACHE_PATH } from '../config';
+import type { Page, Rectangle } from '../shell/types';
+import { FILE_DIR, IMG_TYPE } from '../vocabulary';
+
+export interface SaveOptions {
+  fileType?: IMG_TYPE;
+  saveTo?: string;
+  /** Without extension; a name is made when there is none. */
+  fileName?: string;
+}
+export interface CaptureOptions extends SaveOptions {
+  /** In page coordinates; the whole visible page when absent. */
+  rect?: Rectangle;
+  /** Files the picture under the user's screenshot folder instead of `saveTo`. */
+  useSetting?: boolean;
+  lessonName?: string;
+}
+export interface Capture {
+  filePath: string;
+  bufferData: Uint8Array;
+}
+
+/** Takes a picture of a window's or a view's page and writes it to a file. */
+export async function getScreenShot(target: { page: Page }, options: CaptureOptions = {}): Promise<Capture> {
+  IpcLog.info('[getScreenShot] 开始截屏操作', options);
+  const { fileType = IMG_TYPE.JPEG, saveTo = APP_USER_THEME_CACHE_PATH, fileName = '', rect } = options;
+  const folder = captureFolder({ ...options, saveTo });
+  const picture = await target.page.capture(rect && rounded(rect));
+  const bufferData = fileType === IMG_TYPE.PNG ? await picture.toPNG() : await picture.toJPEG(90);
+  const filePath = await write('getScreenShot', folder, fileNameOf(fileName, fileType), bufferData);
+  IpcLog.info(`[getScreenShot] 截屏完成: ${filePath}`);
+  return { filePath, bufferData };
+}
+
+/** Writes a picture that a page already has, as a data URL or bare Base64 text. */
+export async function SaveImg(
+  options: SaveOptions & { data?: string } = {},
+): Promise<{ filePath: string; base64: string }> {
+  IpcLog.info('[SaveImg] 开始保存图片操作');
+  const { data = '', fileType = IMG_TYPE.JPEG, saveTo = APP_USER_THEME_CACHE_PATH, fileName = '' } = options;
+  const bytes = Buffer.from(data.replace(/^data:image\/\w+;base64,/, ''), 'base64');
+  const filePath = await write('SaveImg', saveTo, fileNameOf(fileName, fileType), bytes);
+  IpcLog.info(`[SaveImg] 图片保存完成: ${filePath}`);
+  return { filePath, base64: data };
+}
+
+/** Slashes stay: a name may lead into a subfolder. */
+export function sanitizeFileName(name: unknown): string {
+  if (typeof name !== 'string' || name === '') return '';
+  const clean = name
+    .replace(/(\d+):(\d+)/g, '$1-$2')
+    // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what must go
+    .replace(/[<>:"|?*\u0000-\u001F]/g, '')
+    .trim();
+  return clean || 'unnamed';
+}
+
+function fileNameOf(fileName: string, type: IMG_TYPE): string {
+  const random = Math.random().toString(36).slice(2, 7);
+  return `${fileName ? sanitizeFileName(fileName) : `${Date.now()}_${random}`}.${type.toLowerCase()}`;
+}
+
+function rounded({ x, y, width, height }: Rectangle): Rectangle {
+  return { x: Math.round(x), y: Math.round(y), width: Math.round(width), height: Math.round(height) };
+}
+
+const screenShotFolder = () => userSettingManager.getSetting(FILE_DIR.screenShot) ?? '';
+
+function captureFolder({ useSetting = true, lessonName = '', saveTo = '' }: CaptureOptions): string {
+  if (!useSetting) return saveTo;
+  try {
+    const last = basename(saveTo);
+    const name = lessonName.trim() || (['.', '..'].includes(last) ? '' : last.trim());
+    if (name) {
+      const folder = within(screenShotFolder(), sanitizeFileName(name));
+      IpcLog.info(`[getScreenShotPath] 使用用户设置路径: ${folder}`);
+      return folder;
+    }
+    IpcLog.info(`[getScreenShotPath] 无有效lessonName，使用saveTo: ${saveTo}`);
+  } catch (error) {
+    IpcLog.error('[getScreenShotPath] 获取用户设置失败，回退到saveTo', error);
+  }
+  return saveTo;
+}
+
+/** A name given by a page must not lead out of the folder it belongs to. */
+function within(folder: string, name: string): string {
+  const path = resolve(folder, `.${sep}${name}`);
+  return path.startsWith(resolve(folder) + sep) ? path : join(folder, basename(path));
+}
+
+/** A folder that can't be written costs the picture its place, not its life: the screenshot folder takes it. */
+async function write(step: string, folder: string, name: string, bytes: Uint8Array): Promise<string> {
+  try {
+    const path = await writeIn(folder, name, bytes);
+    IpcLog.info(`[${step}] 文件保存成功: ${path}`);
+    return path;
+  } catch (first) {
+    IpcLog.warn(`[${step}] 主路径保存失败，尝试回退路径`, first);
+    try {
+      const path = await writeIn(screenShotFolder(), name, bytes);
+      IpcLog.info(`[${step}] 回退路径保存成功: ${path}`);
+      return path;
+    } catch (second) {
+      const texts = [first, second].map(error => (error instanceof Error ? error.message : String(error)));
+      IpcLog.error(`[${step}] 回退路径保存也失败`, ...texts);
+      const subject = step === 'SaveImg' ? 'Image' : 'Screenshot';
+      throw new Error(`${subject} save failed: ${texts[0]}. Fallback also failed: ${texts[1]}`);
+    }
+  }
+}
+
+async function writeIn(folder: string, name: string, bytes: Uint8Array): Promise<string> {
+  const path = within(folder, name);
+  await mkdir(dirname(path), { recursive: true });
+  await writeFile(path, bytes);
+  return path;
+}
