@@ -1,15 +1,6 @@
-import {
-  closeSync,
-  fsyncSync,
-  mkdirSync,
-  openSync,
-  readFileSync,
-  renameSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs';
-import { open } from 'node:fs/promises';
+import { mkdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
 import { dirname } from 'node:path';
+import { writeDurably, writeWholeSync } from './whole-files';
 
 const WRITE_INTERVAL = 50;
 const RETRY_INTERVAL = 1000;
@@ -52,17 +43,9 @@ export class DocumentFile {
   /** For the end of the process: what is not on disk yet is, when this returns. */
   flushSync(): void {
     if (this.saved === this.changed) return;
-    const beside = `${this.path}.last`;
     try {
       mkdirSync(dirname(this.path), { recursive: true });
-      const file = openSync(beside, 'w');
-      try {
-        writeFileSync(file, this.content());
-        fsyncSync(file);
-      } finally {
-        closeSync(file);
-      }
-      renameSync(beside, this.path);
+      writeWholeSync(this.path, this.content(), `${this.path}.last`);
       this.saved = this.changed;
     } catch (error) {
       console.error(`"${this.path}" could not be written:`, error);
@@ -109,16 +92,5 @@ export class DocumentFile {
     } catch (renameError) {
       console.error(`"${this.path}" could not be set aside:`, renameError);
     }
-  }
-}
-
-/** On the disk itself before it is renamed: after a power cut the name must not lead to an empty file. */
-async function writeDurably(path: string, text: string): Promise<void> {
-  const file = await open(path, 'w');
-  try {
-    await file.writeFile(text);
-    await file.sync();
-  } finally {
-    await file.close();
   }
 }

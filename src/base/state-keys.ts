@@ -1,3 +1,4 @@
+import type { RuntimeConfig } from '../config';
 import { MemoryKey } from '../vocabulary';
 
 export const USER_KEYS = {
@@ -105,7 +106,7 @@ export interface StateValues {
   'user.setting.desktopPath': string;
   'user.setting.documentsPath': string;
   'user.setting.vrellDocumentPath': string;
-  'app.appConfig': StateRecord | undefined;
+  'app.appConfig': RuntimeConfig | undefined;
   'app.appInfo': StateRecord | undefined;
   'app.qelSysInfo': StateRecord | undefined;
   'app.isOnline': 'online' | 'offline';

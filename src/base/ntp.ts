@@ -1,0 +1,67 @@
+import { createSocket } from 'node:dgram';
+
+/** Seconds between the protocol's epoch, 1900, and ours. */
+const EPOCH = 2_208_988_800;
+const PACKET_SIZE = 48;
+const CLIENT_REQUEST = 0b00_100_011;
+const ORIGINATE = 24;
+const RECEIVE = 32;
+const TRANSMIT = 40;
+
+interface Sample {
+  /** The server's clock minus ours, in milliseconds. */
+  offset: number;
+  /** Time on the way; the shorter, the truer the offset. */
+  delay: number;
+}
+
+function readTime(packet: Buffer, at: number): number {
+  const seconds = packet.readUInt32BE(at);
+  // The count starts again in 2036.
+  const sinceEpoch = (seconds < 2 ** 31 ? seconds + 2 ** 32 : seconds) - EPOCH;
+  return sinceEpoch * 1000 + (packet.readUInt32BE(at + 4) * 1000) / 2 ** 32;
+}
+
+/** A server that wants to be left alone answers with stratum 0 and no time. */
+const isAnswerTo = (mark: Uint8Array, answer: Buffer) =>
+  answer.length >= PACKET_SIZE && answer[1] !== 0 && answer.subarray(ORIGINATE, RECEIVE).equals(mark);
+
+/** `server`: a host name, with a port where it isn't 123. */
+async function takeSample(server: string, timeout: number): Promise<Sample> {
+  const [host, port = '123'] = server.split(':');
+  const socket = createSocket('udp4');
+  const request = Buffer.alloc(PACKET_SIZE);
+  request[0] = CLIENT_REQUEST;
+  // The server sends it back: an answer to something else, or to nobody, doesn't count.
+  const mark = crypto.getRandomValues(request.subarray(TRANSMIT));
+  const sent = performance.now();
+  const sentTime = Date.now();
+  try {
+    return await new Promise((resolve, reject) => {
+      setTimeout(() => reject(new Error(`no answer from ${server}`)), timeout).unref();
+      socket.on('error', reject);
+      socket.on('message', answer => {
+        const delay = performance.now() - sent;
+        if (!isAnswerTo(mark, answer)) return;
+        const server = (readTime(answer, RECEIVE) + readTime(answer, TRANSMIT)) / 2;
+        resolve({ offset: server - (sentTime + delay / 2), delay });
+      });
+      socket.send(request, Number(port), host, error => error && reject(error));
+    });
+  } finally {
+    socket.close();
+  }
+}
+
+/** The corrected current time: the sample with the shortest way counts. Fails when no server answers. */
+export async function getNtpTime(servers: readonly string[], samples = 6, timeout = 3000): Promise<Date> {
+  const asked = Array.from({ length: samples }, (_, at) =>
+    takeSample(servers[at % servers.length]!, timeout),
+  );
+  const answers = (await Promise.allSettled(asked)).flatMap(result =>
+    result.status === 'fulfilled' ? [result.value] : [],
+  );
+  if (answers.length === 0) throw new Error(`no answer from ${servers.join(', ')}`);
+  const best = answers.reduce((one, other) => (other.delay < one.delay ? other : one));
+  return new Date(Date.now() + best.offset);
+}

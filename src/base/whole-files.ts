@@ -1,0 +1,46 @@
+/**
+ * Files that are never half-written: written beside, on the disk itself before they are renamed into place. After a
+ * kill or a power cut there is the old content or the new.
+ */
+import { closeSync, fsyncSync, openSync, renameSync, writeFileSync } from 'node:fs';
+import { open, readFile, rename, rm } from 'node:fs/promises';
+
+export type FileContent = string | Uint8Array;
+
+export async function writeDurably(path: string, data: FileContent): Promise<void> {
+  const file = await open(path, 'w');
+  try {
+    await file.writeFile(data);
+    await file.sync();
+  } finally {
+    await file.close();
+  }
+}
+
+/** Names beside a file; they start again with every run, so what a killed one has left is overwritten. */
+let besides = 0;
+const besideOf = (path: string) => `${path}.${++besides}.new`;
+
+export async function writeWhole(path: string, data: FileContent): Promise<void> {
+  const beside = besideOf(path);
+  try {
+    await writeDurably(beside, data);
+    await rename(beside, path);
+  } catch (error) {
+    await rm(beside, { force: true });
+    throw error;
+  }
+}
+
+export function writeWholeSync(path: string, data: FileContent, beside = besideOf(path)): void {
+  const file = openSync(beside, 'w');
+  try {
+    writeFileSync(file, data);
+    fsyncSync(file);
+  } finally {
+    closeSync(file);
+  }
+  renameSync(beside, path);
+}
+
+export const readJSON = async (path: string): Promise<unknown> => JSON.parse(await readFile(path, 'utf8'));
