@@ -16,7 +16,7 @@ interface Payloads {
   APP_UNLOCK_SCREEN: [unlocked: true];
   APP_SUSPEND: [suspended: true];
   APP_RESUME: [resumed: true];
-  LOGIN: [user: { uid: string }];
+  LOGIN: [user: { uid: string | number }];
   /** True from the home page's exit action, the exit code from the shell: listeners may hear both. */
   APP_QUIT: [cause: true | number];
   APP_UPDATE: [update: { type: IUpdateStatus }];

@@ -1,0 +1,71 @@
+/** The core as the business layer sees it: a few facades, and nothing of how they work. */
+import { commonData } from '../src/base/common-data';
+import { localData } from '../src/base/local-data';
+import { BvmLog, category, FeLog } from '../src/base/logger';
+import { appState, STATE } from '../src/base/state-hub';
+import { runtimeConfig } from '../src/config';
+import { apmTool } from '../src/monitoring/apm';
+import { grayControl } from '../src/settings/gray-control';
+import { LocalDataKey, MemoryKey, OSKAL_KEY, VANTOR_KEY } from '../src/vocabulary';
+import { beforeClassBvManager, windowAdapter } from '../src/windows';
+import { hotUpdate } from './wiring';
+
+export { globalEventHub as AppEvent, IAppGlobalEventEnumV2 } from '../src/base/lifecycle-hub';
+export * as CONSTANTS from '../src/config';
+export { studentAppConfig as appConfig } from '../src/config';
+export { App } from './hooks';
+
+export const store = {
+  localData,
+  commonData,
+  appState,
+  appStateKey: STATE,
+  MemoryKey,
+  LocalDataKey,
+  get memoryData(): never {
+    throw new Error('memoryData 已废弃，请使用 appState!!!');
+  },
+};
+
+export const logger = { FeLogger: FeLog, MainLogger: category(runtimeConfig.appName || 'default') };
+
+export const monitorManager = {
+  log2APM: apmTool._log2APM.bind(apmTool),
+  log2APMV2: apmTool._log2APMV2.bind(apmTool),
+};
+
+export const windowManager = {
+  getMainWindow: () => windowAdapter.beforeClassMainWindow(),
+  /** Whether the newer window manager is in use. */
+  bwStats: () => windowAdapter.bwManager,
+};
+
+/** The views stacked over the home window. */
+export const baseBeforeClassBvManager = {
+  beforeClassBvSdk: beforeClassBvManager,
+
+  execInit(): void {
+    try {
+      const window = windowAdapter.beforeClassMainWindow();
+      if (window) beforeClassBvManager.setBW(window);
+      BvmLog.debug('[课前_BV] 创建 成功');
+    } catch (error) {
+      BvmLog.debug('[课前_BV] 创建 失败', error instanceof Error ? error.message : error);
+    }
+    BvmLog.info('[课前_BV] BV管理 创建成功');
+  },
+
+  recoverBeforeClassBVManager(): void {
+    BvmLog.info('[课前_BV] 恢复 成功');
+  },
+};
+
+export const hotUpdateManager = { hotUpdate };
+
+export const grayManager = {
+  graySwitchKeys: OSKAL_KEY,
+  vantorKeys: VANTOR_KEY,
+  queryConfigFromOskal: grayControl.queryConfigFromOskal.bind(grayControl),
+  queryConfigFromVantor: grayControl.queryConfigFromVantor.bind(grayControl),
+  queryConfigFromLocal: grayControl.queryGrayConfig.bind(grayControl),
+};

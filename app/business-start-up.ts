@@ -1,0 +1,99 @@
+import { APPInitLog } from '../src/base/logger';
+import { time } from '../src/base/server-time';
+import { appState, STATE } from '../src/base/state-hub';
+import { apmTool } from '../src/monitoring/apm';
+import { perfManager, performanceInstance, type StartUpMark } from '../src/monitoring/reports';
+import { systemAdapter } from '../src/monitoring/system';
+import {
+  cdnRetryRequest,
+  doubleCloud,
+  localLoadManager,
+  protocolManager,
+  requestInterceptor,
+} from '../src/network';
+import { grayControl } from '../src/settings/gray-control';
+import { windowAdapter } from '../src/windows';
+import { removeOldInstaller } from './old-installer';
+import { shellCore } from './shell-core';
+import { waitFor } from './waiting';
+
+export interface Step {
+  name: string;
+  run(): unknown;
+  /** The next step begins when this one has ended, or has been given up. */
+  isAwaited?: boolean;
+  /** The console tells how long it took. */
+  timer?: string;
+}
+
+const mark = (name: StartUpMark): Step => ({ name: `mark ${name}`, run: () => perfManager.mark(name) });
+const start = (name: string, run: () => unknown, timer?: string): Step => ({ name, run, timer });
+const wait = (name: string, run: () => unknown, timer?: string): Step => ({
+  name,
+  run,
+  timer,
+  isAwaited: true,
+});
+
+/** From the ready shell to the home page, in this order. */
+const STEPS: readonly Step[] = [
+  mark('appReady'),
+  start('shell services', () => shellCore._initShellWhenReady()),
+  start('URL schemes', () => protocolManager._whenAppReady()),
+  start('start-up time', noteStartUpTime),
+  start('launch window', () => windowAdapter.launchWindow()),
+  mark('loadLanuch'),
+  start('alternative content domains', () => cdnRetryRequest.bootstrap()),
+  start('clock check', () => time._bootstrap(), '时间统计：本地时间校准'),
+  mark('timeBootstrap'),
+  wait('system information', () => systemAdapter.bootstrap()),
+  mark('sysv2Init'),
+  start('device rating', () => systemAdapter.checkDevicePerformance()),
+  wait('network check', checkNetwork, '时间统计：网络检查'),
+  mark('baseCheckWork'),
+  start('second starts', () => shellCore._initShellBiz()),
+  wait('request-domain rules', () => doubleCloud.initLocalRules(), '时间统计：双云请求'),
+  mark('initCourseRules'),
+  mark('beforeClassStart'),
+  wait('home window', () => windowAdapter.beforeClassWindow()),
+  mark('beforeClassCreated'),
+  start('request chain', () => requestInterceptor.initIntercept()),
+  start('gray switches, then local modules', () =>
+    grayControl.whenReady().then(() => localLoadManager.init()),
+  ),
+  start('process information', () => systemAdapter.show()),
+  start('old installer', removeOldInstaller),
+  start('start report', () => performanceInstance.metricsReport({ hi: 5 })),
+  start('performance points', () => apmTool._bootstrap().finally(() => apmTool._log2APM({ perf_apptag: 1 }))),
+];
+
+export async function InitBiz(): Promise<void> {
+  await runSteps(STEPS);
+  APPInitLog.info('biz setup complete');
+}
+
+/** A step that fails or never ends costs its own service, not those after it. */
+export async function runSteps(steps: readonly Step[], limit?: number): Promise<void> {
+  for (const { name, run, isAwaited, timer } of steps) {
+    if (timer) console.time(timer);
+    const work = waitFor(name, run, undefined, limit);
+    if (isAwaited) await work;
+    if (timer) console.timeEnd(timer);
+  }
+}
+
+function noteStartUpTime(): void {
+  const now = Date.now();
+  const seconds = (now - appState.getState(STATE.PERFORMANCE.APP_START_TIME)) / 1000;
+  appState.setState(STATE.PERFORMANCE.APP_READY_TIME, now);
+  APPInitLog.info(`app初始化完成,用时${seconds}秒`);
+  APPInitLog.info('准备打开启动页');
+}
+
+/** Without an answer in time the client starts offline. */
+async function checkNetwork(): Promise<void> {
+  const isOnline = await waitFor('network check', () => systemAdapter.checkNetWork(), false);
+  const status = isOnline ? 'online' : 'offline';
+  APPInitLog.info(`[初始化网络检测]是否可通信，结果： ${isOnline ? 'online{在线}' : 'offline{离线}'}`);
+  appState.setState(STATE.APP.IS_ONLINE, status);
+}

@@ -1,0 +1,52 @@
+import { getSystemArch } from '../src/base/environment';
+import { globalEventHub, IAppGlobalEventEnumV2 } from '../src/base/lifecycle-hub';
+import { APPInitLog } from '../src/base/logger';
+import { netTrack } from '../src/base/net-track';
+import { appState, STATE } from '../src/base/state-hub';
+import { apmTool } from '../src/monitoring/apm';
+import { actionReport } from '../src/monitoring/reports';
+import { application, network } from '../src/shell';
+import { IAPMToolPointName } from '../src/vocabulary';
+
+/** What starts anew with every signed-in student, in this order. */
+export interface SignInServices {
+  /** Lessons that were asked for before are downloaded from now on. */
+  startPreDownload(): void;
+  startRooms(): void;
+}
+
+/** The core's own answers to four moments of the client's life. */
+export function InitBizEvents(services: SignInServices): void {
+  globalEventHub.on(IAppGlobalEventEnumV2.APP_CERTIFICATE_ERROR, (_page, url, error, answer) => {
+    APPInitLog.info('https ssl 证书验证-失败，url:', url, ',错误信息：', error);
+    if (url.includes('http')) apmTool._log2APM({ certificate_error: 1, url });
+    APPInitLog.info('https sll 证书验证-拦截：url:', url);
+    answer(false);
+  });
+
+  // The shell ends the browser and the main process; what else the client has started ends here.
+  globalEventHub.on(IAppGlobalEventEnumV2.APP_WILL_QUIT, event => {
+    APPInitLog.info('应用程序即将退出');
+    // The next start loads the service's pages afresh.
+    event.waitFor(Promise.all([network.clearCache(), network.clearCodeCache()]));
+    application.children.endAll();
+  });
+
+  globalEventHub.on(IAppGlobalEventEnumV2.APP_INDEXED_LAUNCHED, reportClock);
+
+  globalEventHub.on(IAppGlobalEventEnumV2.APP_LOGIN, () => {
+    actionReport.init();
+    netTrack._bootstrap();
+    services.startPreDownload();
+    apmTool._log2APMV2({ point: IAPMToolPointName.SYSTEM_ARCH, arch: getSystemArch() });
+    services.startRooms();
+  });
+}
+
+function reportClock(): void {
+  const status = appState.getState(STATE.APP.DIFF_TIME_STATUS);
+  if (!status) return;
+  const { systemVersion = '' } = appState.getState(STATE.APP.APP_INFO) ?? {};
+  const diff_time = appState.getState(STATE.APP.NTP_DIFF_TIME) || 0;
+  apmTool._log2APMV2({ point: IAPMToolPointName.SERVER_DIFF_STATUS, status, diff_time, systemVersion });
+}

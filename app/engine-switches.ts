@@ -1,0 +1,44 @@
+import { PPAPILog } from '../src/base/logger';
+import { runtimeConfig } from '../src/config';
+import { application } from '../src/shell';
+import { proxyMainProcess } from './test-proxy';
+
+/** For pages that were given no agent of their own. */
+const DEFAULT_AGENT =
+  'Mozilla/5.0 (Windows NT 6.1; WOW64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/80.0.2623.110 Safari/537.36 ' +
+  'V_elmora_vc/273 V_elmora_vcname/6.7.0';
+
+/** Classroom pages reach across origins and into local files, and play without being clicked first. */
+const SWITCHES: readonly [name: string, value?: string][] = [
+  ['no-sandbox'],
+  ['allow-file-access'],
+  ['disable-features', 'BlockInsecurePrivateNetworkRequests'],
+  ['disable-site-isolation-trials'],
+  ['disable-web-security'],
+  ['user-agent', DEFAULT_AGENT],
+  ['autoplay-policy', 'no-user-gesture-required'],
+  ['js-flags', '--expose_gc --max-semi-space-size=16'],
+];
+
+export function setupCommandLine(): void {
+  PPAPILog.debug('setupCommandLine');
+  for (const [name, value] of [...SWITCHES, ...injectAgentConfig()]) application.appendSwitch(name, value);
+}
+
+/** The test proxy takes the pages' requests and the main process's own; without it no system proxy applies. */
+function injectAgentConfig(): [name: string, value?: string][] {
+  const address = testProxyAddress(runtimeConfig);
+  if (!address) return [['no-proxy-server']];
+  proxyMainProcess(address);
+  return [
+    ['proxy-server', address],
+    ['proxy-bypass-list', '<-loopback>'],
+  ];
+}
+
+export function testProxyAddress(
+  config: Pick<typeof runtimeConfig, 'envType' | 'openProxy' | 'proxyPort'>,
+): string | undefined {
+  if (config.envType !== 'Test' || !config.openProxy) return undefined;
+  return `http://127.0.0.1:${config.proxyPort || 8888}`;
+}

@@ -1,0 +1,91 @@
+import { globalEventHub, IAppGlobalEventEnumV2 } from '../src/base/lifecycle-hub';
+import { perfManager } from '../src/monitoring/reports';
+import { ILifeCycleEnum } from '../src/vocabulary';
+import { shellCore } from './shell-core';
+
+/** Called with the first value of the announcement that set it off. Nothing waits for it. */
+export type Hook = (context?: unknown) => unknown;
+export type HookMap = Partial<Record<ILifeCycleEnum, Hook>>;
+
+export class LifecycleHook {
+  private hooks: Partial<Record<ILifeCycleEnum, Hook[]>> = {};
+
+  /** Keys that name no hook are ignored. */
+  _bootstrap(config: HookMap): void {
+    this.hooks = {};
+    for (const name of Object.values(ILifeCycleEnum)) {
+      if (config[name]) this._registerHook(name, config[name]);
+    }
+  }
+
+  _registerHook(name: ILifeCycleEnum, hook: Hook): void {
+    this.hooks[name] = [...(this.hooks[name] ?? []), hook];
+  }
+
+  _triggerHook(name: ILifeCycleEnum, context?: unknown): void {
+    console.log(`---------------------triggerHook = ${name} ---------------------`);
+    for (const hook of this.hooks[name] ?? []) hook(context);
+  }
+}
+
+export const lifecycle = new LifecycleHook();
+
+/** The hooks that announcements set off, in the order of their subscription. */
+const HOOKS_BY_EVENT = [
+  [IAppGlobalEventEnumV2.APP_READY, ILifeCycleEnum.appReady],
+  [IAppGlobalEventEnumV2.APP_INDEXED_LAUNCHED, ILifeCycleEnum.indexLaunched],
+  [IAppGlobalEventEnumV2.APP_BEFORE_CLASSENTER, ILifeCycleEnum.beforeClassEnter],
+  [IAppGlobalEventEnumV2.APP_CLASSENTER, ILifeCycleEnum.classEntered],
+  [IAppGlobalEventEnumV2.APP_BEFORE_CLASSEXIT, ILifeCycleEnum.beforeClassExit],
+  [IAppGlobalEventEnumV2.APP_CLASSEXIT, ILifeCycleEnum.classExited],
+  [IAppGlobalEventEnumV2.APP_BEFORE_QUIT, ILifeCycleEnum.beforeAppQuit],
+  [IAppGlobalEventEnumV2.APP_QUIT, ILifeCycleEnum.appQuitted],
+  [IAppGlobalEventEnumV2.RENDER_PROCESS_GONE, ILifeCycleEnum.crashCaptured],
+  [IAppGlobalEventEnumV2.APP_UPDATE, ILifeCycleEnum.updateTriggered],
+  [IAppGlobalEventEnumV2.APP_LOGIN, ILifeCycleEnum.loggedIn],
+] as const;
+
+/** The set-up runs first, so that on every announcement the core's own listeners come before the hooks. */
+export function startListenHookEvent(hooks = lifecycle): void {
+  hooks._triggerHook(ILifeCycleEnum.setup, {});
+  for (const [event, hook] of HOOKS_BY_EVENT) {
+    globalEventHub.on(event, (...payload: unknown[]) => hooks._triggerHook(hook, payload[0]));
+  }
+}
+
+/** The application: a handful of functions, hung on the moments of the client's life. */
+export class App {
+  constructor(
+    hookMap: HookMap,
+    private readonly hooks = lifecycle,
+  ) {
+    perfManager.mark('importEnd');
+    hooks._bootstrap(hookMap);
+    perfManager.mark('initHookAndStage');
+  }
+
+  /** A second start of the client ends here, before any hook has run. */
+  start(): void {
+    shellCore._whenLockCheck(() => startListenHookEvent(this.hooks));
+  }
+
+  readonly setup = this.adder('setup');
+  readonly appReady = this.adder('appReady');
+  readonly indexLaunched = this.adder('indexLaunched');
+  readonly loggedIn = this.adder('loggedIn');
+  readonly beforeClassEnter = this.adder('beforeClassEnter');
+  readonly classEntered = this.adder('classEntered');
+  readonly beforeClassExit = this.adder('beforeClassExit');
+  readonly classExited = this.adder('classExited');
+  readonly beforeAppQuit = this.adder('beforeAppQuit');
+  readonly appQuitted = this.adder('appQuitted');
+  readonly crashCaptured = this.adder('crashCaptured');
+  readonly errorCaptured = this.adder('errorCaptured');
+  readonly updateTriggered = this.adder('updateTriggered');
+  readonly locked = this.adder('locked');
+  readonly unlocked = this.adder('unlocked');
+
+  private adder(name: ILifeCycleEnum) {
+    return (hook: Hook): void => this.hooks._registerHook(name, hook);
+  }
+}

@@ -1,0 +1,47 @@
+import { existsSync } from 'node:fs';
+import { mkdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { isWindows } from '../src/base/environment';
+import { localData } from '../src/base/local-data';
+import { PPAPILog } from '../src/base/logger';
+import { APP_LOG_CONFIG_PATH, apis, runtimeConfig } from '../src/config';
+import { LocalDataKey } from '../src/vocabulary';
+
+/**
+ * No browser loads Pepper plug-ins any more. What is left of them is the description of this client that programs
+ * installed beside it read, on Windows only.
+ */
+export class PpapiHandle {
+  isEnable(): boolean {
+    const disabled = Number(runtimeConfig.disablePPAPI) || 0;
+    if (disabled) PPAPILog.info(`PPAPI已被配置禁用，disablePPAPI=${disabled}`);
+    return isWindows && !disabled;
+  }
+
+  /** An existing file is never rewritten, not even by a newer client. */
+  async createPPAPIJson(): Promise<void> {
+    const file = join(APP_LOG_CONFIG_PATH, 'ppapi.json');
+    if (!this.isEnable() || existsSync(file)) return;
+    try {
+      await mkdir(APP_LOG_CONFIG_PATH, { recursive: true });
+      await writeFile(file, JSON.stringify(description(), null, 2));
+      PPAPILog.info(`ppapi.json文件创建成功，路径：${file}`);
+    } catch (error) {
+      PPAPILog.error('创建ppapi.json失败：', error);
+    }
+  }
+}
+
+export const ppapiHandle = new PpapiHandle();
+
+function description() {
+  const { appName, appVersion, appVersionCode } = runtimeConfig;
+  const { tel = '0' } = (localData.get(LocalDataKey.APP_INFO) ?? {}) as { tel?: string };
+  return {
+    'app-name': appName,
+    'app-version': `${appVersion}_${appVersionCode}`,
+    'app-version-code': appVersionCode,
+    tel,
+    'crash-url': apis.CRASH,
+  };
+}

@@ -1,0 +1,83 @@
+import { join } from 'node:path';
+import { inBackground } from '../src/base/background';
+import { idleStateCheck } from '../src/base/idle-state';
+import { APPInitLog } from '../src/base/logger';
+import { APP_LOG_PATH, endpoints, studentAppConfig } from '../src/config';
+import { protocolManager } from '../src/network/schemes/protocol-manager';
+import { application, network } from '../src/shell';
+import { TIPS } from '../src/vocabulary';
+import { windowAdapter } from '../src/windows';
+import { setupCommandLine } from './engine-switches';
+import { ppapiHandle } from './pepper-plugins';
+import { sessionHandle, setDefaultTips } from './session-cookies';
+import { ShellEventHandle } from './shell-events';
+
+/** The client's contact with the desktop shell as a whole: one instance, set-up, quit. */
+export class ShellCore {
+  /** Runs it when this is the one running client. A second one ends at once; its arguments reach the first. */
+  _whenLockCheck(run: () => void, onError?: (error: unknown) => void): void {
+    try {
+      if (this._getLockStatus()) run();
+      else this._exit();
+    } catch (error) {
+      console.error(error);
+      onError?.(error);
+    }
+  }
+
+  /** What has to be in place before the shell starts. The engine waits for the promise. */
+  async _bootstrap(): Promise<void> {
+    setupCommandLine();
+    inBackground('plug-in description', ppapiHandle.createPPAPIJson());
+    application.setAsDefaultProtocolClient(studentAppConfig._get('appUrlScheme'));
+    const schemes = protocolManager._bootstrap();
+    this.readEarly();
+    this._initShellAppEvent();
+    await schemes;
+  }
+
+  _initShellAppEvent(): void {
+    new ShellEventHandle()._bootstrap();
+    const tips = studentAppConfig._get('tips');
+    if (tips) sessionHandle.updateCookie(`${TIPS}=${tips}`);
+    application.setAppUserModelId(studentAppConfig._get('appTitle'));
+  }
+
+  _initShellWhenReady(): void {
+    this.readEarly();
+    idleStateCheck._bootstrap();
+    inBackground('test marker cookie', setDefaultTips());
+  }
+
+  /** From here on a second start reaches the home window. */
+  _initShellBiz(): void {
+    application.on('second-instance', argv => windowAdapter.beforeClassSecondInstance(argv));
+  }
+
+  _relaunch(options?: { args?: string[] }): void {
+    application.relaunch(options);
+  }
+
+  _quit(): void {
+    application.quit();
+  }
+
+  _exit(): void {
+    application.exit();
+  }
+
+  _getLockStatus(): boolean {
+    return application.requestSingleInstanceLock();
+  }
+
+  /** The engine takes these two when it starts; asked again later, the shell says whether they are in force. */
+  private readEarly(): void {
+    network.setSecureDns('automatic', [endpoints.dnsResolver]);
+    if (!studentAppConfig._get('enableNetLog')) return;
+    const file = join(APP_LOG_PATH, 'netlog.json');
+    APPInitLog.info(`_startNetLog, ${file}`);
+    network.startNetLog(file);
+  }
+}
+
+export const shellCore = new ShellCore();

@@ -1,0 +1,86 @@
+import { inBackground } from '../src/base/background';
+import { globalEventHub, IAppGlobalEventEnumV2 } from '../src/base/lifecycle-hub';
+import { localData } from '../src/base/local-data';
+import { MainLog } from '../src/base/logger';
+import { APP_STATE_DEFAULT_VALUES, appState, STATE } from '../src/base/state-hub';
+import { studentAppConfig } from '../src/config';
+import { apmTool } from '../src/monitoring/apm';
+import { doubleCloud } from '../src/network/rules/double-cloud';
+import { grayControl } from '../src/settings/gray-control';
+import { network, windows } from '../src/shell';
+import type { Page } from '../src/shell/types';
+import { LocalDataKey, TIPS } from '../src/vocabulary';
+import { windowAdapter } from '../src/windows';
+import { ppapiHandle } from './pepper-plugins';
+import { handleSameSite, sessionHandle, setDefaultTips } from './session-cookies';
+import { waitFor } from './waiting';
+
+/** [window id, [telephone, uid, value of the session cookie]] */
+export type SignInArgs = [
+  windowId: number | string,
+  user: [telephone?: string, uid?: string | number, cookie?: string],
+];
+
+/** Sends the page's local storage to the client, which keeps it for a start without a network. */
+const SNAPSHOT = {
+  isolated: `DacetClient.invokeMethod('qelLocalStorage',
+    Object.keys(localStorage).map(key => ({ key, val: localStorage.getItem(key) })))`,
+  shared: 'shell_localStorage()',
+};
+
+/** The home page has signed a student in: the rest of the client follows. */
+export async function handleLogin(
+  sender: Page,
+  [windowId, user]: SignInArgs,
+  isIsolated = false,
+): Promise<void> {
+  const [, uid = '', cookie = ''] = user;
+  if (appState.getState(STATE.USER.HAS_LOGIN) === String(uid)) {
+    MainLog.error(`已经登录过了，无需再次登录 ${uid}`);
+    return;
+  }
+  // All at once, so that a second call for the same student is refused while this one still waits.
+  rememberUser(uid);
+
+  await waitFor('session cookie for other sites', () => handleSameSite(), undefined);
+  inBackground('plug-in description', ppapiHandle.createPPAPIJson());
+  sender.send('SystemInfo', { ...appState.getState(STATE.APP.QEL_SYS_INFO), fromid: Number(windowId) });
+  await waitFor('session', () => sessionHandle.handleLogined(cookie), true);
+  await waitFor('request-domain rules', () => doubleCloud.updateBeforeClassRules(), undefined);
+  await waitFor('gray switches', () => grayControl.whenLogin(uid), undefined);
+
+  const trigger = IAppGlobalEventEnumV2.APP_LOGIN;
+  windowAdapter.updateWindow({ trigger, uid }).catch(error => {
+    MainLog.error('windowAdapter.updateWindow error:', error instanceof Error ? error.message : error);
+  });
+  globalEventHub.emit(trigger, { uid });
+
+  const page = windows.byId(Number(windowId))?.page ?? sender;
+  const snapshot = isIsolated ? SNAPSHOT.isolated : SNAPSHOT.shared;
+  await waitFor('snapshot of the page storage', () => page.executeJavaScript(snapshot), undefined);
+}
+
+function rememberUser(uid: string | number): void {
+  const stored = { ...(localData.get(LocalDataKey.APP_INFO) as object | undefined), uid };
+  localData.set(LocalDataKey.APP_INFO, stored);
+  appState.setState(STATE.USER.UID, uid);
+  appState.setState(STATE.USER.HAS_LOGIN, String(uid));
+  studentAppConfig._setUid(Number(uid));
+  apmTool._updateCommonArgs({ uid });
+  appState.setState(STATE.APP.APP_INFO, { ...appState.getState(STATE.APP.APP_INFO), uid });
+}
+
+/** Nothing of the session stays in the main process, so that the same student can sign in again. */
+export function handleLogout(): void {
+  for (const key of [STATE.USER.UID, STATE.USER.HAS_LOGIN])
+    appState.setState(key, APP_STATE_DEFAULT_VALUES[key]!);
+  studentAppConfig._setUid('');
+  const tips = studentAppConfig._get('tips');
+  appState.setState(STATE.USER.COOKIE, tips ? `${TIPS}=${tips}` : '');
+
+  inBackground(
+    'clearing cookies',
+    network.cookies.clear().then(() => setDefaultTips()),
+  );
+  globalEventHub.emit(IAppGlobalEventEnumV2.APP_LOGOUT);
+}

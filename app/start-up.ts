@@ -1,0 +1,61 @@
+import { inBackground } from '../src/base/background';
+import { dataService } from '../src/base/data-service';
+import { globalEventHub, IAppGlobalEventEnumV2 } from '../src/base/lifecycle-hub';
+import { loggerAdapter } from '../src/base/log-files';
+import { APPInitLog } from '../src/base/logger';
+import { PROJECT_PATH, studentAppConfig } from '../src/config';
+import { loggerHelper } from '../src/monitoring/log-archives';
+import { perfManager } from '../src/monitoring/reports';
+import { InitBiz } from './business-start-up';
+import { InitBizEvents } from './core-listeners';
+import { shellCore } from './shell-core';
+import { appManager, signInServices } from './wiring';
+
+/** Courseware and downloads wait until the first windows have had their turn (ms). */
+const SUBMODULES_DELAY = 1000;
+
+/** What comes before everything else, also in a second start of the client: configuration and logs. */
+export function load(): void {
+  studentAppConfig._bootstrap();
+  InitAllLogger();
+}
+
+function InitAllLogger(): void {
+  try {
+    // First the leftovers of earlier runs: this run's own files must not be taken for some.
+    loggerHelper._removeLogFileList();
+    loggerAdapter.bootstrap();
+    APPInitLog.info('开始日志系统注册');
+    loggerHelper._bootstrap();
+    APPInitLog.info('日志系统注册结束');
+  } catch (error) {
+    APPInitLog.info('文件初始化失败', error);
+  }
+}
+
+/**
+ * The core's set-up: at its end every listener is in place and only the shell is missing. The returned promise is what
+ * the shell has to wait for.
+ */
+export function initialize(): Promise<void> {
+  perfManager.mark('appSetupStart');
+  dataService._bootstrap();
+  perfManager.mark('dataBootstrapEnd');
+  process.chdir(PROJECT_PATH);
+  const shellIsSetUp = shellCore._bootstrap();
+  perfManager.mark('electronBootstrapEnd');
+  initStages();
+  perfManager.mark('initAppManagerEnd');
+  return shellIsSetUp;
+}
+
+/** The order of these subscriptions is the order in which the core answers each announcement. */
+function initStages(): void {
+  appManager.bindEvent();
+  InitBizEvents(signInServices);
+  globalEventHub.on(IAppGlobalEventEnumV2.APP_READY, () => {
+    setTimeout(() => appManager.initSubmodules(), SUBMODULES_DELAY);
+    inBackground('business start-up', InitBiz());
+  });
+  globalEventHub.emit(IAppGlobalEventEnumV2.APP_STARTUP);
+}
