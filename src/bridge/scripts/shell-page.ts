@@ -1,0 +1,29 @@
+/** The client's own pages (launch, update, developer tools): plain one-way channels. */
+import { port } from '../../shell/page';
+import type { Unsubscribe } from '../../shell/types';
+
+type Listener = (event: unknown, ...values: unknown[]) => void;
+
+const heard = new Map<string, Map<Listener, Unsubscribe>>();
+
+function addEventListener(channel: string, listener: Listener): void {
+  removeEventListener(channel, listener);
+  const listeners = heard.get(channel) ?? new Map<Listener, Unsubscribe>();
+  // There is nothing to tell of the message itself, but pages expect it before the values.
+  listeners.set(
+    listener,
+    port.on(channel, (...values) => listener({}, ...values)),
+  );
+  heard.set(channel, listeners);
+}
+
+function removeEventListener(channel: string, listener: Listener): void {
+  heard.get(channel)?.get(listener)?.();
+  heard.get(channel)?.delete(listener);
+}
+
+/** The main process gets one list with all values. */
+const callMethod = (channel: string, ...values: unknown[]) => port.send(channel, values);
+
+const QCefClient = Object.freeze({ addEventListener, removeEventListener, callMethod });
+Object.defineProperty(globalThis, 'QCefClient', { value: QCefClient, enumerable: true });

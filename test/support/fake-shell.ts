@@ -1,0 +1,391 @@
+/**
+ * The shell's windows, views, pages and messages without a browser. They keep what they were asked for, note what
+ * their pages were told, and raise an event when a test says so: `page.emit('did-finish-load')`.
+ *
+ *   vi.mock('../shell', async () => (await import('../../test/support/fake-shell')).fakeShell);
+ */
+import { Events } from '../../src/shell/events';
+import type {
+  CloseEvent,
+  LoadFileOptions,
+  MessageListener,
+  Page,
+  PageEvents,
+  PageOptions,
+  Picture,
+  Rectangle,
+  RequestHandler,
+  Size,
+  Transferable,
+  View,
+  Window,
+  WindowEvents,
+  WindowOptions,
+} from '../../src/shell/types';
+
+let lastId = 0;
+
+export class FakePage extends Events<PageEvents> implements Page {
+  readonly id = ++lastId;
+  window: Window | null = null;
+  url = '';
+  title = '';
+  isLoading = false;
+  isDestroyed = false;
+  zoomFactor = 1;
+  userAgent: string;
+  /** Scripts run in the page, files loaded and messages pushed to it, in order. */
+  readonly scripts: string[] = [];
+  readonly files: { path: string; options?: LoadFileOptions }[] = [];
+  readonly sent: [channel: string, ...args: Transferable[]][] = [];
+  readonly styles = new Map<string, string>();
+  /** What scripts answer; throw to let them fail. */
+  answer: (script: string) => Transferable = () => undefined;
+  /** How loads end. */
+  loading: () => Promise<void> = async () => {};
+  private hasFocus = false;
+  private hasDevTools = false;
+
+  constructor(
+    readonly kind: 'window' | 'view',
+    readonly options: PageOptions,
+  ) {
+    super();
+    this.userAgent = options.userAgent ?? '';
+  }
+
+  loadURL(url: string): Promise<void> {
+    this.url = url;
+    return this.loading();
+  }
+  loadFile(path: string, options?: LoadFileOptions): Promise<void> {
+    this.files.push({ path, options });
+    this.url = `file://${path}`;
+    return this.loading();
+  }
+  reload(): void {}
+  stop(): void {}
+  canGoBack(): boolean {
+    return false;
+  }
+  goBack(): void {}
+  async executeJavaScript<T>(code: string): Promise<T> {
+    this.scripts.push(code);
+    return this.answer(code);
+  }
+  async insertCSS(css: string): Promise<string> {
+    const key = `style-${this.styles.size + 1}`;
+    this.styles.set(key, css);
+    return key;
+  }
+  async removeInsertedCSS(key: string): Promise<void> {
+    if (!this.styles.delete(key)) throw new Error(`no style ${key}`);
+  }
+  focus(): void {
+    this.hasFocus = true;
+  }
+  isFocused(): boolean {
+    return this.hasFocus;
+  }
+  async capture(_rectangle?: Rectangle): Promise<Picture> {
+    const size = { width: 1, height: 1 };
+    return { size, toPNG: async () => Buffer.from('png'), toJPEG: async () => Buffer.from('jpeg') };
+  }
+  send(channel: string, ...args: Transferable[]): void {
+    this.sent.push([channel, ...args]);
+  }
+  setWindowOpenHandler(): void {}
+  openDevTools(): void {
+    this.hasDevTools = true;
+  }
+  closeDevTools(): void {
+    this.hasDevTools = false;
+  }
+  isDevToolsOpen(): boolean {
+    return this.hasDevTools;
+  }
+  async getOSProcessId(): Promise<number> {
+    return 1000 + this.id;
+  }
+  end(): void {
+    if (this.isDestroyed) return;
+    this.isDestroyed = true;
+    this.emit('destroyed');
+  }
+}
+
+export class FakeView implements View {
+  readonly page: FakePage;
+  window: FakeWindow | null = null;
+  autoResize = {};
+  private bounds: Rectangle = { x: 0, y: 0, width: 0, height: 0 };
+  private visible = true;
+
+  constructor(options: PageOptions = {}) {
+    this.page = new FakePage('view', options);
+  }
+  get id(): number {
+    return this.page.id;
+  }
+  get isDestroyed(): boolean {
+    return this.page.isDestroyed;
+  }
+  setBounds(bounds: Rectangle): void {
+    this.bounds = { ...bounds };
+  }
+  getBounds(): Rectangle {
+    return this.bounds;
+  }
+  setAutoResize(options: object): void {
+    this.autoResize = options;
+  }
+  setVisible(visible: boolean): void {
+    this.visible = visible;
+  }
+  isVisible(): boolean {
+    return this.visible;
+  }
+  setClickThrough(): void {}
+  setBackgroundColor(): void {}
+  destroy(): void {
+    this.window?.removeView(this);
+    this.page.end();
+  }
+}
+
+export class FakeWindow extends Events<WindowEvents> implements Window {
+  readonly page: FakePage;
+  isDestroyed = false;
+  views: FakeView[] = [];
+  private readonly state = {
+    visible: false,
+    focused: false,
+    minimized: false,
+    maximized: false,
+    full: false,
+  };
+  private size: Size;
+  private minimum: Size;
+  private title: string;
+
+  constructor(readonly options: WindowOptions = {}) {
+    super();
+    const { width = 800, height = 600, minWidth = 0, minHeight = 0, show = true, title = '' } = options;
+    this.page = new FakePage('window', options);
+    this.page.window = this;
+    this.size = { width, height };
+    this.minimum = { width: minWidth, height: minHeight };
+    this.title = title;
+    this.state.visible = show;
+  }
+  get id(): number {
+    return this.page.id;
+  }
+  show(): void {
+    this.state.visible = true;
+    this.emit('show');
+  }
+  showInactive(): void {
+    this.show();
+  }
+  hide(): void {
+    this.state.visible = false;
+    this.emit('hide');
+  }
+  isVisible(): boolean {
+    return this.state.visible;
+  }
+  focus(): void {
+    this.state.focused = true;
+    this.emit('focus');
+  }
+  isFocused(): boolean {
+    return this.state.focused;
+  }
+  close(): void {
+    let isPrevented = false;
+    const event: CloseEvent = {
+      prevent: () => {
+        isPrevented = true;
+      },
+      waitFor: () => {},
+    };
+    this.emit('close', event);
+    if (!isPrevented) this.destroy();
+  }
+  destroy(): void {
+    if (this.isDestroyed) return;
+    this.isDestroyed = true;
+    for (const view of [...this.views]) view.destroy();
+    this.page.end();
+    this.emit('closed');
+  }
+  minimize(): void {
+    this.state.minimized = true;
+  }
+  isMinimized(): boolean {
+    return this.state.minimized;
+  }
+  maximize(): void {
+    this.state.maximized = true;
+  }
+  unmaximize(): void {
+    this.state.maximized = false;
+  }
+  isMaximized(): boolean {
+    return this.state.maximized;
+  }
+  restore(): void {
+    this.state.minimized = false;
+    this.emit('restore');
+  }
+  setFullScreen(on: boolean): void {
+    this.state.full = on;
+  }
+  isFullScreen(): boolean {
+    return this.state.full;
+  }
+  center(): void {}
+  setBounds({ width = this.size.width, height = this.size.height }: Partial<Rectangle>): void {
+    this.setSize(width, height);
+  }
+  getBounds(): Rectangle {
+    return { x: 0, y: 0, ...this.size };
+  }
+  setSize(width: number, height: number): void {
+    this.size = {
+      width: Math.max(width, this.minimum.width),
+      height: Math.max(height, this.minimum.height),
+    };
+    this.emit('resize');
+  }
+  getSize(): Size {
+    return this.size;
+  }
+  getContentSize(): Size {
+    return this.size;
+  }
+  getContentBounds(): Rectangle {
+    return this.getBounds();
+  }
+  setMinimumSize(width: number, height: number): void {
+    this.minimum = { width, height };
+  }
+  setMaximumSize(): void {}
+  setTitle(title: string): void {
+    this.title = title;
+  }
+  getTitle(): string {
+    return this.title;
+  }
+  setIcon(): void {}
+  setBackgroundColor(): void {}
+  setResizable(): void {}
+  setMovable(): void {}
+  setAlwaysOnTop(): void {}
+  setSkipTaskbar(): void {}
+  getNativeHandle(): Uint8Array {
+    return new Uint8Array(4);
+  }
+  addView(view: View): void {
+    const added = view as FakeView;
+    this.views = [...this.views.filter(one => one !== added), added];
+    added.window = this;
+    added.page.window = this;
+  }
+  raiseView(view: View): void {
+    if (!this.views.includes(view as FakeView)) throw new Error(`view ${view.id} is not in this window`);
+    this.addView(view);
+  }
+  removeView(view: View): void {
+    const removed = view as FakeView;
+    this.views = this.views.filter(one => one !== removed);
+    removed.window = null;
+    removed.page.window = null;
+  }
+  capture(): Promise<Picture> {
+    return this.page.capture();
+  }
+}
+
+/** Everything that was made since the last `reset`. */
+export const made = { windows: [] as FakeWindow[], views: [] as FakeView[], quits: 0 };
+
+const listeners = new Map<string, MessageListener[]>();
+const handlers = new Map<string, RequestHandler>();
+
+const messageOf = (page: FakePage) => ({
+  page,
+  window: page.window,
+  frame: { isMainFrame: true, url: page.url },
+  reply: (channel: string, ...args: Transferable[]) => page.send(channel, ...args),
+});
+
+/** A one-way message from a page. */
+export function sendFromPage(page: FakePage, channel: string, ...args: Transferable[]): void {
+  for (const listener of listeners.get(channel) ?? []) listener(messageOf(page), ...args);
+}
+
+/** A page's request and its answer. */
+export async function requestFromPage(page: FakePage, channel: string, ...args: Transferable[]) {
+  const handler = handlers.get(channel);
+  if (!handler) throw new Error(`nobody answers ${channel}`);
+  return handler(messageOf(page), ...args);
+}
+
+export function resetFakeShell(): void {
+  Object.assign(made, { windows: [], views: [], quits: 0 });
+  listeners.clear();
+  handlers.clear();
+}
+
+const open = () => made.windows.filter(window => !window.isDestroyed);
+
+/** Takes the place of `src/shell`. What is missing here is missing on purpose: add what a test needs. */
+export const fakeShell = {
+  application: {
+    argv: [] as string[],
+    versions: { shell: '0', chromium: '100.0.0.0', node: '20' },
+    getPath: (folder: string) => `/tmp/velmora-test/${folder}`,
+    setMenu: () => {},
+    quit: () => {
+      made.quits++;
+    },
+  },
+  windows: {
+    create(options?: WindowOptions) {
+      const window = new FakeWindow(options);
+      made.windows.push(window);
+      return window;
+    },
+    createView(options?: PageOptions) {
+      const view = new FakeView(options);
+      made.views.push(view);
+      return view;
+    },
+    all: open,
+    byId: (id: number) => open().find(window => window.id === id) ?? null,
+    focused: () => open().find(window => window.isFocused()) ?? null,
+  },
+  messages: {
+    on(channel: string, listener: MessageListener) {
+      listeners.set(channel, [...(listeners.get(channel) ?? []), listener]);
+      return () => {
+        listeners.set(
+          channel,
+          (listeners.get(channel) ?? []).filter(one => one !== listener),
+        );
+      };
+    },
+    handle(channel: string, handler: RequestHandler) {
+      if (handlers.has(channel)) throw new Error(`${channel} has a handler already`);
+      handlers.set(channel, handler);
+      return () => handlers.delete(channel);
+    },
+    removeHandler: (channel: string) => handlers.delete(channel),
+  },
+  network: {},
+  desktop: {},
+  power: {},
+  registry: {},
+};
