@@ -5,8 +5,9 @@ import { netTrack } from '../src/base/net-track';
 import { appState, STATE } from '../src/base/state-hub';
 import { apmTool } from '../src/monitoring/apm';
 import { actionReport } from '../src/monitoring/reports';
-import { application, network } from '../src/shell';
+import { application } from '../src/shell';
 import { IAPMToolPointName } from '../src/vocabulary';
+import { clearCache } from './cache-cleaner';
 
 /** What starts anew with every signed-in student, in this order. */
 export interface SignInServices {
@@ -25,11 +26,10 @@ export function InitBizEvents(services: SignInServices): void {
   });
 
   // The shell ends the browser and the main process; what else the client has started ends here.
-  globalEventHub.on(IAppGlobalEventEnumV2.APP_WILL_QUIT, event => {
+  globalEventHub.on(IAppGlobalEventEnumV2.APP_WILL_QUIT, () => {
     APPInitLog.info('应用程序即将退出');
-    // The next start loads the service's pages afresh.
-    event.waitFor(Promise.all([network.clearCache(), network.clearCodeCache()]));
     application.children.endAll();
+    application.once('quit', () => clearCache(application.profile));
   });
 
   globalEventHub.on(IAppGlobalEventEnumV2.APP_INDEXED_LAUNCHED, reportClock);
