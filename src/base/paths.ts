@@ -1,10 +1,11 @@
 import { normalize } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
-/** A path as the platform writes it, also from a file address; what can't be read as a path stays as it is. */
-export function pathStrFormat(path: string): string {
+/** A path as the platform writes it, also from a file's address; what is no path comes back unchanged. */
+export function pathStrFormat<T>(path: T): T | string {
+  if (typeof path !== 'string') return path;
   try {
-    return path.startsWith('file:') ? fileURLToPath(path) : normalize(path);
+    return /^file:/i.test(path) ? fileURLToPath(path.replaceAll('\\', '/')) : normalize(path);
   } catch {
     return path;
   }

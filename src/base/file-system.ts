@@ -1,0 +1,57 @@
+/** The few file operations that the services here share: quiet, and free to fail. */
+import { constants, cpSync, renameSync, rmSync, statSync } from 'node:fs';
+import { cp, rename, rm } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+
+export type FileKind = 'file' | 'dir' | 'other';
+
+export function existenceKind(path: string): FileKind | false {
+  const found = statSync(path, { throwIfNoEntry: false });
+  if (!found) return false;
+  if (found.isDirectory()) return 'dir';
+  return found.isFile() ? 'file' : 'other';
+}
+
+export interface CopyOptions {
+  /** Without it, a file that is already there fails the copy. */
+  overwrite?: boolean;
+}
+
+const copySettings = ({ overwrite = false }: CopyOptions = {}) => ({
+  recursive: true,
+  force: overwrite,
+  errorOnExist: !overwrite,
+  verbatimSymlinks: true,
+  // Takes no time and no space where the disk can share blocks.
+  mode: constants.COPYFILE_FICLONE,
+});
+
+export const copyPath = (from: string, to: string, options?: CopyOptions) =>
+  cp(from, to, copySettings(options));
+export const copyPathSync = (from: string, to: string, options?: CopyOptions) =>
+  cpSync(from, to, copySettings(options));
+
+/** Replaces what is at `to`, also over the border of a disk. */
+export async function movePath(from: string, to: string): Promise<void> {
+  await rm(to, { recursive: true, force: true });
+  try {
+    await rename(from, to);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error;
+    await copyPath(from, to, { overwrite: true });
+    await rm(from, { recursive: true, force: true });
+  }
+}
+
+/** Gives a file or folder another name in its folder, replacing an entry of that name. */
+export function renameInPlace(path: string, name: string): void {
+  if (basename(name) !== name) throw new Error(`"${name}" is no plain name`);
+  const target = join(dirname(path), name);
+  if (existenceKind(path) && existenceKind(target) === 'dir' && basename(path) !== name) removePaths(target);
+  renameSync(path, target);
+}
+
+/** Files and whole folders; missing ones are no failure. */
+export function removePaths(paths: string | readonly string[]): void {
+  for (const path of [paths].flat()) rmSync(path, { recursive: true, force: true });
+}

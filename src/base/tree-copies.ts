@@ -1,0 +1,38 @@
+import { readdir, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { type CopyOptions, copyPath, existenceKind } from './file-system';
+
+/** Copies a file, or each child of a folder; the first failure ends it. */
+export async function copyFile(source: string, target: string, options: CopyOptions = {}): Promise<void> {
+  if (existenceKind(source) === 'file') return copyPath(source, target, options);
+  for (const name of await readdir(source)) {
+    try {
+      await copyPath(join(source, name), join(target, name), options);
+    } catch (error) {
+      console.log('复制失败', error, `${source}_${target}`);
+      throw error;
+    }
+  }
+}
+
+/** True when the folder was removed whole; when something in it resists, the rest still goes. */
+export async function removePath(dir: string): Promise<boolean> {
+  if (existenceKind(dir) !== 'dir') return false;
+  try {
+    await rm(dir, { recursive: true });
+    return true;
+  } catch (error) {
+    console.log('移除文件夹失败，尝试移除子文件', error);
+    for (const name of await readdir(dir).catch(() => [])) await removeEntry(join(dir, name));
+    return false;
+  }
+}
+
+async function removeEntry(path: string): Promise<void> {
+  try {
+    await rm(path, { recursive: true });
+    console.log('移除', path);
+  } catch (error) {
+    console.log('删除失败', error, path);
+  }
+}
