@@ -26,10 +26,14 @@ function registerOnLinux(scheme: string, name: string, command: readonly string[
   if (existsSync(path) && readFileSync(path, 'utf8') === entry) return true;
   mkdirSync(folder, { recursive: true });
   writeFileSync(path, entry);
-  execFileSync('xdg-mime', ['default', file, `x-scheme-handler/${scheme}`], {
-    stdio: 'ignore',
-    timeout: 3000,
-  });
+  try {
+    const args = ['default', file, `x-scheme-handler/${scheme}`];
+    execFileSync('xdg-mime', args, { stdio: 'ignore', timeout: 3000 });
+  } catch (error) {
+    // The next start tries again.
+    rmSync(path);
+    throw error;
+  }
   return true;
 }
 

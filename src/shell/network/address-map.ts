@@ -6,7 +6,7 @@
  *   every other scheme       brask://box/a.js                https://box.brask/a.js
  *   local files              file:///C:/a.png                https://localhost.file/C:/a.png
  *
- * Each host keeps an origin, and so a storage, of its own. This is the only place that knows the mapping.
+ * Each host keeps an origin, and so a storage, of its own. This file is the only place that knows the mapping.
  */
 export class AddressMap {
   private schemes: readonly string[] = [];
@@ -21,14 +21,7 @@ export class AddressMap {
 
   /** The address in the form that the engine can load; any other address comes back unchanged. */
   toEngine(address: string): string {
-    const parts = /^([a-z][a-z0-9+.-]*):[\\/]*([^\\/?#]*)(.*)$/is.exec(address.trim());
-    const scheme = parts?.[1]?.toLowerCase() ?? '';
-    if (!parts || !this.isOwnScheme(scheme)) return address;
-    const host = scheme === 'file' ? fileHost(address) : { name: parts[2]!, rest: parts[3]! };
-    const plain = scheme === this.schemes[0] && isPlainHost(host.name);
-    // "C:" reads as a host with an empty port: the drive letter becomes the host.
-    const name = host.name.replace(/:$/, '');
-    return standardForm(`https://${name}${plain ? '' : `.${scheme}`}${host.rest}`) ?? address;
+    return engineAddress(address, this.schemes);
   }
 
   /** The address as the client and its pages write it. */
@@ -37,8 +30,9 @@ export class AddressMap {
     if (!parts) return address;
     const [, host = '', rest = ''] = parts;
     const dot = host.lastIndexOf('.');
-    if (dot < 0)
-      return this.schemes[0] && isPlainHost(host) ? `${this.schemes[0]}://${host}${rest}` : address;
+    const first = this.schemes[0];
+    // Only a plain name of the first scheme stands alone; "https://localhost" is a real address.
+    if (dot < 0) return first && isStandingAlone(host) ? `${first}://${host}${rest}` : address;
     const scheme = host.slice(dot + 1);
     if (!this.isOwnScheme(scheme)) return address;
     const name = host.slice(0, dot);
@@ -58,18 +52,30 @@ export class AddressMap {
 export const schemeOf = (address: string): string =>
   /^([a-z][a-z0-9+.-]*):/i.exec(address)?.[1]?.toLowerCase() ?? '';
 
-/** "file:///C:/a" has no host, "file://server/share" has one. */
-function fileHost(address: string): { name: string; rest: string } {
-  const { host, href } = new URL(address);
-  return { name: host || 'localhost', rest: href.slice('file://'.length + host.length) };
-}
+/** The other way round: a name that `engineAddress` leaves without a suffix. */
+const isStandingAlone = (host: string): boolean =>
+  engineAddress(`a://${host}/`, ['a']) === `https://${host}/`;
 
-/** Names that may stand alone as an https host: no dots, and neither a number (an IP address) nor this machine. */
-const isPlainHost = (host: string): boolean =>
-  /^[a-z0-9_-]+$/i.test(host) && !/^(0x[0-9a-f]*|\d+|localhost)$/i.test(host);
-
-function standardForm(address: string): string | null {
-  return URL.canParse(address) ? new URL(address).href : null;
+/** Also runs inside pages, which get its text: it must use nothing from around it. */
+export function engineAddress(address: string, schemes: readonly string[]): string {
+  const parts = /^\s*([a-z][a-z0-9+.-]*):[\\/]*([^\\/?#]*)(.*)$/is.exec(address);
+  const scheme = parts?.[1]?.toLowerCase() ?? '';
+  if (!parts || !(scheme === 'file' || schemes.includes(scheme))) return address;
+  // "C:" reads as a host with an empty port: the drive letter becomes the host.
+  let host = parts[2]!.replace(/:$/, '');
+  let rest = parts[3]!;
+  if (scheme === 'file') {
+    if (!URL.canParse(address)) return address;
+    // "file:///C:/a" has no host, "file://server/share" has one.
+    const file = new URL(address);
+    host = file.host || 'localhost';
+    rest = file.href.slice('file://'.length + file.host.length);
+  }
+  // A number would be read as an IP address.
+  const standsAlone =
+    scheme === schemes[0] && /^[a-z0-9_-]+$/i.test(host) && !/^(0x[0-9a-f]*|\d+|localhost)$/i.test(host);
+  const mapped = `https://${host}${standsAlone ? '' : `.${scheme}`}${rest}`;
+  return URL.canParse(mapped) ? new URL(mapped).href : address;
 }
 
 export const addressMap = new AddressMap();

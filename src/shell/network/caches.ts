@@ -1,0 +1,42 @@
+import { readdir, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import type { EngineSession } from '../engine/session';
+import { ShellError } from '../errors';
+import type { OpenSessions } from './open-sessions';
+
+const RESOLVER_PAGE = 'chrome://net-internals/#dns';
+const ATTACH_ATTEMPTS = 100;
+
+export async function clearHttpCache(sessions: OpenSessions): Promise<void> {
+  const session = sessions.anyPage();
+  if (!session) throw new ShellError('closed', 'the cache can be cleared while a window is open');
+  await session.send('Network.clearBrowserCache');
+}
+
+/** The engine forgets names only at the hand of its own diagnosis page. */
+export async function clearResolverCache(browser: EngineSession, sessions: OpenSessions): Promise<void> {
+  const { targetId } = await browser.send('Target.createTarget', { url: RESOLVER_PAGE, hidden: true });
+  try {
+    const session = await attached(targetId, sessions);
+    await session.send('Runtime.evaluate', { expression: "chrome.send('clearHostResolverCache')" });
+  } finally {
+    await browser.send('Target.closeTarget', { targetId }).catch(() => {});
+  }
+}
+
+async function attached(targetId: string, sessions: OpenSessions): Promise<EngineSession> {
+  for (let attempt = 0; attempt < ATTACH_ATTEMPTS; attempt += 1) {
+    const session = sessions.ofFrame(targetId);
+    if (session) return session;
+    await delay(10);
+  }
+  throw new ShellError('timeout', 'the engine did not open its diagnosis page');
+}
+
+/** Compiled scripts; the engine makes the folder anew. */
+export async function removeCodeCache(profile: string): Promise<void> {
+  const folder = join(profile, 'Default', 'Code Cache');
+  const entries = await readdir(folder).catch(() => []);
+  await Promise.all(entries.map(entry => rm(join(folder, entry), { recursive: true, force: true })));
+}

@@ -1,0 +1,88 @@
+import { Cookie as CookieLine, domainMatch, pathMatch } from 'tough-cookie';
+import type { EngineRecord } from '../engine/session';
+import type { Cookie } from '../types';
+
+/**
+ * A cookie line of the service as the engine has to store it. Views are frames of the shell's own pages, so only
+ * cookies that may be used across sites reach the service again.
+ */
+export function cookieToStore(line: string, url: string): EngineRecord | null {
+  const cookie = CookieLine.parse(line, { loose: true });
+  if (!cookie) return null;
+  return {
+    name: cookie.key,
+    value: cookie.value,
+    url,
+    ...(cookie.domain && { domain: `.${cookie.domain}` }),
+    path: cookie.path ?? defaultPath(url),
+    httpOnly: cookie.httpOnly,
+    ...expiry(cookie),
+    ...usableAcrossSites(url),
+  };
+}
+
+/** Insecure addresses take no secure cookies; there one without a same-site rule is used across sites. */
+export function usableAcrossSites(url: string): { sameSite?: 'None'; secure: boolean } {
+  const { protocol, hostname } = new URL(url);
+  const isSecure = protocol === 'https:' || /(^|\.)localhost$|^127\./.test(hostname);
+  return isSecure ? { sameSite: 'None', secure: true } : { secure: false };
+}
+
+/** The engine deletes a cookie whose time has passed. */
+const PAST = 1;
+
+function expiry(cookie: CookieLine): { expires?: number } {
+  const time = cookie.expiryTime();
+  if (time === undefined || time === Number.POSITIVE_INFINITY) return {};
+  return { expires: Math.max(PAST, time / 1000) };
+}
+
+function defaultPath(url: string): string {
+  const { pathname } = new URL(url);
+  const end = pathname.lastIndexOf('/');
+  return end > 0 ? pathname.slice(0, end) : '/';
+}
+
+const SAME_SITE = { None: 'no_restriction', Lax: 'lax', Strict: 'strict' } as const;
+
+/** Reads a cookie of the engine's store. */
+export function fromEngine(cookie: EngineRecord): Cookie {
+  const { name, value, domain, path, secure, httpOnly, expires } = cookie;
+  const sameSite = SAME_SITE[cookie.sameSite as keyof typeof SAME_SITE] ?? 'unspecified';
+  return {
+    name,
+    value,
+    domain,
+    path,
+    secure,
+    httpOnly,
+    sameSite,
+    ...(expires > 0 && { expirationDate: expires }),
+  };
+}
+
+const ENGINE_SAME_SITE = { no_restriction: 'None', lax: 'Lax', strict: 'Strict', unspecified: undefined };
+
+export function toEngine({ expirationDate, sameSite, ...cookie }: Cookie & { url: string }): EngineRecord {
+  return {
+    ...cookie,
+    ...(sameSite && { sameSite: ENGINE_SAME_SITE[sameSite] }),
+    ...(expirationDate !== undefined && { expires: Math.max(PAST, expirationDate) }),
+  };
+}
+
+/** Whether a request to the address carries the cookie. */
+export function isSentTo(cookie: Cookie, url: string): boolean {
+  const { hostname, pathname, protocol } = new URL(url);
+  const domain = cookie.domain ?? '';
+  const isOwnHost = domain.startsWith('.')
+    ? domainMatch(hostname, domain.slice(1)) === true
+    : hostname === domain;
+  const isSecure = protocol === 'https:' || hostname === 'localhost';
+  return isOwnHost && pathMatch(pathname, cookie.path ?? '/') && (isSecure || !cookie.secure);
+}
+
+/** A filter's domain names itself and everything below it. */
+export function isInDomain(cookie: Cookie, domain: string): boolean {
+  return domainMatch((cookie.domain ?? '').replace(/^\./, ''), domain.replace(/^\./, '')) === true;
+}

@@ -1,0 +1,69 @@
+import type { EngineSession } from '../engine/session';
+import { ShellError } from '../errors';
+import type { Cookie, Cookies } from '../types';
+import { cookieToStore, fromEngine, isInDomain, isSentTo, toEngine } from './cookie-rules';
+
+/** The engine's cookies: what a page stores is sent by the main process and the other way round. */
+export class CookieStore implements Cookies {
+  private browser: EngineSession | null = null;
+
+  attach(browser: EngineSession): void {
+    this.browser = browser;
+  }
+
+  async get(filter: Parameters<Cookies['get']>[0]): Promise<Cookie[]> {
+    const { cookies } = await this.engine.send('Storage.getCookies');
+    const { url, name, domain, path } = filter;
+    return cookies
+      .map(fromEngine)
+      .filter(
+        (cookie: Cookie) =>
+          (url === undefined || isSentTo(cookie, url)) &&
+          (name === undefined || cookie.name === name) &&
+          (domain === undefined || isInDomain(cookie, domain)) &&
+          (path === undefined || cookie.path === path),
+      );
+  }
+
+  async set(cookie: Cookie & { url: string }): Promise<void> {
+    await this.engine.send('Storage.setCookies', { cookies: [toEngine(cookie)] });
+  }
+
+  async remove(url: string, name: string): Promise<void> {
+    const found = await this.get({ url, name });
+    await Promise.all(found.map(cookie => this.set({ ...cookie, url, expirationDate: 0 })));
+  }
+
+  async clear(): Promise<void> {
+    await this.engine.send('Storage.clearCookies');
+  }
+
+  /** The engine writes its cookies by itself, within half a minute and when it ends. */
+  async flush(): Promise<void> {}
+
+  /** Lines of an answer; one that the engine refuses does not take the others with it. */
+  async storeLines(lines: readonly string[], url: string): Promise<void> {
+    const cookies = lines.flatMap(line => cookieToStore(line, url) ?? []);
+    const stored = cookies.map(cookie => this.engine.send('Storage.setCookies', { cookies: [cookie] }));
+    for (const result of await Promise.allSettled(stored)) {
+      if (result.status === 'rejected')
+        console.warn(`a cookie of ${new URL(url).host} was refused:`, String(result.reason));
+    }
+  }
+
+  /** The Cookie header of a request to the address; "" before the engine has started. */
+  async headerFor(url: string): Promise<string> {
+    if (!this.browser) return '';
+    const cookies = await this.get({ url });
+    return cookies.map(({ name, value }) => `${name}=${value}`).join('; ');
+  }
+
+  get isReady(): boolean {
+    return this.browser !== null && !this.browser.isClosed;
+  }
+
+  private get engine(): EngineSession {
+    if (!this.browser) throw new ShellError('engine', 'cookies are there once the application is ready');
+    return this.browser;
+  }
+}

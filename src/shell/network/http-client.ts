@@ -1,0 +1,176 @@
+import { ShellError } from '../errors';
+import type { HttpRequest, HttpResponse, RequestDetails } from '../types';
+import type { AddressMap } from './address-map';
+import type { CookieStore } from './cookie-store';
+import type { HookChain } from './request-hooks';
+
+export interface HttpClientParts {
+  map: AddressMap;
+  hooks: HookChain;
+  cookies: CookieStore;
+  bodyOf(address: string): Promise<string>;
+  userAgent(): string;
+}
+
+const MOST_REDIRECTS = 20;
+
+interface Hop {
+  url: string;
+  method: string;
+  headers: Record<string, string>;
+  body: HttpRequest['body'];
+}
+
+/** The main process's own requests: the same hooks and the same cookies as those of pages. */
+export class HttpClient {
+  private lastId = 0;
+
+  constructor(private readonly parts: HttpClientParts) {}
+
+  async request(request: HttpRequest): Promise<HttpResponse> {
+    this.lastId += 1;
+    const id = `main-${this.lastId}`;
+    const signal = limitOf(request);
+    let hop: Hop = {
+      url: request.url,
+      method: request.method?.toUpperCase() ?? 'GET',
+      headers: lowerCase(request.headers ?? {}),
+      body: request.body,
+    };
+    for (let count = 0; count <= MOST_REDIRECTS; count += 1) {
+      const details = describe(id, hop);
+      const departure = await this.parts.hooks.depart(details, hop.headers);
+      if (departure.cancel) throw this.failure(details, 'net::ERR_BLOCKED_BY_CLIENT');
+      if (departure.redirectURL) {
+        hop = { ...hop, url: departure.redirectURL };
+        continue;
+      }
+      const headers = lowerCase(departure.requestHeaders ?? hop.headers);
+      const response = await this.send({ ...hop, headers }, details, request.cookies !== false, signal);
+      const next = nextHop(hop, response);
+      if (!next) {
+        this.parts.hooks.completed(details, response.status, false);
+        return answer(response, hop.url);
+      }
+      await response.body?.cancel();
+      hop = next;
+    }
+    throw this.failure(describe(id, hop), 'net::ERR_TOO_MANY_REDIRECTS');
+  }
+
+  private async send(
+    hop: Hop,
+    details: RequestDetails,
+    withCookies: boolean,
+    signal: AbortSignal | undefined,
+  ): Promise<Response> {
+    const { map, cookies, hooks } = this.parts;
+    const isOwn = map.isOwn(hop.url);
+    const jar = withCookies && !isOwn && cookies.isReady;
+    const headers: Record<string, string> = { 'user-agent': this.parts.userAgent(), ...hop.headers };
+    const cookie = jar ? joinCookies(await cookies.headerFor(hop.url), headers.cookie) : headers.cookie;
+    if (cookie) headers.cookie = cookie;
+    let response: Response;
+    try {
+      const url = isOwn ? await this.parts.bodyOf(map.fromEngine(hop.url)) : hop.url;
+      const { method, body } = hop;
+      response = await fetch(url, { method, headers, body: body as BodyInit, redirect: 'manual', signal });
+    } catch (cause) {
+      throw this.failure(details, errorName(cause), cause);
+    }
+    const lines = await hooks.arrive(details, response.status, headerLists(response));
+    if (jar && lines.length > 0) await cookies.storeLines(lines, hop.url);
+    return response;
+  }
+
+  private failure(details: RequestDetails, error: string, cause?: unknown): ShellError {
+    this.parts.hooks.failed(details, error, false);
+    const kind = error === 'net::ERR_TIMED_OUT' ? 'timeout' : 'refused';
+    return new ShellError(kind, `${error}: ${details.url}`, { cause, url: details.url });
+  }
+}
+
+function describe(id: string, { url, method, headers }: Hop): RequestDetails {
+  const referrer = headers.referer ?? '';
+  return { id, url, method, resourceType: 'other', referrer, page: null, frame: null, timestamp: Date.now() };
+}
+
+function limitOf({ timeout, signal }: HttpRequest): AbortSignal | undefined {
+  if (!timeout) return signal;
+  const limit = AbortSignal.timeout(timeout);
+  return signal ? AbortSignal.any([signal, limit]) : limit;
+}
+
+const lowerCase = (headers: Record<string, string>): Record<string, string> =>
+  Object.fromEntries(Object.entries(headers).map(([name, value]) => [name.toLowerCase(), value]));
+
+function headerLists(response: Response): Record<string, string[]> {
+  const lists = Object.fromEntries([...response.headers].map(([name, value]) => [name, [value]]));
+  const cookies = response.headers.getSetCookie();
+  return cookies.length > 0 ? { ...lists, 'set-cookie': cookies } : lists;
+}
+
+/** What the caller sends himself wins over the store. */
+export function joinCookies(stored: string, given = ''): string {
+  const pairs = (text: string) =>
+    text
+      .split(';')
+      .map(pair => pair.trim())
+      .filter(Boolean);
+  const nameOf = (pair: string) => pair.split('=', 1)[0];
+  const own = pairs(given);
+  const names = new Set(own.map(nameOf));
+  return [...own, ...pairs(stored).filter(pair => !names.has(nameOf(pair)))].join('; ');
+}
+
+/** Where a redirect leads, or nothing for a last answer. */
+export function nextHop(hop: Hop, { status, headers }: Pick<Response, 'status' | 'headers'>): Hop | null {
+  const location = headers.get('location');
+  if (![301, 302, 303, 307, 308].includes(status) || !location) return null;
+  const url = new URL(location, hop.url).href;
+  const { authorization: _secret, cookie: _cookies, ...others } = hop.headers;
+  // What proves who we are is for the first host only.
+  const sameOrigin = new URL(url).origin === new URL(hop.url).origin;
+  const kept = sameOrigin ? hop.headers : others;
+  const becomesGet = status === 303 ? hop.method !== 'HEAD' : status < 303 && hop.method === 'POST';
+  if (!becomesGet) return { ...hop, url, headers: kept };
+  const { 'content-type': _type, 'content-length': _length, ...rest } = kept;
+  return { url, method: 'GET', headers: rest, body: undefined };
+}
+
+function answer(response: Response, url: string): HttpResponse {
+  return {
+    status: response.status,
+    ok: response.ok,
+    headers: Object.fromEntries(response.headers),
+    url,
+    body: response.body,
+    text: () => response.text(),
+    json: () => response.json(),
+    bytes: async () => new Uint8Array(await response.arrayBuffer()),
+  };
+}
+
+const ERROR_NAMES: Record<string, string> = {
+  ENOTFOUND: 'NAME_NOT_RESOLVED',
+  EAI_AGAIN: 'NAME_NOT_RESOLVED',
+  ECONNREFUSED: 'CONNECTION_REFUSED',
+  ECONNRESET: 'CONNECTION_RESET',
+  UND_ERR_SOCKET: 'CONNECTION_CLOSED',
+  ETIMEDOUT: 'CONNECTION_TIMED_OUT',
+  UND_ERR_CONNECT_TIMEOUT: 'CONNECTION_TIMED_OUT',
+  ENETUNREACH: 'INTERNET_DISCONNECTED',
+  EHOSTUNREACH: 'ADDRESS_UNREACHABLE',
+  ERR_INVALID_URL: 'INVALID_URL',
+};
+
+/** The engine's names for what went wrong, as the hooks know them from pages. */
+function errorName(error: unknown): string {
+  const { name, cause, code } = error as { name?: string; code?: string; cause?: { code?: string } };
+  if (name === 'TimeoutError') return 'net::ERR_TIMED_OUT';
+  if (name === 'AbortError') return 'net::ERR_ABORTED';
+  const reason = cause?.code ?? code ?? '';
+  if (String(cause).includes('bad port')) return 'net::ERR_UNSAFE_PORT';
+  if (/CERT|SELF_SIGNED|UNABLE_TO_VERIFY/.test(reason)) return 'net::ERR_CERT_AUTHORITY_INVALID';
+  return `net::ERR_${ERROR_NAMES[reason] ?? 'FAILED'}`;
+}

@@ -1,0 +1,272 @@
+import type { Engine, EngineRecord, EngineSession } from '../engine/session';
+import type { RequestDetails, ResourceType } from '../types';
+import type { AddressMap } from './address-map';
+import { schemeOf } from './address-map';
+import type { CookieStore } from './cookie-store';
+import type { PageFinder, RequestingFrame, ReservedHandler } from './page-finder';
+import type { HookChain } from './request-hooks';
+
+export interface InterceptionParts {
+  map: AddressMap;
+  hooks: HookChain;
+  cookies: CookieStore;
+  finder: PageFinder;
+  /** Where the engine gets the body of an own address. */
+  bodyOf(address: string): string;
+  reserved: ReadonlyMap<string, ReservedHandler>;
+  /** Loads an own address in a frame; the engine itself cannot navigate there. */
+  navigate(session: EngineSession, frameId: string, address: string): void;
+  certificateRefused(details: RequestDetails, error: string): void;
+}
+
+/** A request between its first pause and its end. */
+interface OpenRequest {
+  details: RequestDetails;
+  status: number;
+  fromCache: boolean;
+  /** Cookie lines on their way into the store. */
+  cookies: Promise<void> | null;
+}
+
+const RESOURCE_TYPES: Record<string, ResourceType> = {
+  Stylesheet: 'stylesheet',
+  Script: 'script',
+  Image: 'image',
+  Font: 'font',
+  XHR: 'xhr',
+  Fetch: 'xhr',
+  EventSource: 'xhr',
+  Ping: 'ping',
+  Media: 'media',
+  WebSocket: 'webSocket',
+};
+
+const WITH_REQUESTS = new Set(['page', 'iframe', 'service_worker', 'shared_worker']);
+
+const PATTERNS = [
+  { urlPattern: '*' },
+  // Only these answers wait until their cookies are stored: a page's next request may need them.
+  { urlPattern: '*', resourceType: 'Document', requestStage: 'Response' },
+  { urlPattern: '*', resourceType: 'XHR', requestStage: 'Response' },
+];
+
+/** Open requests of pages that vanish without a last word are forgotten beyond this number. */
+const MOST_OPEN = 5000;
+
+/** Every request of every page passes here before it leaves, and its answer before the page sees it. */
+export class Interception {
+  private readonly open = new Map<string, OpenRequest>();
+
+  constructor(private readonly parts: InterceptionParts) {}
+
+  attach(engine: Engine): void {
+    engine.onSession(session => this.follow(session));
+  }
+
+  private async follow(session: EngineSession): Promise<void> {
+    if (!WITH_REQUESTS.has(session.target.type)) return;
+    session.on('Fetch.requestPaused', event => this.paused(session, event));
+    session.on('Network.responseReceivedExtraInfo', event => this.headersReceived(event));
+    session.on('Network.responseReceived', event => this.responseReceived(event));
+    session.on('Network.loadingFinished', event => this.completed(event));
+    session.on('Network.loadingFailed', event => this.failed(event));
+    await Promise.all([
+      // The shell never asks for bodies, so none are kept.
+      session.send('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }),
+      session.send('Fetch.enable', { patterns: PATTERNS }),
+    ]);
+  }
+
+  private paused(session: EngineSession, event: EngineRecord): void {
+    const isAnswer = event.responseStatusCode !== undefined || event.responseErrorReason !== undefined;
+    const handled = isAnswer ? this.answerPaused(session, event) : this.requestPaused(session, event);
+    handled.catch(error => {
+      // The page gave the request up meanwhile, or has gone itself.
+      if (session.isClosed || /Invalid InterceptionId/i.test(String(error))) return;
+      console.error(`a request to ${event.request.url} could not be handled:`, error);
+      session
+        .send('Fetch.failRequest', { requestId: event.requestId, errorReason: 'Failed' })
+        .catch(() => {});
+    });
+  }
+
+  private async requestPaused(session: EngineSession, event: EngineRecord): Promise<void> {
+    const { requestId, request, frameId } = event;
+    const reserved = this.parts.reserved.get(hostOf(request.url));
+    if (reserved) return this.answerReserved(reserved, session, event);
+    const isDocument = event.resourceType === 'Document';
+    if (isDocument && this.parts.finder.isHostFrame(frameId)) {
+      // "No content" leaves the page where it is; a failure would replace it.
+      await session.send('Fetch.fulfillRequest', { requestId, responseCode: 204 });
+      this.parts.finder.hostNavigationRefused?.(frameId, this.parts.map.fromEngine(request.url));
+      return;
+    }
+
+    const frame = this.parts.finder.findFrame(frameId, session);
+    const details = this.describe(event, frame);
+    if (event.networkId) this.remember(event.networkId, details);
+    const headers: Record<string, string> = request.headers;
+    const { cancel, redirectURL, requestHeaders } = await this.parts.hooks.depart(details, headers);
+    if (cancel)
+      return void (await session.send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' }));
+    if (redirectURL) return this.redirect(session, requestId, redirectURL);
+    const url = this.parts.map.isOwn(details.url) ? { url: this.parts.bodyOf(details.url) } : {};
+    const changed = isDocument ? withUserAgent(requestHeaders ?? headers, frame) : requestHeaders;
+    const list = changed && Object.entries(changed).map(([name, value]) => ({ name, value: String(value) }));
+    await session.send('Fetch.continueRequest', { requestId, ...url, ...(list && { headers: list }) });
+  }
+
+  /** The page learns of the new address, so what it names relative to it is found there. Method and body are kept. */
+  private async redirect(session: EngineSession, requestId: string, address: string): Promise<void> {
+    await session.send('Fetch.fulfillRequest', {
+      requestId,
+      responseCode: 307,
+      responseHeaders: [
+        { name: 'location', value: this.parts.map.toEngine(address) },
+        { name: 'access-control-allow-origin', value: '*' },
+      ],
+    });
+  }
+
+  private async answerReserved(
+    handler: ReservedHandler,
+    session: EngineSession,
+    { requestId, request, frameId }: EngineRecord,
+  ): Promise<void> {
+    const { method, headers, postData = '' } = request;
+    const url = new URL(request.url);
+    const answer = await handler({ url, method, headers, body: postData, frameId, session });
+    const all = { 'access-control-allow-origin': '*', 'cache-control': 'no-store', ...answer.headers };
+    await session.send('Fetch.fulfillRequest', {
+      requestId,
+      responseCode: answer.status ?? 200,
+      responseHeaders: Object.entries(all).map(([name, value]) => ({ name, value })),
+      body: Buffer.from(answer.body).toString('base64'),
+    });
+  }
+
+  private describe(event: EngineRecord, frame: RequestingFrame | null): RequestDetails {
+    const read = (address: string) => this.parts.map.fromEngine(address);
+    const { url, method, headers } = event.request;
+    const documentType = frame?.isMainFrame ? 'mainFrame' : 'subFrame';
+    const type = event.resourceType === 'Document' ? documentType : RESOURCE_TYPES[event.resourceType];
+    return {
+      id: event.networkId ?? event.requestId,
+      // Without the part behind "#", which redirects keep by themselves.
+      url: read(url),
+      method,
+      resourceType: type ?? 'other',
+      referrer: read(headers.Referer ?? headers.referer ?? ''),
+      page: frame?.page ?? null,
+      frame: frame && { isMainFrame: frame.isMainFrame, url: read(frame.url) },
+      timestamp: Date.now(),
+    };
+  }
+
+  private remember(id: string, details: RequestDetails): void {
+    // A redirected request keeps its place and its id.
+    this.open.set(id, { details, status: 0, fromCache: false, cookies: null });
+    if (this.open.size > MOST_OPEN) this.open.delete(this.open.keys().next().value!);
+  }
+
+  /** Comes before the answer's pause, with the cookie lines that the pause does not show. */
+  private headersReceived(event: EngineRecord): void {
+    const request = this.open.get(event.requestId);
+    if (!request) return;
+    const headers = readHeaders(event.headers);
+    const before = request.cookies;
+    const { url } = request.details;
+    const store = async () => {
+      await before;
+      const lines = await this.parts.hooks.arrive(request.details, event.statusCode, headers);
+      if (lines.length > 0) await this.parts.cookies.storeLines(lines, url);
+    };
+    request.cookies = store().catch(error => console.warn(`cookies of ${url} were not stored:`, error));
+  }
+
+  private async answerPaused(session: EngineSession, event: EngineRecord): Promise<void> {
+    const { requestId, responseStatusCode: status = 0, responseHeaders = [] } = event;
+    await this.open.get(event.networkId)?.cookies;
+    const header = (name: string): string =>
+      responseHeaders.find((h: EngineRecord) => h.name.toLowerCase() === name)?.value ?? '';
+    if (event.resourceType === 'Document') {
+      const target = status >= 300 && status < 400 ? header('location') : '';
+      // The engine would go down over a document that is sent to a scheme it blocks.
+      if (this.parts.map.declared.includes(schemeOf(target))) {
+        await session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+        return this.parts.navigate(session, event.frameId, target);
+      }
+      const forbidsFrames =
+        header('x-frame-options') || /frame-ancestors/i.test(header('content-security-policy'));
+      if (forbidsFrames && !target && status >= 200) return this.answerFrameable(session, event);
+    }
+    await session.send('Fetch.continueRequest', { requestId });
+  }
+
+  /** Views are frames: pages that refuse to be framed are handed over without the refusal. */
+  private async answerFrameable(session: EngineSession, event: EngineRecord): Promise<void> {
+    const { requestId, responseStatusCode, responseHeaders } = event;
+    const { body, base64Encoded } = await session.send('Fetch.getResponseBody', { requestId });
+    await session.send('Fetch.fulfillRequest', {
+      requestId,
+      responseCode: responseStatusCode,
+      responseHeaders: frameableHeaders(responseHeaders),
+      body: base64Encoded ? body : Buffer.from(body).toString('base64'),
+    });
+  }
+
+  private responseReceived({ requestId, response }: EngineRecord): void {
+    const request = this.open.get(requestId);
+    if (!request) return;
+    request.status = response.status;
+    request.fromCache = Boolean(response.fromDiskCache || response.fromPrefetchCache);
+  }
+
+  private completed({ requestId }: EngineRecord): void {
+    const request = this.open.get(requestId);
+    if (!request) return;
+    this.open.delete(requestId);
+    this.parts.hooks.completed(request.details, request.status, request.fromCache);
+  }
+
+  private failed({ requestId, errorText }: EngineRecord): void {
+    const request = this.open.get(requestId);
+    if (!request) return;
+    this.open.delete(requestId);
+    const error = errorText || 'net::ERR_FAILED';
+    this.parts.hooks.failed(request.details, error, request.fromCache);
+    if (error.startsWith('net::ERR_CERT_')) this.parts.certificateRefused(request.details, error);
+  }
+}
+
+const hostOf = (url: string): string => /^https:\/\/([^/?#]+)/.exec(url)?.[1] ?? '';
+
+/** The engine sends a view's first request under its window's name. */
+function withUserAgent(
+  headers: Record<string, string>,
+  frame: RequestingFrame | null,
+): Record<string, string> | undefined {
+  const name = Object.keys(headers).find(key => key.toLowerCase() === 'user-agent') ?? 'User-Agent';
+  const userAgent = frame?.page.userAgent;
+  return userAgent ? { ...headers, [name]: userAgent } : headers;
+}
+
+/** The engine joins lines of one name with line ends. */
+function readHeaders(headers: Record<string, string>): Record<string, string[]> {
+  return Object.fromEntries(
+    Object.entries(headers).map(([name, value]) => [name.toLowerCase(), value.split('\n')]),
+  );
+}
+
+type HeaderList = { name: string; value: string }[];
+
+/** The body is handed over decoded, so what describes its packing goes too. */
+export function frameableHeaders(headers: HeaderList): HeaderList {
+  const dropped = new Set(['x-frame-options', 'content-encoding', 'content-length', 'transfer-encoding']);
+  return headers.flatMap(({ name, value }) => {
+    if (dropped.has(name.toLowerCase())) return [];
+    if (name.toLowerCase() !== 'content-security-policy') return [{ name, value }];
+    const rules = value.split(';').filter(rule => !/^\s*frame-ancestors\b/i.test(rule));
+    return rules.some(rule => rule.trim()) ? [{ name, value: rules.join(';') }] : [];
+  });
+}

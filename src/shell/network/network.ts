@@ -1,0 +1,154 @@
+import type { Engine, EngineRecord } from '../engine/session';
+import type { HttpRequest, HttpResponse, Network, RequestDetails } from '../types';
+import { type AddressMap, addressMap } from './address-map';
+import { AllowedFiles } from './allowed-files';
+import { clearHttpCache, clearResolverCache, removeCodeCache } from './caches';
+import { CookieStore } from './cookie-store';
+import { HttpClient } from './http-client';
+import { Interception } from './interception';
+import { OwnNavigation } from './navigation';
+import { OpenSessions } from './open-sessions';
+import type { PageFinder, ReservedHandler } from './page-finder';
+import { pageShim } from './page-shim';
+import { HookChain } from './request-hooks';
+import { SchemeServer } from './scheme-server';
+import { type SchemeAnswer, SchemeHandlers } from './schemes';
+
+export interface NetworkOwner {
+  /** The engine's folder. */
+  profile(): string;
+  userAgent(): string;
+  certificateRefused(details: RequestDetails, error: string): void;
+}
+
+/** Everything between the client's pages, its main process and the world. */
+export class ShellNetwork implements Network {
+  readonly hooks = new HookChain();
+  readonly cookies = new CookieStore();
+  readonly schemes: SchemeHandlers;
+  private readonly files = new AllowedFiles();
+  private readonly sessions = new OpenSessions();
+  private readonly reserved = new Map<string, ReservedHandler>();
+  private readonly server: SchemeServer;
+  private readonly client: HttpClient;
+  private readonly settings = { dns: null as { mode: string; templates: string } | null, netLog: '' };
+  private engine: Engine | null = null;
+
+  constructor(
+    private readonly owner: NetworkOwner,
+    private readonly map: AddressMap = addressMap,
+  ) {
+    this.schemes = new SchemeHandlers(map);
+    this.server = new SchemeServer(address => this.answerOwn(address));
+    this.client = new HttpClient({
+      map,
+      hooks: this.hooks,
+      cookies: this.cookies,
+      bodyOf: async address => {
+        await this.server.start();
+        return this.server.addressFor(address);
+      },
+      userAgent: () => owner.userAgent(),
+    });
+  }
+
+  /** What the engine reads only when it starts. */
+  async engineSettings(): Promise<{
+    switches: [name: string, value: string][];
+    preferences: EngineRecord;
+    localState: EngineRecord;
+  }> {
+    await this.server.start();
+    const switches: [string, string][] = this.settings.netLog
+      ? [
+          ['log-net-log', this.settings.netLog],
+          ['net-log-capture-mode', 'Default'],
+        ]
+      : [];
+    return {
+      switches,
+      preferences: {
+        // Views are frames of the shell's pages: their cookies count as a third party's.
+        profile: { cookie_controls_mode: 0, default_content_setting_values: { legacy_cookie_access: 1 } },
+        // Without this the desktop is asked to open addresses that only the shell knows.
+        policy: { url_blocklist: this.map.declared.map(scheme => `${scheme}:*`) },
+      },
+      localState: { dns_over_https: this.settings.dns ?? { mode: 'off', templates: '' } },
+    };
+  }
+
+  /** Takes up the running engine; windows name who makes a request. Before the first page is opened. */
+  attach(engine: Engine, finder: PageFinder): void {
+    this.engine = engine;
+    this.cookies.attach(engine.browser);
+    this.sessions.attach(engine);
+    const navigation = new OwnNavigation(this.map, this.sessions);
+    const interception = new Interception({
+      map: this.map,
+      hooks: this.hooks,
+      cookies: this.cookies,
+      finder,
+      reserved: this.reserved,
+      bodyOf: address => this.server.addressFor(address),
+      navigate: (session, frameId, address) => navigation.navigate(session, frameId, address),
+      certificateRefused: (details, error) => this.owner.certificateRefused(details, error),
+    });
+    interception.attach(engine);
+    navigation.attach(engine);
+    this.installShim(engine);
+  }
+
+  /** Requests to this https host never leave the client: the handler answers them, without hooks. */
+  reserve(host: string, handler: ReservedHandler): void {
+    this.reserved.set(host, handler);
+  }
+
+  allowFiles(folder: string): void {
+    this.files.allow(folder);
+  }
+
+  request(request: HttpRequest): Promise<HttpResponse> {
+    return this.client.request(request);
+  }
+
+  clearCache(): Promise<void> {
+    return clearHttpCache(this.sessions);
+  }
+
+  async clearHostResolverCache(): Promise<void> {
+    if (this.engine) await clearResolverCache(this.engine.browser, this.sessions);
+  }
+
+  clearCodeCache(): Promise<void> {
+    return removeCodeCache(this.owner.profile());
+  }
+
+  setSecureDns(mode: 'off' | 'automatic' | 'secure', servers: string[]): boolean {
+    const wanted = { mode, templates: servers.join(' ') };
+    if (!this.engine) this.settings.dns = wanted;
+    return JSON.stringify(this.settings.dns) === JSON.stringify(wanted);
+  }
+
+  startNetLog(file: string): boolean {
+    if (!this.engine) this.settings.netLog = file;
+    return this.settings.netLog === file;
+  }
+
+  private async answerOwn(address: string): Promise<SchemeAnswer> {
+    if (!address.startsWith('file:')) return this.schemes.answer(address);
+    const path = await this.files.find(address);
+    return path === null ? null : { path };
+  }
+
+  private installShim(engine: Engine): void {
+    const source = pageShim(this.map.declared);
+    engine.onSession(async session => {
+      const { type } = session.target;
+      if (type === 'page' || type === 'iframe') {
+        await session.send('Page.addScriptToEvaluateOnNewDocument', { source });
+      } else if (type.endsWith('worker')) {
+        await session.send('Runtime.evaluate', { expression: source });
+      }
+    });
+  }
+}

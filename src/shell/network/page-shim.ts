@@ -1,0 +1,58 @@
+import { engineAddress } from './address-map';
+
+/**
+ * Script, picture, style and media addresses of the client's schemes reach the shell as they stand in a page. `fetch`
+ * and workers refuse them before anybody is asked, so these get the mapped address. Cookies written by pages get the
+ * attributes without which the engine drops them in a frame.
+ */
+export function pageShim(schemes: readonly string[]): string {
+  // The development runner marks functions with this name.
+  return `(() => { const __name = f => f; (${installShim})(${JSON.stringify(schemes)}, ${engineAddress}); })();`;
+}
+
+/** Runs in pages and workers: uses nothing from this module but types. */
+function installShim(schemes: string[], toEngine: typeof engineAddress): void {
+  const scope = globalThis;
+  const own = new RegExp(`^\\s*(${schemes.join('|')}):`, 'i');
+  const map = (address: unknown): unknown => {
+    const text = typeof address === 'string' || address instanceof URL ? String(address) : '';
+    return own.test(text) ? toEngine(text, schemes) : address;
+  };
+
+  scope.fetch = new Proxy(scope.fetch, {
+    apply: (target, self, [input, init]) => Reflect.apply(target, self, [map(input), init]),
+  });
+  scope.Request = new Proxy(scope.Request, {
+    construct: (target, [input, ...rest], newTarget) =>
+      Reflect.construct(target, [map(input), ...rest], newTarget),
+  });
+
+  // A worker must come from the page's own origin: one from elsewhere is started by a script that loads it.
+  const startable = (address: unknown, options: unknown): unknown => {
+    const mapped = map(address);
+    if (mapped === address || new URL(String(mapped)).origin === scope.origin) return mapped;
+    const isModule = typeof options === 'object' && (options as WorkerOptions | null)?.type === 'module';
+    const text = JSON.stringify(mapped);
+    const script = isModule ? `import ${text};` : `importScripts(${text});`;
+    return URL.createObjectURL(new Blob([script], { type: 'text/javascript' }));
+  };
+  const startsWorkers = <T extends typeof Worker | typeof SharedWorker>(target: T): T =>
+    new Proxy(target, {
+      construct: (original, [address, options], newTarget) =>
+        Reflect.construct(original, [startable(address, options), options], newTarget),
+    });
+  if (scope.Worker) scope.Worker = startsWorkers(scope.Worker);
+  if (scope.SharedWorker) scope.SharedWorker = startsWorkers(scope.SharedWorker);
+
+  if (typeof Document === 'undefined') return;
+  const cookie = Object.getOwnPropertyDescriptor(Document.prototype, 'cookie');
+  if (!cookie?.set) return;
+  const { set } = cookie;
+  Object.defineProperty(Document.prototype, 'cookie', {
+    ...cookie,
+    set(line: unknown) {
+      const plain = `${line}`.replace(/;\s*(samesite\s*=[^;]*|secure\s*(?=;|$))/gi, '');
+      set.call(this, isSecureContext ? `${plain}; SameSite=None; Secure` : plain);
+    },
+  });
+}

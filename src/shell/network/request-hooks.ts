@@ -1,0 +1,76 @@
+import type { RequestDetails, RequestHooks } from '../types';
+
+type Handler<Name extends keyof RequestHooks> = NonNullable<Parameters<RequestHooks[Name]>[0]>;
+type Stage = {
+  [Name in keyof RequestHooks]: Handler<Name>;
+};
+
+/** What becomes of a request after the first two stages. */
+export interface Departure {
+  cancel?: boolean;
+  /** As the client writes it. */
+  redirectURL?: string;
+  /** Set only where a hook changed them. */
+  requestHeaders?: Record<string, string>;
+}
+
+/** The client's say in every request, whether a page sends it or the main process. */
+export class HookChain implements RequestHooks {
+  private readonly handlers: Partial<Stage> = {};
+
+  onBeforeRequest(handler: Handler<'onBeforeRequest'> | null): void {
+    this.handlers.onBeforeRequest = handler ?? undefined;
+  }
+  onBeforeSendHeaders(handler: Handler<'onBeforeSendHeaders'> | null): void {
+    this.handlers.onBeforeSendHeaders = handler ?? undefined;
+  }
+  onHeadersReceived(handler: Handler<'onHeadersReceived'> | null): void {
+    this.handlers.onHeadersReceived = handler ?? undefined;
+  }
+  onCompleted(handler: Handler<'onCompleted'> | null): void {
+    this.handlers.onCompleted = handler ?? undefined;
+  }
+  onFailed(handler: Handler<'onFailed'> | null): void {
+    this.handlers.onFailed = handler ?? undefined;
+  }
+
+  async depart(details: RequestDetails, headers: Record<string, string>): Promise<Departure> {
+    const first = await this.ask('onBeforeRequest', details);
+    if (first?.cancel) return { cancel: true };
+    if (first?.redirectURL && first.redirectURL !== details.url) return { redirectURL: first.redirectURL };
+    const second = await this.ask('onBeforeSendHeaders', { ...details, requestHeaders: { ...headers } });
+    return { cancel: second?.cancel, requestHeaders: second?.requestHeaders };
+  }
+
+  /** The cookie lines to store. */
+  async arrive(
+    details: RequestDetails,
+    status: number,
+    responseHeaders: Record<string, string[]>,
+  ): Promise<string[]> {
+    const answer = await this.ask('onHeadersReceived', { ...details, status, responseHeaders });
+    return answer?.setCookie ?? responseHeaders['set-cookie'] ?? [];
+  }
+
+  completed(details: RequestDetails, status: number, fromCache: boolean): void {
+    this.ask('onCompleted', { ...details, status, fromCache });
+  }
+
+  failed(details: RequestDetails, error: string, fromCache: boolean): void {
+    this.ask('onFailed', { ...details, error, fromCache });
+  }
+
+  /** A hook that fails leaves the request as it is: every request is answered. */
+  private async ask<Name extends keyof Stage>(
+    stage: Name,
+    details: Parameters<Stage[Name]>[0],
+  ): Promise<Awaited<ReturnType<Stage[Name]>> | undefined> {
+    const handler = this.handlers[stage] as ((d: typeof details) => ReturnType<Stage[Name]>) | undefined;
+    try {
+      return await handler?.(details);
+    } catch (error) {
+      console.error(`the request hook ${stage} failed for ${details.url}:`, error);
+      return undefined;
+    }
+  }
+}
