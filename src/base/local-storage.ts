@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { APP_USER_LOCAL_CACHE_PATH } from '../config';
@@ -29,6 +30,16 @@ export class LocalStorage {
   async readFile(): Promise<StorageEntry[] | undefined> {
     try {
       return (await readJSON(this.path)) as StorageEntry[];
+    } catch (error) {
+      console.log('qelLocalStorage.json 读取失败: ', error);
+      return undefined;
+    }
+  }
+
+  /** For a page that waits with its first script until it has the entries. */
+  readFileSync(): StorageEntry[] | undefined {
+    try {
+      return JSON.parse(readFileSync(this.path, 'utf8'));
     } catch (error) {
       console.log('qelLocalStorage.json 读取失败: ', error);
       return undefined;

@@ -283,9 +283,8 @@ export const STORE_CHANNEL = {
   /** {action "get", "set" or "del", key, value}; the answer of "get" is the value. */
   sync: 'store-sync',
   async: 'store-async',
-  /** A page with a copy of the store asks for what changed after the copy was made ... */
+  /** Answers a copy of the store; the page is told every change from then on. */
   follow: 'store-follow',
-  /** ... and is told every change from then on. */
   changed: 'store-changed',
 } as const;
 

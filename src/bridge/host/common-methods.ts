@@ -1,6 +1,7 @@
 /** Methods that mean the same to pages of both kinds. */
+
+import { qelLocalStorage, type StorageEntry } from '../../base/local-storage';
 import { IpcLog } from '../../base/logger';
-import { qelLocalStorage } from '../../base/offline-snapshot';
 import { appState, STATE } from '../../base/state-hub';
 import { APP_DATA_PATH, APP_USER_LOCAL_TEMP_PATH, renderProtocol } from '../../config';
 import { healthInstance } from '../../monitoring/reports';
@@ -61,7 +62,7 @@ export const commonMethods = {
   ReloadPage: reloadHomePage,
   online: goOnline,
   offline: ({ asker }) => goOffline(asker),
-  qelLocalStorage: ({ args }) => qelLocalStorage.createFile(args[0]),
+  qelLocalStorage: ({ args }) => qelLocalStorage.createFile(args[0] as StorageEntry[]),
   RefreshCloudRules: () => doubleCloud.updateBeforeClassRules(),
   HttpRequest: async call => {
     const { url, params, additional } = readRecord(call.args[0]);

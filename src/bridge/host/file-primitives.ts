@@ -3,8 +3,8 @@
  * A file's address is accepted wherever a path is.
  */
 import { mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
-import { dirname, join, normalize } from 'node:path';
-import { fileURLToPath } from 'node:url';
+import { dirname, join } from 'node:path';
+import { pathStrFormat } from '../../base/paths';
 
 export type FileKind = 'file' | 'dir' | 'other';
 
@@ -18,20 +18,10 @@ export interface FolderEntry {
 
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
-/** What is no path comes back unchanged. */
-export function pathStrFormat<T>(path: T): T | string {
-  if (typeof path !== 'string') return path;
-  try {
-    return /^file:/i.test(path) ? fileURLToPath(path.replaceAll('\\', '/')) : normalize(path);
-  } catch {
-    return path;
-  }
-}
-
 /** Fails for an empty path, which would mean the folder that the client runs in. */
 function local(path: string): string {
   if (!path || typeof path !== 'string') throw new TypeError('a path was expected');
-  return String(pathStrFormat(path));
+  return pathStrFormat(path);
 }
 
 export async function fileReader(path: string, options?: { encoding?: BufferEncoding } | null) {

@@ -9,12 +9,14 @@ const UPLOAD_TIME_LIMIT = 10_000;
 
 /** Answers the parsed response; fails when there is none. */
 export async function postForm(url: string, params: unknown): Promise<unknown> {
-  const response = await netRequest(url, {
-    method: 'POST',
-    body: params as Record<string, unknown>,
-    headers: FORM_TYPE,
-  });
+  const response = await netRequest(url, { method: 'POST', body: formText(params), headers: FORM_TYPE });
   return response.json();
+}
+
+/** Pages send a finished text or the fields. */
+function formText(params: unknown): string {
+  if (typeof params !== 'object' || params === null) return String(params ?? '');
+  return new URLSearchParams(Object.entries(params).map(([name, value]) => [name, String(value)])).toString();
 }
 
 export async function uploadFile(path: string, fileType: unknown): Promise<unknown> {

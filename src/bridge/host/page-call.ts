@@ -27,3 +27,13 @@ export const readText = (value: unknown): string => {
   if (typeof value !== 'string') throw new TypeError('a text was expected');
   return value;
 };
+
+/** Isolated pages add a record as last argument: whether the page gave a function that waits for an answer. */
+const hasCallbackRecord = (args: readonly unknown[]): boolean =>
+  typeof (args.at(-1) as { callback?: unknown } | null | undefined)?.callback === 'boolean';
+
+export const waitsForAnswer = (args: readonly unknown[]): boolean =>
+  hasCallbackRecord(args) && (args.at(-1) as { callback: boolean }).callback;
+
+export const withoutCallbackRecord = (args: unknown[]): unknown[] =>
+  hasCallbackRecord(args) ? args.slice(0, -1) : args;

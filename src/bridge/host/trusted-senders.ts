@@ -3,7 +3,8 @@
  * only for the main frame of pages that belong to the service or to the client itself.
  */
 import { IpcLog } from '../../base/logger';
-import { apis, endpoints, runtimeConfig } from '../../config';
+import { serviceSites } from '../../base/service-sites';
+import { apis, CORE_DOMAIN, endpoints, runtimeConfig } from '../../config';
 import { ruleStore } from '../../network/rules/double-cloud-core';
 import { type CloudRuleSet, rulesIn } from '../../network/rules/rule-sets';
 import type { MessageEvent } from '../../shell/types';
@@ -16,23 +17,21 @@ const originOf = (address: string) => (URL.canParse(address) ? new URL(address).
 /** May start programs and use the isolated host object. */
 export function isTrusted({ frame }: Pick<MessageEvent, 'frame'>): boolean {
   const trusted = endpoints.trustedOrigins ?? [runtimeConfig.appHost, apis.DREM];
-  return frame.isMainFrame && (OWN_PAGE.test(frame.url) || isOneOf(trusted, frame.url));
-}
-
-/** May use files, stored data and the session: any frame whose page comes from one of the service's hosts. */
-export function isServicePage(event: Pick<MessageEvent, 'frame'>): boolean {
-  const { url } = event.frame;
   return (
-    isTrusted(event) ||
-    OWN_PAGE.test(url) ||
-    isOneOf([runtimeConfig.appHost, apis.DREM, ...endpoints.core], url) ||
-    (URL.canParse(url) && ruleHosts().has(new URL(url).host))
+    frame.isMainFrame &&
+    (OWN_PAGE.test(frame.url) || trusted.some(origin => originOf(origin) === originOf(frame.url)))
   );
 }
 
-const isOneOf = (origins: readonly string[], url: string) =>
-  originOf(url) !== '' && origins.some(origin => originOf(origin) === originOf(url));
+/** May use files, stored data and the session: any frame whose page comes from one of the service's hosts. */
+export function isServicePage({ frame: { url } }: Pick<MessageEvent, 'frame'>): boolean {
+  isServiceSite ??= serviceSites([runtimeConfig.appHost, apis.DREM, ...CORE_DOMAIN]);
+  return (
+    OWN_PAGE.test(url) || isServiceSite(url) || (URL.canParse(url) && ruleHosts().has(new URL(url).host))
+  );
+}
 
+let isServiceSite: ((address: string) => boolean) | undefined;
 let parsed = { text: '', hosts: new Set<string>() };
 
 function ruleHosts(): Set<string> {

@@ -6,7 +6,7 @@ import { type ContainerIdentity, DacetClientEmitOn, TO_MAIN_PROCESS } from './em
 import { createFileManager } from './file-manager';
 import { type DownloadReply, LectureDownloads } from './lecture-downloads';
 import { type CallV3, createCallV3, createPageMethods, type PageMethods } from './page-methods';
-import { createPageStore, type PageStore, type StoreCopy } from './page-store';
+import { createPageStore, type PageStore } from './page-store';
 import { injectPreDownload } from './pre-download';
 import { type FrameScope, type Listener, ReplyRouting } from './reply-routing';
 
@@ -55,7 +55,7 @@ export class DacetClient implements ClientIdentity {
     this.__containerId__ = identity.__containerId__;
     this.__browserWindowId__ = identity.__browserWindowId__;
     this.currentWindow = createHostWindow(port);
-    this.localData = createPageStore(port, port.start.store as StoreCopy);
+    this.localData = createPageStore(port);
     this.invokeMethodV3 = createCallV3(port);
 
     this.routing = new ReplyRouting(scope, port);

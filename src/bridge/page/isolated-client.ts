@@ -14,7 +14,7 @@ import { createHostWindow } from './current-window';
 import type { FileRecord, FileReply } from './file-manager';
 import { type DownloadReply, LectureDownloads } from './lecture-downloads';
 import { createCallV3 } from './page-methods';
-import { createPageStore, type StoreCopy } from './page-store';
+import { createPageStore } from './page-store';
 import type { Listener } from './reply-routing';
 
 /** Heard without a prefix. */
@@ -23,7 +23,7 @@ const PLAIN_CHANNELS = new Set(['SystemInfo', 'FilesSelected']);
 export function createContextBridgeAdapter(port: PagePort) {
   const currentWindow = createHostWindow(port);
   return {
-    localData: createPageStore(port, port.start.store as StoreCopy),
+    localData: createPageStore(port),
     FileManager: createIsolatedFileManager(port),
     LectureDownloadManager: createIsolatedDownloads(port),
     invokeMethodV3: createCallV3(port),

@@ -1,0 +1,34 @@
+/** Courseware that pages have fetched ahead of class. The channels differ, the service behind them is one. */
+import type { Messages } from '../../shell/types';
+import { encryptInvokeMethod } from '../../vocabulary/first-generation';
+import { neighbours } from './neighbours';
+import { waitsForAnswer } from './page-call';
+import { isTrusted, logRefusal } from './trusted-senders';
+
+interface PreDownloadRequest {
+  lectureConfig: unknown;
+  /** The channel on which the page waits. */
+  __cbEvent: string;
+}
+
+export function servePreDownload(channels: Pick<Messages, 'on'>, version: 'v1' | 'v2'): void {
+  channels.on(`${version}_startPreDownload`, (event, { lectureConfig, __cbEvent }: PreDownloadRequest) => {
+    neighbours.preDownload.startPreDownload(lectureConfig, report => event.reply(__cbEvent, report));
+  });
+  channels.on(`${version}_stopPreDownload`, () => neighbours.preDownload.stopPreDownload());
+}
+
+/** Starts only for a page that waits for the report. */
+export function serveIsolatedPreDownload(channels: Pick<Messages, 'on'>): void {
+  const startChannel = encryptInvokeMethod('startPreDownload');
+  const stopChannel = encryptInvokeMethod('stopPreDownload');
+  channels.on(startChannel, (event, args: unknown[]) => {
+    if (!isTrusted(event)) return logRefusal(startChannel, event);
+    if (!Array.isArray(args) || !waitsForAnswer(args)) return;
+    neighbours.preDownload.startPreDownload(args[0], report => event.reply(startChannel, report));
+  });
+  channels.on(stopChannel, event => {
+    if (isTrusted(event)) neighbours.preDownload.stopPreDownload();
+    else logRefusal(stopChannel, event);
+  });
+}
