@@ -1,0 +1,85 @@
+import type { Unsubscribe } from '../events';
+import type { MessageEvent, MessageListener, Messages, RequestHandler, Transferable } from '../types';
+
+type SyncHandler = (event: MessageEvent, ...args: Transferable[]) => Transferable;
+
+/** Who in the main process listens to which channel. Pages reach it through `tell`, `ask` and `askSync`. */
+export class MessageRegistry implements Messages {
+  private readonly listeners = new Map<string, MessageListener[]>();
+  private readonly handlers = new Map<string, RequestHandler>();
+  private readonly syncHandlers = new Map<string, SyncHandler>();
+
+  on(channel: string, listener: MessageListener): Unsubscribe {
+    this.listeners.set(channel, [...(this.listeners.get(channel) ?? []), listener]);
+    return () => this.removeListener(channel, listener);
+  }
+
+  once(channel: string, listener: MessageListener): Unsubscribe {
+    const remove = this.on(channel, (event, ...args) => {
+      remove();
+      listener(event, ...args);
+    });
+    return remove;
+  }
+
+  private removeListener(channel: string, listener: MessageListener): void {
+    const left = (this.listeners.get(channel) ?? []).filter(other => other !== listener);
+    if (left.length > 0) this.listeners.set(channel, left);
+    else this.listeners.delete(channel);
+  }
+
+  removeAll(channel: string): void {
+    this.listeners.delete(channel);
+  }
+
+  handle(channel: string, handler: RequestHandler): Unsubscribe {
+    return register(this.handlers, channel, handler);
+  }
+
+  handleOnce(channel: string, handler: RequestHandler): Unsubscribe {
+    const remove = this.handle(channel, (event, ...args) => {
+      remove();
+      return handler(event, ...args);
+    });
+    return remove;
+  }
+
+  removeHandler(channel: string): void {
+    this.handlers.delete(channel);
+  }
+
+  handleSync(channel: string, handler: SyncHandler): Unsubscribe {
+    return register(this.syncHandlers, channel, handler);
+  }
+
+  tell(event: MessageEvent, channel: string, args: Transferable[]): void {
+    for (const listener of this.listeners.get(channel) ?? []) {
+      try {
+        listener(event, ...args);
+      } catch (error) {
+        console.error(`a listener of "${channel}" failed:`, error);
+      }
+    }
+  }
+
+  async ask(event: MessageEvent, channel: string, args: Transferable[]): Promise<Transferable> {
+    const handler = this.handlers.get(channel);
+    if (!handler) throw new Error(`nobody answers "${channel}"`);
+    return handler(event, ...args);
+  }
+
+  askSync(event: MessageEvent, channel: string, args: Transferable[]): Transferable {
+    const handler = this.syncHandlers.get(channel);
+    if (!handler) throw new Error(`nobody answers "${channel}" at once`);
+    return handler(event, ...args);
+  }
+}
+
+/** One handler a channel. */
+function register<H>(handlers: Map<string, H>, channel: string, handler: H): Unsubscribe {
+  if (handlers.has(channel)) throw new Error(`"${channel}" has a handler already`);
+  handlers.set(channel, handler);
+  return () => {
+    if (handlers.get(channel) === handler) handlers.delete(channel);
+  };
+}

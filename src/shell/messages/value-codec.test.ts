@@ -1,0 +1,35 @@
+import { expect, test } from 'vitest';
+import { valueCodec } from './value-codec';
+
+const travel = (value: unknown) => valueCodec.decode(valueCodec.encode(value));
+
+test.each([
+  ['absent and null members', { a: undefined, b: null, c: [undefined, null] }],
+  ['numbers that JSON lacks', [Number.NaN, Number.NEGATIVE_INFINITY, -0, 12345678901234567890n]],
+  ['dates, also invalid ones', { at: new Date(5), bad: new Date(Number.NaN) }],
+  [
+    'binary data',
+    { a: new Uint8Array([1, 2, 255]), b: new Float64Array([0.5]), c: new Uint8Array([7]).buffer },
+  ],
+  ['maps and sets', new Map<unknown, unknown>([['k', new Set([{ d: new Date(1) }])]])],
+  ['records that look like our own marks', { $: 'date', v: { $: 5 }, deep: [{ $: 'absent' }] }],
+  ['a member named __proto__', JSON.parse('{"a":{"__proto__":{"x":1}},"n":null}')],
+  ['special values after plain ones', { a: 1, b: 'two', c: undefined, d: [1, undefined, 3] }],
+])('%s arrive as they were', (_name, value) => {
+  expect(travel(value)).toStrictEqual(value);
+});
+
+test('a part of a larger buffer travels alone', () => {
+  const part = new Uint8Array([1, 2, 3, 4, 5]).subarray(1, 3);
+  expect([...travel({ part }).part]).toEqual([2, 3]);
+  expect([...travel(new Uint16Array([1, 2, 3]).subarray(1))]).toEqual([2, 3]);
+});
+
+test('what cannot be copied throws where it is sent, and the value stays as it was', () => {
+  const value = { keep: undefined, nested: [{ run: () => 1 }] };
+  expect(() => valueCodec.encode(value)).toThrow('could not be copied');
+  expect(value.keep).toBe(undefined);
+  const circle: Record<string, unknown> = {};
+  circle.self = circle;
+  expect(() => valueCodec.encode(circle)).toThrow();
+});

@@ -1,0 +1,146 @@
+import { ShellError } from '../errors';
+import type { LoadFailure } from '../types';
+import { errorCode } from './engine-errors';
+
+export interface LoadListener {
+  onStarted(): void;
+  onCommitted(url: string): void;
+  onDomReady(): void;
+  onFinished(): void;
+  onFailed(failure: LoadFailure): void;
+  onStopped(): void;
+}
+
+interface Waiter {
+  resolve: () => void;
+  reject: (error: ShellError) => void;
+}
+
+const ABORTED = 'net::ERR_ABORTED';
+
+/**
+ * Follows the documents of a page's main frame. The engine names each load; events of an old document may still arrive
+ * when the next one is on its way.
+ */
+export class LoadTracker {
+  /** On its way, not yet shown. */
+  private next: { id: string; url: string } | null = null;
+  private shown = '';
+  private isShownLoaded = true;
+  private isAnnounced = false;
+  /** How the last loads ended: the question may come after the answer. */
+  private readonly outcomes = new Map<string, ShellError | null>();
+  private readonly waiters = new Map<string, Waiter[]>();
+  private startWaiters: ((id: string) => void)[] = [];
+
+  constructor(private readonly listener: LoadListener) {}
+
+  get isLoading(): boolean {
+    return this.next !== null || !this.isShownLoaded;
+  }
+
+  /** The engine holds messages to the frame back meanwhile. */
+  get isWaitingForDocument(): boolean {
+    return this.next !== null;
+  }
+
+  started(id: string, url: string): void {
+    if (this.next?.id === id || this.shown === id) return;
+    if (this.next) this.fail(this.next.id, ABORTED, this.next.url);
+    this.next = { id, url };
+    for (const tell of this.startWaiters.splice(0)) tell(id);
+    this.announce();
+  }
+
+  /** The id of the next load, for loads that the engine starts without naming them. */
+  nextStart(): Promise<string> {
+    return new Promise(resolve => this.startWaiters.push(resolve));
+  }
+
+  committed(id: string, url: string, failedUrl?: string): void {
+    if (!this.isShownLoaded && this.shown) this.fail(this.shown, ABORTED, url);
+    if (this.next?.id === id) this.next = null;
+    this.shown = id;
+    this.isShownLoaded = false;
+    this.announce();
+    this.listener.onCommitted(failedUrl ?? url);
+    // The engine shows an error page of its own, whose load is nobody's success.
+    if (failedUrl !== undefined) this.fail(id, 'net::ERR_FAILED', failedUrl);
+  }
+
+  domReady(id: string): void {
+    if (id === this.shown) this.listener.onDomReady();
+  }
+
+  finished(id: string): void {
+    if (id !== this.shown || this.isShownLoaded) return;
+    this.isShownLoaded = true;
+    if (!this.outcomes.has(id)) {
+      this.settle(id, null);
+      this.listener.onFinished();
+    }
+    this.checkStopped();
+  }
+
+  /** `text` is the engine's: "net::ERR_...". */
+  fail(id: string, text: string, url: string): void {
+    if (this.next?.id === id && text === ABORTED) this.next = null;
+    if (id === this.shown && text === ABORTED) this.isShownLoaded = true;
+    if (!this.outcomes.has(id)) {
+      const description = text.replace(/^net::/, '');
+      const code = errorCode(description);
+      this.settle(
+        id,
+        new ShellError('load-failed', `${description} (${code}) loading '${url}'`, { code, url }),
+      );
+      this.listener.onFailed({ code, description, url, isMainFrame: true });
+    }
+    this.checkStopped();
+  }
+
+  /** A request failed; of interest when it is the one for the next document. */
+  failedRequest(id: string, text: string): void {
+    if (this.next?.id === id && text) this.fail(id, text, this.next.url);
+  }
+
+  /** The frame has stopped without a new document: a download, an empty answer, a stopped load. */
+  stopped(): void {
+    if (this.next) this.fail(this.next.id, ABORTED, this.next.url);
+  }
+
+  /** Settles at finished load. */
+  outcome(id: string): Promise<void> {
+    const known = this.outcomes.get(id);
+    if (known !== undefined) return known ? Promise.reject(known) : Promise.resolve();
+    return new Promise((resolve, reject) => {
+      this.waiters.set(id, [...(this.waiters.get(id) ?? []), { resolve, reject }]);
+    });
+  }
+
+  /** The page or its process has gone. */
+  abandon(error: ShellError): void {
+    for (const id of [...this.waiters.keys()]) this.settle(id, error);
+    this.next = null;
+    this.isShownLoaded = true;
+    this.checkStopped();
+  }
+
+  private announce(): void {
+    if (this.isAnnounced) return;
+    this.isAnnounced = true;
+    this.listener.onStarted();
+  }
+
+  private checkStopped(): void {
+    if (this.isLoading || !this.isAnnounced) return;
+    this.isAnnounced = false;
+    this.listener.onStopped();
+  }
+
+  private settle(id: string, error: ShellError | null): void {
+    this.outcomes.set(id, error);
+    if (this.outcomes.size > 4) this.outcomes.delete(this.outcomes.keys().next().value!);
+    for (const { resolve, reject } of this.waiters.get(id) ?? []) error ? reject(error) : resolve();
+    this.waiters.delete(id);
+  }
+}

@@ -1,0 +1,145 @@
+import type { EngineRecord, EngineSession } from '../engine/session';
+import { valueCodec } from '../messages/value-codec';
+import type { SenderFrame, Transferable } from '../types';
+import type { PageNews } from './port-script';
+
+type MessageKind = 'push' | 'answer' | 'failure';
+interface Message {
+  number: number;
+  kind: MessageKind;
+  /** The channel of a push, the key of an answered question. */
+  name: string;
+  text: string;
+}
+
+export interface Question {
+  /** "block" and "start" block the page until they are answered. */
+  kind: 'send' | 'ask' | 'block' | 'start';
+  key: string;
+  channel: string;
+  args: Transferable[];
+  frame: SenderFrame;
+  answer(kind: 'answer' | 'failure', text: string): void;
+}
+
+export interface LinkOwner {
+  readonly binding: string;
+  readonly secret: string;
+  onQuestion(question: Question): void;
+  onNews(news: PageNews): void;
+  /** Another road into the page, for while its own conversation is held up; nothing where there is none. */
+  passBy?(message: Message & { secret: string }): void;
+}
+
+/** One document's end of the road into the page. */
+interface Receiver {
+  objectId: string;
+  lastNumber: number;
+  /** Sent and not yet confirmed, oldest first. */
+  underway: Map<number, Message>;
+}
+
+/** The messages between the shell and the port scripts of one session's frames. */
+export class PageLink {
+  private readonly frameOf = new Map<number, string>();
+  private readonly urlOf = new Map<string, string>();
+  private readonly receivers = new Map<number, Receiver>();
+  private isHeldUp = false;
+
+  constructor(
+    private readonly session: EngineSession,
+    private readonly isPageRoot: boolean,
+    private readonly owner: LinkOwner,
+  ) {
+    session.on('Page.frameNavigated', ({ frame }) =>
+      this.urlOf.set(frame.id, frame.url + (frame.urlFragment ?? '')),
+    );
+    session.on('Page.navigatedWithinDocument', ({ frameId, url }) => this.urlOf.set(frameId, url));
+    session.on('Runtime.executionContextCreated', ({ context }) => {
+      this.frameOf.set(context.id, context.auxData.frameId);
+    });
+    session.on('Runtime.executionContextDestroyed', ({ executionContextId }) =>
+      this.forget(executionContextId),
+    );
+    session.on('Runtime.executionContextsCleared', () => {
+      this.frameOf.clear();
+      this.receivers.clear();
+    });
+    session.on('Runtime.consoleAPICalled', event => this.meetReceiver(event));
+    session.on('Runtime.bindingCalled', event => {
+      if (event.name === owner.binding) this.take(event.payload, event.executionContextId);
+    });
+  }
+
+  /** The address of a frame, in the engine's form. */
+  urlOfFrame(frameId: string): string | undefined {
+    return this.urlOf.get(frameId);
+  }
+
+  push(channel: string, args: Transferable[]): void {
+    const text = valueCodec.encode(args);
+    const root = [...this.receivers].find(([context]) => this.isRoot(context));
+    if (root) this.deliver(root[1], 'push', channel, text);
+  }
+
+  /** The engine keeps messages back while a frame waits for its next document; the old one is still at work. */
+  setHeldUp(isHeldUp: boolean): void {
+    if (isHeldUp === this.isHeldUp) return;
+    this.isHeldUp = isHeldUp;
+    if (!isHeldUp) return;
+    for (const [context, receiver] of this.receivers) {
+      if (this.isRoot(context)) for (const message of receiver.underway.values()) this.passBy(message);
+    }
+  }
+
+  private forget(context: number): void {
+    this.frameOf.delete(context);
+    this.receivers.delete(context);
+  }
+
+  private isRoot(context: number): boolean {
+    return this.isPageRoot && this.frameOf.get(context) === this.session.target.id;
+  }
+
+  private meetReceiver({ args, executionContextId }: EngineRecord): void {
+    if (args[0]?.value !== this.owner.secret || !args[1]?.objectId) return;
+    const { objectId } = args[1];
+    this.receivers.set(executionContextId, { objectId, lastNumber: 0, underway: new Map() });
+  }
+
+  private deliver(receiver: Receiver, kind: MessageKind, name: string, text: string): void {
+    receiver.lastNumber += 1;
+    const message = { number: receiver.lastNumber, kind, name, text };
+    receiver.underway.set(message.number, message);
+    const isRoot = [...this.receivers].some(([context, other]) => other === receiver && this.isRoot(context));
+    if (this.isHeldUp && isRoot) this.passBy(message);
+    this.session
+      .send('Runtime.callFunctionOn', {
+        objectId: receiver.objectId,
+        functionDeclaration: 'function (...message) { this(...message); }',
+        arguments: [message.number, kind, name, text].map(value => ({ value })),
+        silent: true,
+      })
+      // A document that has gone takes its messages along.
+      .catch(() => {})
+      .finally(() => receiver.underway.delete(message.number));
+  }
+
+  private passBy(message: Message): void {
+    this.owner.passBy?.({ ...message, secret: this.owner.secret });
+  }
+
+  private take(payload: string, context: number): void {
+    const [kind, key, channel, values] = valueCodec.decode(payload);
+    if (kind === 'news') return this.owner.onNews(values);
+    const frame = {
+      isMainFrame: this.isRoot(context),
+      url: this.urlOf.get(this.frameOf.get(context) ?? '') ?? '',
+    };
+    const answer = (outcome: 'answer' | 'failure', text: string) => {
+      const receiver = this.receivers.get(context);
+      if (receiver) this.deliver(receiver, outcome, key, text);
+    };
+    this.owner.onQuestion({ kind, key, channel, args: values, frame, answer });
+  }
+}

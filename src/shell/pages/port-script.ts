@@ -1,0 +1,234 @@
+import { makeValueCodec, type ValueCodec } from '../messages/value-codec';
+import { type PagePort, PORT_GLOBAL } from '../page';
+import type { Transferable } from '../types';
+
+/** What a page tells the shell itself; the client's own messages travel as "send", "ask" and "block". */
+export type PageNews =
+  | { is: 'focus'; on: boolean }
+  | { is: 'full-screen'; on: boolean }
+  | { is: 'title'; title: string }
+  | { is: 'bridge-error'; error: string }
+  | { is: 'drag'; phase: 'start' | 'move' | 'end' | 'double-click'; x: number; y: number };
+
+export interface PortConfig {
+  /** The engine's function that carries texts to the shell. */
+  binding: string;
+  /** Known to the shell and its script only. */
+  secret: string;
+  blockingAddress: string;
+  global: string;
+  pageId: number;
+  windowId: number;
+  hasBridge: boolean;
+  nestedFrames: boolean;
+  asksStart: boolean;
+}
+
+/** The whole text that runs in a page before its own first script. */
+export function pageScript(config: PortConfig, bridgeSource: string): string {
+  // The development runner marks functions with this name.
+  return `(() => { 'use strict'; const __name = f => f;
+(${runInPage})(${JSON.stringify(config)}, ${makeValueCodec}, function () {
+${bridgeSource}
+}); })();`;
+}
+
+export const makePortConfig = (config: Omit<PortConfig, 'global'>): PortConfig => ({
+  ...config,
+  global: PORT_GLOBAL,
+});
+
+/**
+ * Runs in the page and therefore uses nothing from this module but types. It shares the page's globals: whatever is
+ * needed later is taken before the page can change it.
+ */
+function runInPage(config: PortConfig, makeCodec: typeof makeValueCodec, runBridge: () => void): void {
+  const scope = globalThis as unknown as Record<string, Transferable>;
+  const carry: ((text: string) => void) | undefined = scope[config.binding];
+  delete scope[config.binding];
+  const host = window.parent;
+  const isRootFrame = host === window.top && host !== window;
+  if (!carry || !(isRootFrame || config.nestedFrames)) return;
+
+  const { stringify } = JSON;
+  const { XMLHttpRequest, Promise, reportError } = window;
+  const { addEventListener } = window;
+  const bytesToText = (bytes: Uint8Array): string => {
+    let text = '';
+    for (let i = 0; i < bytes.length; i += 8192) {
+      text += String.fromCharCode(...bytes.subarray(i, i + 8192));
+    }
+    return btoa(text);
+  };
+  const codec: ValueCodec = makeCodec(
+    bytes => ('toBase64' in bytes ? (bytes as { toBase64(): string }).toBase64() : bytesToText(bytes)),
+    text => Uint8Array.from(atob(text), letter => letter.charCodeAt(0)),
+  );
+
+  // Put together as text, so that nothing the page has changed can alter what kind of message it is.
+  const post = (kind: string, key: string, channel: string, values: Transferable) =>
+    carry(`["${kind}",${stringify(key)},${stringify(`${channel}`)},${codec.encode(values)}]`);
+  const tell = (news: PageNews) => post('news', '', '', news);
+
+  type Pending = { resolve: (value: Transferable) => void; reject: (error: Error) => void };
+  const pending: Record<string, Pending> = { __proto__: null } as never;
+  const listeners: Record<string, ((...args: Transferable[]) => void)[]> = { __proto__: null } as never;
+  let lastKey = 0;
+
+  const deliver = (channel: string, values: Transferable[]) => {
+    for (const listener of listeners[channel] ?? []) {
+      try {
+        listener(...values);
+      } catch (error) {
+        reportError(error);
+      }
+    }
+  };
+
+  type Message = [kind: string, name: string, text: string];
+  const early: Record<number, Message> = { __proto__: null } as never;
+  let lastNumber = 0;
+  /** Messages are numbered: while the page is being replaced they come on two roads, and some come twice. */
+  const receive = (number: number, ...message: Message) => {
+    if (number <= lastNumber) return;
+    early[number] = message;
+    for (let next = early[lastNumber + 1]; next; next = early[lastNumber + 1]) {
+      lastNumber += 1;
+      delete early[lastNumber];
+      take(...next);
+    }
+  };
+  const take = (...[kind, name, text]: Message) => {
+    if (kind === 'push') return deliver(name, codec.decode(text));
+    const question = pending[name];
+    delete pending[name];
+    if (kind === 'answer') question?.resolve(codec.decode(text));
+    else question?.reject(new Error(text));
+  };
+
+  const requestSync = (kind: string, channel: string, values: Transferable[]): Transferable => {
+    lastKey += 1;
+    const key = `${config.secret}-${lastKey}-${Math.random()}`;
+    post(kind, key, channel, values);
+    const answer = new XMLHttpRequest();
+    answer.open('GET', config.blockingAddress + key, false);
+    answer.send();
+    if (answer.status !== 200) throw new Error(answer.responseText);
+    return codec.decode(answer.responseText);
+  };
+
+  // The engine hands the function over to the shell; the page never gets hold of it.
+  console.debug(config.secret, receive.bind(null));
+  const hostMessage = (event: MessageEvent) => {
+    if (event.source !== host || event.data?.secret !== config.secret) return;
+    event.stopImmediatePropagation();
+    const { number, kind, name, text } = event.data;
+    receive(number, kind, name, text);
+  };
+  addEventListener('message', hostMessage as EventListener, true);
+
+  if (isRootFrame) {
+    makeTopLevel();
+    watchPage();
+    watchDragging();
+  }
+  if (config.hasBridge) startBridge();
+
+  /** To its own scripts a view is a page of its own. */
+  function makeTopLevel(): void {
+    const own = { configurable: true, enumerable: true };
+    Object.defineProperty(window, 'parent', { ...own, value: window, writable: true });
+    Object.defineProperty(window, 'frameElement', { ...own, value: null });
+  }
+
+  function watchPage(): void {
+    addEventListener('focus', event => event.target === window && tell({ is: 'focus', on: true }), true);
+    addEventListener(
+      'blur',
+      event => {
+        // A nested frame that takes the focus leaves it in this page.
+        if (event.target === window)
+          setTimeout(() => document.hasFocus() || tell({ is: 'focus', on: false }));
+      },
+      true,
+    );
+    addEventListener('fullscreenchange', () =>
+      tell({ is: 'full-screen', on: document.fullscreenElement !== null }),
+    );
+    let title = '';
+    const titleChanged = () => {
+      if (document.title === title) return;
+      title = document.title;
+      tell({ is: 'title', title });
+    };
+    addEventListener('DOMContentLoaded', () => {
+      titleChanged();
+      const observer = new MutationObserver(titleChanged);
+      observer.observe(document.head ?? document, { childList: true, characterData: true, subtree: true });
+    });
+  }
+
+  /** The engine knows drag regions in a window's own page only, so they are followed by hand. */
+  function watchDragging(): void {
+    const isDragRegion = (event: Event): boolean => {
+      for (const node of event.composedPath()) {
+        const region = node instanceof Element ? getComputedStyle(node).getPropertyValue('app-region') : '';
+        if (region === 'drag' || region === 'no-drag') return region === 'drag';
+      }
+      return false;
+    };
+    let isDragging = false;
+    const report = (event: MouseEvent, phase: 'start' | 'move' | 'end' | 'double-click') =>
+      tell({ is: 'drag', phase, x: event.screenX, y: event.screenY });
+    addEventListener(
+      'pointerdown',
+      event => {
+        if (event.button !== 0 || !isDragRegion(event)) return;
+        isDragging = true;
+        (event.target as Element).setPointerCapture(event.pointerId);
+        report(event, 'start');
+      },
+      true,
+    );
+    addEventListener('pointermove', event => isDragging && report(event, 'move'), true);
+    const end = (event: PointerEvent) => {
+      if (isDragging) report(event, 'end');
+      isDragging = false;
+    };
+    addEventListener('pointerup', end, true);
+    addEventListener('pointercancel', end, true);
+    addEventListener('dblclick', event => isDragRegion(event) && report(event, 'double-click'), true);
+  }
+
+  function startBridge(): void {
+    try {
+      const port: PagePort = {
+        pageId: config.pageId,
+        windowId: config.windowId,
+        isRootFrame,
+        start: config.asksStart ? requestSync('start', '', []) : {},
+        send: (channel, ...args) => post('send', '', channel, args),
+        request: (channel, ...args) =>
+          new Promise((resolve, reject) => {
+            lastKey += 1;
+            const key = `${lastKey}`;
+            post('ask', key, channel, args);
+            pending[key] = { resolve, reject };
+          }),
+        requestSync: (channel, ...args) => requestSync('block', channel, args),
+        on: (channel, listener) => {
+          listeners[channel] = [...(listeners[channel] ?? []), listener];
+          return () => {
+            listeners[channel] = (listeners[channel] ?? []).filter(other => other !== listener);
+          };
+        },
+      };
+      scope[config.global] = port;
+      runBridge();
+    } catch (error) {
+      tell({ is: 'bridge-error', error: error instanceof Error ? `${error.stack}` : `${error}` });
+    } finally {
+      delete scope[config.global];
+    }
+  }
+}

@@ -1,0 +1,164 @@
+import type { Rectangle } from '../types';
+
+/** How one page lies in its window. */
+export interface Placement {
+  /** Nothing: the page fills the window. */
+  bounds: Rectangle | null;
+  /** Higher ones lie above. */
+  level: number;
+  visible: boolean;
+  clickThrough: boolean;
+  background: string;
+  zoom: number;
+}
+
+/** What the host page tells; sizes in its own units. */
+export type HostNews =
+  { is: 'changed'; inner: [width: number, height: number]; outer: Rectangle } | { is: 'focus'; on: boolean };
+
+/** What the shell calls in the host page. */
+export interface HostCalls {
+  /** A frame for a page; nothing is loaded in it. */
+  add(page: number): void;
+  place(page: number, placement: Placement): void;
+  /** Takes the page out of sight; it lives on. */
+  park(page: number): void;
+  remove(page: number): void;
+  focus(page: number): void;
+  /** Starts a frame whose process has crashed. */
+  restart(page: number, url: string): void;
+  post(page: number, message: unknown): void;
+  /** Asks for the news "changed". */
+  report(): void;
+  setTitle(title: string): void;
+  setIcon(url: string): void;
+  setBackground(color: string): void;
+}
+
+/** Exists in the engine's requests only: the windows' own pages and the answers to blocking questions live there. */
+export const RESERVED_HOST = 'window.shell';
+export const HOST_ADDRESS = `https://${RESERVED_HOST}/window`;
+export const ANSWER_ADDRESS = `https://${RESERVED_HOST}/answer/`;
+
+export const HOST_GLOBAL = 'shellHost';
+export const HOST_BINDING = 'shellHostNews';
+
+/** The page of a window: nothing but frames, one for the window's own page and one for each view over it. */
+export const hostPage = (): string => `<!doctype html>
+<meta charset="utf-8"><title></title><link rel="icon" href="data:,">
+<style>
+html, body { margin: 0; height: 100%; overflow: hidden; }
+iframe { position: absolute; border: 0; color-scheme: light; }
+#parked { display: none; }
+</style>
+<body><div id="shown"></div><div id="parked"></div>
+<script>'use strict'; { const __name = f => f; window.${HOST_GLOBAL} = (${runInHost})(${JSON.stringify(HOST_BINDING)}, ${JSON.stringify(ALLOWED)}); }</script>`;
+
+const FACILITIES = [
+  'autoplay',
+  'camera',
+  'clipboard-read',
+  'clipboard-write',
+  'display-capture',
+  'encrypted-media',
+  'fullscreen',
+  'gamepad',
+  'geolocation',
+  'microphone',
+  'midi',
+  'picture-in-picture',
+  'screen-wake-lock',
+];
+const ALLOWED = FACILITIES.map(name => `${name} *`).join('; ');
+
+function runInHost(binding: string, allowed: string): HostCalls {
+  const frames = new Map<number, HTMLIFrameElement>();
+  const shown = document.getElementById('shown')!;
+  const parked = document.getElementById('parked')!;
+  const tell = (news: HostNews) =>
+    (window as unknown as Record<string, (text: string) => void>)[binding]!(JSON.stringify(news));
+
+  const tellSize = () =>
+    tell({
+      is: 'changed',
+      inner: [innerWidth, innerHeight],
+      outer: { x: screenX, y: screenY, width: outerWidth, height: outerHeight },
+    });
+  addEventListener('resize', tellSize);
+  addEventListener('visibilitychange', tellSize);
+  let place = '';
+  setInterval(() => {
+    // No event tells that a window was moved.
+    const now = `${screenX} ${screenY}`;
+    if (now !== place) tellSize();
+    place = now;
+  }, 250);
+  const tellFocus = () => setTimeout(() => tell({ is: 'focus', on: document.hasFocus() }));
+  addEventListener('focus', tellFocus);
+  addEventListener('blur', tellFocus);
+  // The engine then asks the shell before it closes the window for the user.
+  addEventListener('beforeunload', event => event.preventDefault());
+
+  /** Unlike every other way to move a frame this one keeps its page. */
+  const moveTo = (parent: HTMLElement, frame: HTMLIFrameElement) => {
+    if (frame.parentElement === parent) return;
+    (parent as unknown as { moveBefore(node: Node, before: Node | null): void }).moveBefore(frame, null);
+  };
+
+  return {
+    add(page) {
+      const frame = document.createElement('iframe');
+      frame.allow = allowed;
+      frame.referrerPolicy = 'no-referrer';
+      frames.set(page, frame);
+      parked.append(frame);
+    },
+    place(page, { bounds, level, visible, clickThrough, background, zoom }) {
+      const frame = frames.get(page);
+      if (!frame) return;
+      const { x, y, width, height } = bounds ?? { x: 0, y: 0, width: innerWidth, height: innerHeight };
+      const length = (pixels: number) => `${pixels / zoom}px`;
+      Object.assign(frame.style, {
+        left: length(x),
+        top: length(y),
+        width: bounds ? length(width) : `${100 / zoom}%`,
+        height: bounds ? length(height) : `${100 / zoom}%`,
+        zoom: `${zoom}`,
+        zIndex: `${level}`,
+        // Stays laid out and at work, unlike a frame that is taken out of the page.
+        opacity: visible ? '' : '0',
+        pointerEvents: visible && !clickThrough ? '' : 'none',
+        background,
+      });
+      moveTo(shown, frame);
+    },
+    park(page) {
+      const frame = frames.get(page);
+      if (frame) moveTo(parked, frame);
+    },
+    remove(page) {
+      frames.get(page)?.remove();
+      frames.delete(page);
+    },
+    focus(page) {
+      frames.get(page)?.focus();
+    },
+    restart(page, url) {
+      const frame = frames.get(page);
+      if (frame) frame.src = url;
+    },
+    post(page, message) {
+      frames.get(page)?.contentWindow?.postMessage(message, '*');
+    },
+    report: tellSize,
+    setTitle(title) {
+      document.title = title;
+    },
+    setIcon(url) {
+      document.querySelector<HTMLLinkElement>('link[rel=icon]')!.href = url;
+    },
+    setBackground(color) {
+      document.body.style.background = color;
+    },
+  };
+}

@@ -1,0 +1,89 @@
+import type { EngineRecord, EngineSession } from '../engine/session';
+import { ShellError } from '../errors';
+import { Events } from '../events';
+import { HOST_ADDRESS, HOST_BINDING, HOST_GLOBAL, type HostCalls, type HostNews } from './host-page';
+
+export type HostEvents = {
+  news: [HostNews];
+  /** The user wants to close the window; it stays until the shell closes it. */
+  'close-wanted': [];
+  crashed: [];
+  closed: [];
+};
+
+/** The engine's side of one window: its host page and the frames in it. Calls take effect in the order made. */
+export class Host extends Events<HostEvents> {
+  /** Frames come in the order in which they were asked for. */
+  private readonly newFrames: string[] = [];
+  private ready: Promise<void>;
+
+  constructor(
+    readonly session: EngineSession,
+    readonly windowId: number,
+  ) {
+    super();
+    session.on('Page.frameAttached', ({ frameId, parentFrameId }) => {
+      if (parentFrameId === session.target.id) this.newFrames.push(frameId);
+    });
+    session.on('Runtime.bindingCalled', ({ name, payload }) => {
+      if (name === HOST_BINDING) this.emit('news', JSON.parse(payload));
+    });
+    session.on('Page.javascriptDialogOpening', event => this.answerDialog(event));
+    session.on('Inspector.targetCrashed', () => this.emit('crashed'));
+    session.onClosed(() => this.emit('closed'));
+    this.ready = this.load();
+    this.ready.catch(() => {});
+  }
+
+  private async load(): Promise<void> {
+    const { session } = this;
+    const loaded = new Promise<void>((resolve, reject) => {
+      const stop = session.on('Page.domContentEventFired', () => {
+        stop();
+        resolve();
+      });
+      session.onClosed(() => reject(new ShellError('closed', 'the window has gone')));
+    });
+    await Promise.all([
+      session.send('Page.enable'),
+      session.send('Runtime.enable'),
+      session.send('Runtime.addBinding', { name: HOST_BINDING }),
+    ]);
+    await session.send('Page.navigate', { url: HOST_ADDRESS });
+    await loaded;
+    // Only a page that a user has touched may ask before it closes.
+    await session.send('Runtime.evaluate', { expression: '1', userGesture: true });
+  }
+
+  async call<K extends keyof HostCalls>(name: K, ...args: Parameters<HostCalls[K]>): Promise<void> {
+    await this.ready;
+    const expression = `${HOST_GLOBAL}.${name}(${args.map(arg => JSON.stringify(arg)).join()})`;
+    const { exceptionDetails } = await this.session.send('Runtime.evaluate', { expression });
+    if (exceptionDetails) {
+      throw new ShellError(
+        'refused',
+        `${name}: ${exceptionDetails.exception?.description ?? exceptionDetails.text}`,
+      );
+    }
+  }
+
+  /** Answers the id of the new frame. */
+  async addFrame(page: number): Promise<string> {
+    await this.call('add', page);
+    return this.newFrames.shift()!;
+  }
+
+  private answerDialog({ type, hasBrowserHandler }: EngineRecord): void {
+    if (type !== 'beforeunload') {
+      // Without a display nobody could answer, and the page would wait for ever.
+      if (!hasBrowserHandler) this.quietly('Page.handleJavaScriptDialog', { accept: type === 'alert' });
+      return;
+    }
+    this.quietly('Page.handleJavaScriptDialog', { accept: false });
+    this.emit('close-wanted');
+  }
+
+  private quietly(method: string, params: EngineRecord): void {
+    this.session.send(method, params).catch(() => {});
+  }
+}

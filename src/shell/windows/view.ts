@@ -1,0 +1,95 @@
+import type { ShellPage } from '../pages/page';
+import type { Rectangle, Size, View } from '../types';
+
+type AutoResize = Parameters<View['setAutoResize']>[0];
+
+export interface ViewOwner {
+  changed(view: ShellView): void;
+  destroy(view: ShellView): void;
+}
+
+export class ShellView implements View {
+  private bounds: Rectangle = { x: 0, y: 0, width: 0, height: 0 };
+  private follow: AutoResize = {};
+  /** What the window's changes are reckoned from, so that many small ones do not add up to an error. */
+  private anchor: { bounds: Rectangle; window: Size } | null = null;
+  private isShown = true;
+  clickThrough = false;
+  background: string;
+
+  constructor(
+    readonly page: ShellPage,
+    isTransparent: boolean,
+    private readonly owner: ViewOwner,
+  ) {
+    this.background = isTransparent ? 'transparent' : 'white';
+  }
+
+  get id(): number {
+    return this.page.id;
+  }
+
+  get isDestroyed(): boolean {
+    return this.page.isDestroyed;
+  }
+
+  setBounds({ x, y, width, height }: Rectangle): void {
+    this.anchor = null;
+    this.bounds = { x, y, width, height };
+    this.owner.changed(this);
+  }
+
+  getBounds(): Rectangle {
+    return { ...this.bounds };
+  }
+
+  setAutoResize(options: AutoResize): void {
+    this.follow = { ...options };
+  }
+
+  /** Its window's content has another size. */
+  windowResized(before: Size, after: Size): void {
+    this.anchor ??= { bounds: this.bounds, window: before };
+    const next = resized(this.anchor.bounds, this.follow, this.anchor.window, after);
+    if (JSON.stringify(next) === JSON.stringify(this.bounds)) return;
+    this.bounds = next;
+    this.owner.changed(this);
+  }
+
+  setVisible(visible: boolean): void {
+    this.isShown = visible;
+    this.owner.changed(this);
+  }
+
+  isVisible(): boolean {
+    return this.isShown;
+  }
+
+  setClickThrough(on: boolean): void {
+    this.clickThrough = on;
+    this.owner.changed(this);
+  }
+
+  setBackgroundColor(color: string): void {
+    this.background = color;
+    this.owner.changed(this);
+  }
+
+  destroy(): void {
+    if (!this.isDestroyed) this.owner.destroy(this);
+  }
+}
+
+/** In proportion where that is asked for, else by the window's change. */
+export function resized(bounds: Rectangle, follow: AutoResize, before: Size, after: Size): Rectangle {
+  let { x, y, width, height } = bounds;
+  if (follow.horizontal && before.width > 0) {
+    x = Math.round((x * after.width) / before.width);
+    width = Math.round((width * after.width) / before.width);
+  } else if (follow.width) width = Math.max(0, width + after.width - before.width);
+  if (follow.vertical && before.height > 0) {
+    y = Math.round((y * after.height) / before.height);
+    height = Math.round((height * after.height) / before.height);
+  } else if (follow.height) height = Math.max(0, height + after.height - before.height);
+  return { x, y, width, height };
+}

@@ -1,0 +1,242 @@
+import type { RunningEngine } from '../application/engine-start';
+import type { EngineSession } from '../engine/session';
+import { ShellError } from '../errors';
+import type { MessageRegistry } from '../messages/messages';
+import type { PageFinder, RequestingFrame, ReservedAnswer, ReservedRequest } from '../network/page-finder';
+import { BlockingAnswers } from '../pages/blocking-answers';
+import { type PageSurroundings, type Seat, ShellPage } from '../pages/page';
+import type { PageNews } from '../pages/port-script';
+import type {
+  Page,
+  PageOptions,
+  Picture,
+  Rectangle,
+  View,
+  Window,
+  WindowAbility,
+  WindowOptions,
+  Windows,
+} from '../types';
+import type { Host } from './host';
+import { hostPage } from './host-page';
+import { HostPool } from './host-pool';
+import { EnginePicture } from './picture';
+import { ShellView, type ViewOwner } from './view';
+import { ShellWindow, type WindowOwner } from './window';
+
+/** All windows, views and pages, and the road from the engine's frames to them. */
+export class WindowManager implements Windows, PageFinder, PageSurroundings, ViewOwner, WindowOwner {
+  readonly blockingAnswers = new BlockingAnswers();
+  defaultUserAgent = '';
+  isHeadless = false;
+  onCreated: (window: Window) => void = () => {};
+
+  private readonly windows: ShellWindow[] = [];
+  private readonly pagesById = new Map<number, ShellPage>();
+  private readonly seats = new Map<ShellPage, Promise<Seat>>();
+  private readonly pageOfFrame = new Map<string, ShellPage>();
+  private pool: HostPool | null = null;
+  private focusedWindow: ShellWindow | null = null;
+  private lastId = 0;
+
+  constructor(readonly messages: MessageRegistry) {}
+
+  /** Takes up the running engine, after everything else that has to see its pages from the start. */
+  async attach(engine: RunningEngine): Promise<void> {
+    const { userAgent } = await engine.browser.send('Browser.getVersion');
+    this.defaultUserAgent = userAgent;
+    this.isHeadless = userAgent.includes('Headless');
+    engine.onSession(session => this.prepare(session));
+    this.pool = new HostPool(engine);
+    await engine.follow();
+  }
+
+  private async prepare(session: EngineSession): Promise<void> {
+    if (session.target.type !== 'iframe') return;
+    const page = this.pageOfFrame.get(session.target.id);
+    if (page) await page.takeSession(session);
+    else await this.pageOfSession(session.parent)?.takeNested(session);
+  }
+
+  private pageOfSession(session: EngineSession | null): ShellPage | undefined {
+    if (!session) return undefined;
+    return this.pageOfFrame.get(session.target.id) ?? this.pageOfSession(session.parent);
+  }
+
+  // --- windows and views
+
+  create(options: WindowOptions = {}): Window {
+    const page = this.createPage('window', options);
+    const window = new ShellWindow(page, this.openPool().open(), options, { width: 1280, height: 800 }, this);
+    this.windows.push(window);
+    window.arrange();
+    this.onCreated(window);
+    if (options.show ?? true) window.focus();
+    return window;
+  }
+
+  createView(options: PageOptions = {}): View {
+    return new ShellView(this.createPage('view', options), options.transparent ?? false, this);
+  }
+
+  private openPool(): HostPool {
+    if (!this.pool) throw new ShellError('engine', 'the shell has not been started');
+    return this.pool;
+  }
+
+  private createPage(kind: 'window' | 'view', options: PageOptions): ShellPage {
+    this.openPool();
+    this.lastId += 1;
+    const page = new ShellPage(this.lastId, kind, options, this);
+    this.pagesById.set(page.id, page);
+    return page;
+  }
+
+  all(): Window[] {
+    return [...this.windows];
+  }
+
+  byId(id: number): Window | null {
+    return this.windows.find(window => window.id === id) ?? null;
+  }
+
+  focused(): Window | null {
+    return this.focusedWindow;
+  }
+
+  pageById(id: number): Page | null {
+    return this.pagesById.get(id) ?? null;
+  }
+
+  pages(): Page[] {
+    return [...this.pagesById.values()];
+  }
+
+  can(ability: WindowAbility): boolean {
+    return this.isHeadless && ability === 'hide';
+  }
+
+  /** Asks every window to close; false when one stays open. */
+  async closeAll(): Promise<boolean> {
+    const closed = this.windows.map(window => new Promise<void>(resolve => window.once('closed', resolve)));
+    for (const window of [...this.windows]) window.close();
+    const limit = new Promise(resolve => setTimeout(resolve, 1500).unref());
+    await Promise.race([Promise.all(closed), limit]);
+    return this.windows.length === 0;
+  }
+
+  // --- what windows and views ask
+
+  changed(view: ShellView): void {
+    this.windowWith(view)?.arrange();
+  }
+
+  private windowWith(view: ShellView): ShellWindow | undefined {
+    return this.windows.find(window => window.views.includes(view));
+  }
+
+  seatView({ page }: ShellView, window: ShellWindow): void {
+    void page;
+    void window;
+  }
+
+  parkView({ page }: ShellView): void {
+    void page;
+  }
+
+  destroy(view: ShellView): void {
+    this.windowWith(view)?.removeView(view);
+    this.endPage(view.page);
+  }
+
+  ended(window: ShellWindow): void {
+    this.windows.splice(this.windows.indexOf(window), 1);
+    this.setFocused(window, false);
+    this.endPage(window.page);
+    window.host.then(host => this.pool?.release(host)).catch(() => {});
+  }
+
+  setFocused(window: ShellWindow, on: boolean): void {
+    const before = this.focusedWindow;
+    if (on === (before === window)) return;
+    this.focusedWindow = on ? window : null;
+    before?.emit('blur');
+    if (on) window.emit('focus');
+  }
+
+  // --- pages and their frames
+
+  private endPage(page: ShellPage): void {
+    this.pagesById.delete(page.id);
+    const seat = this.seats.get(page);
+    this.seats.delete(page);
+    seat
+      ?.then(({ host, frameId }) => {
+        this.pageOfFrame.delete(frameId);
+        return host.call('remove', page.id);
+      })
+      .catch(() => {});
+    page.end();
+  }
+
+  windowOf(page: Page): Window | null {
+    return (
+      this.windows.find(window => window.page === page || window.views.some(view => view.page === page)) ??
+      null
+    );
+  }
+
+  seat(page: ShellPage): Promise<Seat> {
+    const known = this.seats.get(page);
+    if (known) return known;
+    const window = this.windowOf(page) as ShellWindow | null;
+    const seat = this.makeSeat(page, window?.host ?? this.openPool().any());
+    this.seats.set(page, seat);
+    return seat;
+  }
+
+  private async makeSeat(page: ShellPage, opening: Promise<Host>): Promise<Seat> {
+    const host = await opening;
+    const frameId = await host.addFrame(page.id);
+    this.pageOfFrame.set(frameId, page);
+    page.followHost(host.session, frameId);
+    return { host, frameId };
+  }
+
+  async capture(subject: ShellPage | ShellWindow, rectangle?: Rectangle): Promise<Picture> {
+    const window = subject instanceof ShellWindow ? subject : (this.windowOf(subject) as ShellWindow | null);
+    if (!window) throw new ShellError('refused', 'the page is in no window');
+    const host = await window.host;
+    const { width, height } = rectangle ?? window.getContentSize();
+    const clip = { x: rectangle?.x ?? 0, y: rectangle?.y ?? 0, width, height, scale: 1 };
+    const { data } = await host.session.send('Page.captureScreenshot', { format: 'png', clip });
+    return new EnginePicture({ width, height }, data, host.session);
+  }
+
+  zoomChanged(page: ShellPage): void {
+    (this.windowOf(page) as ShellWindow | null)?.arrange();
+  }
+
+  drag(_page: ShellPage, _news: Extract<PageNews, { is: 'drag' }>): void {}
+
+  // --- what the network context asks
+
+  findFrame(frameId: string, session: EngineSession): RequestingFrame | null {
+    const own = this.pageOfFrame.get(frameId);
+    if (own) return { page: own, isMainFrame: true, url: own.engineUrlOf(frameId) };
+    const page = this.pageOfSession(session);
+    return page ? { page, isMainFrame: false, url: page.engineUrlOf(frameId) } : null;
+  }
+
+  isHostFrame(frameId: string): boolean {
+    return this.pool?.isHostFrame(frameId) ?? false;
+  }
+
+  /** Answers the address at which the windows' own pages live; to pages it is empty. */
+  async answerReserved({ url, frameId }: ReservedRequest): Promise<ReservedAnswer> {
+    const [, kind, key = ''] = url.pathname.split('/');
+    if (kind === 'answer') return this.blockingAnswers.take(key);
+    if (kind !== 'window' || !this.isHostFrame(frameId)) return { status: 204, body: '' };
+    return { headers: { 'content-type': 'text/html' }, body: hostPage() };
+  }
+}

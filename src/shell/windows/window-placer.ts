@@ -1,0 +1,130 @@
+import type { EngineRecord } from '../engine/session';
+import type { Rectangle, Size } from '../types';
+import { sameRectangle } from './geometry';
+import type { Host } from './host';
+import type { HostNews } from './host-page';
+
+export type WindowMode = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
+
+interface Wanted {
+  bounds: Rectangle;
+  mode: WindowMode | 'hidden';
+}
+
+export interface ObservedWindow {
+  mode: WindowMode;
+  bounds: Rectangle;
+  content: Size;
+}
+
+/** Brings the engine's window to where the client wants it; of many wishes in a row only the last one is carried out. */
+export class WindowPlacer {
+  private wanted: Wanted | null = null;
+  private last: Wanted | null = null;
+  private isAtWork = false;
+  private mode: WindowMode = 'normal';
+  /** The engine's own bar and border; a frameless window is reckoned without them. */
+  private frame: Rectangle = { x: 0, y: 0, width: 0, height: 0 };
+
+  constructor(
+    private readonly host: Promise<Host>,
+    private readonly isFrameless: boolean,
+    private readonly isHeadless: boolean,
+  ) {}
+
+  want(wanted: Wanted): void {
+    this.wanted = wanted;
+    if (this.isAtWork) return;
+    this.isAtWork = true;
+    this.work()
+      .catch(() => {})
+      .finally(() => {
+        this.isAtWork = false;
+        this.host.then(host => host.call('report')).catch(() => {});
+      });
+  }
+
+  private async work(): Promise<void> {
+    const host = await this.host;
+    while (this.wanted) {
+      const { bounds, mode } = this.wanted;
+      this.last = this.wanted;
+      this.wanted = null;
+      await this.setMode(host, this.engineMode(mode));
+      if (this.mode === 'normal') await this.setBounds(host, this.toOuter(bounds));
+    }
+  }
+
+  /** The engine cannot hide a window: it is minimised instead, and without a display left alone. */
+  private engineMode(mode: Wanted['mode']): WindowMode {
+    if (mode !== 'hidden') return mode;
+    return this.isHeadless ? 'normal' : 'minimized';
+  }
+
+  private async setMode(host: Host, mode: WindowMode): Promise<void> {
+    if (mode === this.mode) return;
+    // There is no direct way from one of the special states to another.
+    if (this.mode !== 'normal' && mode !== 'normal') await this.send(host, { windowState: 'normal' });
+    await this.send(host, { windowState: mode });
+    this.mode = mode;
+  }
+
+  private async setBounds(host: Host, { x, y, width, height }: Rectangle): Promise<void> {
+    await this.send(host, { left: x, top: y, width, height });
+  }
+
+  private async send(host: Host, bounds: EngineRecord): Promise<void> {
+    await host.session.send('Browser.setWindowBounds', { windowId: host.windowId, bounds });
+  }
+
+  /** Nothing while a wish of the client is being carried out. */
+  async read(news: Extract<HostNews, { is: 'changed' }>): Promise<ObservedWindow | null> {
+    const host = await this.host;
+    if (this.isAtWork) return null;
+    const { bounds: state } = await host.session.send('Browser.getWindowBounds', { windowId: host.windowId });
+    if (this.isAtWork) return null;
+    this.mode = state.windowState;
+    const [width, height] = news.inner;
+    const { outer } = news;
+    if (this.mode === 'normal' && this.learnFrame(outer, { width, height })) return null;
+    return { mode: this.mode, bounds: this.fromOuter(outer), content: { width, height } };
+  }
+
+  /** True when the frame was not known yet: the window is then placed again. */
+  private learnFrame(outer: Rectangle, inner: Size): boolean {
+    const frame = frameAround(outer, inner);
+    if (!this.isFrameless || sameRectangle(frame, this.frame)) return false;
+    this.frame = frame;
+    if (this.last) this.want(this.last);
+    return true;
+  }
+
+  contentPlace({ x, y }: Rectangle): { x: number; y: number } {
+    return { x, y };
+  }
+
+  async screen(): Promise<Rectangle> {
+    const host = await this.host;
+    const expression = '[screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight]';
+    const { result } = await host.session.send('Runtime.evaluate', { expression, returnByValue: true });
+    const [x, y, width, height] = result.value;
+    return { x, y, width, height };
+  }
+
+  private toOuter({ x, y, width, height }: Rectangle): Rectangle {
+    const { frame } = this;
+    return { x: x - frame.x, y: y - frame.y, width: width + frame.width, height: height + frame.height };
+  }
+
+  private fromOuter({ x, y, width, height }: Rectangle): Rectangle {
+    const { frame } = this;
+    return { x: x + frame.x, y: y + frame.y, width: width - frame.width, height: height - frame.height };
+  }
+}
+
+function frameAround(outer: Rectangle, inner: Size): Rectangle {
+  const width = Math.max(0, outer.width - inner.width);
+  const height = Math.max(0, outer.height - inner.height);
+  const border = Math.round(width / 2);
+  return { x: border, y: Math.max(0, height - border), width, height };
+}

@@ -1,0 +1,458 @@
+import { readFileSync } from 'node:fs';
+import { extname } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import { Events } from '../events';
+import type { ShellPage } from '../pages/page';
+import type {
+  CloseEvent,
+  Picture,
+  Rectangle,
+  Size,
+  View,
+  Window,
+  WindowEvents,
+  WindowOptions,
+} from '../types';
+import { clampSize, type SizeLimits } from './geometry';
+import type { Host } from './host';
+import type { HostCalls, HostNews, Placement } from './host-page';
+import type { ShellView } from './view';
+import { type WindowMode, WindowPlacer } from './window-placer';
+
+export interface WindowOwner {
+  /** The page moves into this window's frame; nothing happens when it is there already. */
+  seatView(view: ShellView, window: ShellWindow): void;
+  parkView(view: ShellView): void;
+  capture(window: ShellWindow): Promise<Picture>;
+  focused(): Window | null;
+  setFocused(window: ShellWindow, on: boolean): void;
+  ended(window: ShellWindow): void;
+  readonly isHeadless: boolean;
+}
+
+const CLOSE_LIMIT = 1000;
+const DEFAULT_SIZE = { width: 800, height: 600 };
+
+export class ShellWindow extends Events<WindowEvents> implements Window {
+  isDestroyed = false;
+  private title: string;
+  private background: string;
+  private isShown: boolean;
+  private mode: WindowMode = 'normal';
+  /** Where it goes back to from being minimised. */
+  private modeBefore: WindowMode = 'normal';
+  private bounds: Rectangle;
+  private limits: SizeLimits;
+  private content: Size;
+  private stack: ShellView[] = [];
+  private isClosing = false;
+  private readonly placer: WindowPlacer;
+
+  constructor(
+    readonly page: ShellPage,
+    readonly host: Promise<Host>,
+    options: WindowOptions,
+    screen: Size,
+    private readonly owner: WindowOwner,
+  ) {
+    super();
+    const { minWidth = 0, minHeight = 0, maxWidth = 0, maxHeight = 0 } = options;
+    this.limits = {
+      min: { width: minWidth, height: minHeight },
+      max: { width: maxWidth, height: maxHeight },
+    };
+    const size = clampSize({ ...DEFAULT_SIZE, ...defined(options, ['width', 'height']) }, this.limits);
+    const middle = { x: (screen.width - size.width) / 2, y: (screen.height - size.height) / 2 };
+    this.bounds = roundPlace({ ...middle, ...defined(options, ['x', 'y']), ...size });
+    this.content = size;
+    this.isShown = options.show ?? true;
+    this.title = options.title ?? '';
+    this.background = options.backgroundColor ?? (options.transparent ? 'transparent' : 'white');
+    if (options.fullscreen) this.mode = 'fullscreen';
+    this.placer = new WindowPlacer(host, options.frame === false, owner.isHeadless);
+    host.then(opened => this.settle(opened, options)).catch(() => {});
+    this.place();
+    this.forwardPageEvents();
+  }
+
+  get id(): number {
+    return this.page.id;
+  }
+
+  private settle(host: Host, options: WindowOptions): void {
+    host.on('news', news => this.hear(news));
+    host.on('close-wanted', () => this.close());
+    host.on('closed', () => this.end());
+    if (this.title) this.call('setTitle', this.title);
+    if (options.icon) this.setIcon(options.icon);
+    this.call('setBackground', this.background);
+  }
+
+  private forwardPageEvents(): void {
+    const events = [
+      'unresponsive',
+      'responsive',
+      'enter-html-full-screen',
+      'leave-html-full-screen',
+    ] as const;
+    for (const event of events) this.page.on(event, () => this.emit(event));
+  }
+
+  private call<K extends keyof HostCalls>(name: K, ...args: Parameters<HostCalls[K]>): void {
+    this.host.then(host => host.call(name, ...args)).catch(() => {});
+  }
+
+  // --- state
+
+  private place(): void {
+    this.placer.want({ bounds: this.bounds, mode: this.isShown ? this.mode : 'hidden' });
+  }
+
+  private setShown(on: boolean): void {
+    if (on === this.isShown || this.isDestroyed) return;
+    this.isShown = on;
+    this.place();
+    this.announce(on ? 'show' : 'hide');
+  }
+
+  /** Listeners run after the call that changed the window, as they do when its user changes it. */
+  private announce(event: Exclude<keyof WindowEvents, 'close'>): void {
+    queueMicrotask(() => this.emit(event));
+  }
+
+  private setMode(mode: WindowMode): void {
+    const before = this.mode;
+    if (mode === before || this.isDestroyed) return;
+    if (mode === 'minimized') this.modeBefore = before;
+    this.mode = mode;
+    this.place();
+    this.announceMode(before, mode);
+  }
+
+  private announceMode(before: WindowMode, after: WindowMode): void {
+    if (before === 'minimized') this.announce('restore');
+    if (before === 'fullscreen') this.announce('leave-full-screen');
+    if (before === 'maximized' && after !== 'minimized') this.announce('unmaximize');
+    if (after === 'minimized') this.announce('minimize');
+    if (after === 'maximized' && before !== 'minimized') this.announce('maximize');
+    if (after === 'fullscreen') this.announce('enter-full-screen');
+  }
+
+  /** What the window's user or its system has done. */
+  private hear(news: HostNews): void {
+    if (news.is === 'focus') return this.owner.setFocused(this, news.on);
+    void this.placer.read(news).then(now => {
+      if (!now || this.isDestroyed || !this.isShown) return;
+      const before = this.mode;
+      this.mode = now.mode;
+      if (before !== now.mode) this.announceMode(before, now.mode);
+      this.setContentSize(now.content);
+      if (now.mode === 'normal') this.takeBounds(now.bounds);
+    });
+  }
+
+  /** The engine knows no limits: they are put right afterwards. */
+  private takeBounds(bounds: Rectangle): void {
+    const before = this.bounds;
+    this.bounds = { ...bounds, ...clampSize(bounds, this.limits) };
+    if (this.bounds.width !== bounds.width || this.bounds.height !== bounds.height) this.place();
+    this.announceBounds(before);
+  }
+
+  private announceBounds(before: Rectangle): void {
+    const { x, y, width, height } = this.bounds;
+    if (before.width !== width || before.height !== height) this.announce('resize');
+    if (before.x !== x || before.y !== y) this.announce('move');
+  }
+
+  private setContentSize(size: Size): void {
+    const before = this.content;
+    if (before.width === size.width && before.height === size.height) return;
+    this.content = size;
+    for (const view of this.stack) view.windowResized(before, size);
+  }
+
+  // --- showing
+
+  show(): void {
+    this.setShown(true);
+    if (this.mode === 'minimized') this.restore();
+    this.focus();
+  }
+
+  showInactive(): void {
+    this.setShown(true);
+  }
+
+  hide(): void {
+    this.setShown(false);
+    this.owner.setFocused(this, false);
+  }
+
+  isVisible(): boolean {
+    return this.isShown && !this.isDestroyed;
+  }
+
+  focus(): void {
+    if (this.isDestroyed || !this.isShown) return;
+    this.owner.setFocused(this, true);
+    this.host.then(host => host.session.send('Page.bringToFront')).catch(() => {});
+  }
+
+  isFocused(): boolean {
+    return this.owner.focused() === this;
+  }
+
+  // --- closing
+
+  close(): void {
+    if (this.isClosing || this.isDestroyed) return;
+    this.isClosing = true;
+    let isPrevented = false;
+    const work: Promise<unknown>[] = [];
+    const question: CloseEvent = {
+      prevent: () => {
+        isPrevented = true;
+      },
+      waitFor: promise => {
+        work.push(promise);
+      },
+    };
+    this.emit('close', question);
+    const finish = () => {
+      this.isClosing = false;
+      if (!isPrevented) this.destroy();
+    };
+    if (work.length === 0) return finish();
+    void Promise.race([Promise.allSettled(work), delay(CLOSE_LIMIT)]).then(finish);
+  }
+
+  destroy(): void {
+    if (!this.isDestroyed) this.end();
+  }
+
+  private end(): void {
+    if (this.isDestroyed) return;
+    this.isDestroyed = true;
+    for (const view of this.stack.splice(0)) this.owner.parkView(view);
+    this.owner.ended(this);
+    this.emit('closed');
+    this.removeAll();
+  }
+
+  // --- mode
+
+  minimize(): void {
+    this.setMode('minimized');
+  }
+
+  isMinimized(): boolean {
+    return this.mode === 'minimized';
+  }
+
+  maximize(): void {
+    this.setMode('maximized');
+  }
+
+  unmaximize(): void {
+    if (this.mode === 'maximized') this.setMode('normal');
+  }
+
+  isMaximized(): boolean {
+    return this.mode === 'maximized' || (this.mode === 'minimized' && this.modeBefore === 'maximized');
+  }
+
+  restore(): void {
+    this.setMode(this.mode === 'minimized' ? this.modeBefore : 'normal');
+  }
+
+  setFullScreen(on: boolean): void {
+    if (on !== this.isFullScreen()) this.setMode(on ? 'fullscreen' : 'normal');
+  }
+
+  isFullScreen(): boolean {
+    return this.mode === 'fullscreen';
+  }
+
+  // --- place and size
+
+  center(): void {
+    void this.placer.screen().then(screen => {
+      const { width, height } = this.bounds;
+      this.setBounds({
+        x: screen.x + (screen.width - width) / 2,
+        y: screen.y + (screen.height - height) / 2,
+      });
+    });
+  }
+
+  setBounds(change: Partial<Rectangle>): void {
+    if (this.isDestroyed) return;
+    const before = this.bounds;
+    const wanted = { ...before, ...change };
+    this.bounds = roundPlace({ ...wanted, ...clampSize(wanted, this.limits) });
+    if (this.mode === 'normal') {
+      const { width, height } = this.content;
+      this.setContentSize({
+        width: width + this.bounds.width - before.width,
+        height: height + this.bounds.height - before.height,
+      });
+    }
+    this.place();
+    this.announceBounds(before);
+  }
+
+  getBounds(): Rectangle {
+    return { ...this.bounds };
+  }
+
+  setSize(width: number, height: number): void {
+    this.setBounds({ width, height });
+  }
+
+  getSize(): Size {
+    return { width: this.bounds.width, height: this.bounds.height };
+  }
+
+  getContentSize(): Size {
+    return { ...this.content };
+  }
+
+  getContentBounds(): Rectangle {
+    return { ...this.placer.contentPlace(this.bounds), ...this.content };
+  }
+
+  setMinimumSize(width: number, height: number): void {
+    this.limits = { ...this.limits, min: { width, height } };
+    this.setBounds({});
+  }
+
+  setMaximumSize(width: number, height: number): void {
+    this.limits = { ...this.limits, max: { width, height } };
+    this.setBounds({});
+  }
+
+  // --- looks
+
+  setTitle(title: string): void {
+    this.title = title;
+    this.call('setTitle', title);
+  }
+
+  getTitle(): string {
+    return this.title;
+  }
+
+  setIcon(path: string): void {
+    const type = ICON_TYPES[extname(path).toLowerCase()] ?? 'image/png';
+    try {
+      this.call('setIcon', `data:${type};base64,${readFileSync(path, 'base64')}`);
+    } catch (error) {
+      console.warn(`the icon ${path} cannot be read:`, error);
+    }
+  }
+
+  setBackgroundColor(color: string): void {
+    this.background = color;
+    this.call('setBackground', color);
+  }
+
+  /** The wishes below are beyond the engine; `Windows.can` says so. */
+  setResizable(_on: boolean): void {}
+
+  setMovable(_on: boolean): void {}
+
+  setAlwaysOnTop(_on: boolean): void {}
+
+  setSkipTaskbar(_on: boolean): void {}
+
+  getNativeHandle(): Uint8Array {
+    return new Uint8Array(4);
+  }
+
+  // --- views
+
+  get views(): readonly View[] {
+    return this.stack;
+  }
+
+  addView(view: View): void {
+    const added = view as ShellView;
+    this.stack = [...this.stack.filter(other => other !== added), added];
+    this.owner.seatView(added, this);
+    this.arrange();
+  }
+
+  raiseView(view: View): void {
+    if (!this.stack.includes(view as ShellView))
+      throw new Error(`view ${view.id} is not in window ${this.id}`);
+    this.addView(view);
+  }
+
+  removeView(view: View): void {
+    if (!this.stack.includes(view as ShellView)) return;
+    this.stack = this.stack.filter(other => other !== view);
+    this.owner.parkView(view as ShellView);
+  }
+
+  capture(): Promise<Picture> {
+    return this.owner.capture(this);
+  }
+
+  /** Tells the host page what has changed about where the pages lie. */
+  arrange(): void {
+    const own = { bounds: null, visible: true, clickThrough: false, background: 'transparent' };
+    this.placePage(this.page, { ...own, level: 0, zoom: this.page.zoomFactor });
+    this.stack.forEach((view, index) => this.placePage(view.page, this.placementOf(view, index + 1)));
+  }
+
+  placementOf(view: ShellView, level = this.stack.indexOf(view) + 1): Placement {
+    return {
+      bounds: view.getBounds(),
+      level,
+      visible: view.isVisible(),
+      clickThrough: view.clickThrough,
+      background: view.background,
+      zoom: view.page.zoomFactor,
+    };
+  }
+
+  private readonly placed = new WeakMap<ShellPage, string>();
+
+  private placePage(page: ShellPage, placement: Placement): void {
+    const text = JSON.stringify(placement);
+    if (this.placed.get(page) === text) return;
+    this.placed.set(page, text);
+    page
+      .whenSeated()
+      .then(({ host }) => host.call('place', page.id, placement))
+      .catch(() => {});
+  }
+
+  /** Its frame is a new one or lies elsewhere: it has to be placed again. */
+  forgetPlace(page: ShellPage): void {
+    this.placed.delete(page);
+  }
+}
+
+const ICON_TYPES: Record<string, string> = {
+  '.ico': 'image/x-icon',
+  '.svg': 'image/svg+xml',
+  '.jpg': 'image/jpeg',
+};
+
+const roundPlace = ({ x, y, width, height }: Rectangle): Rectangle => ({
+  x: Math.round(x),
+  y: Math.round(y),
+  width,
+  height,
+});
+
+/** The named members that have a value. */
+function defined<T extends object, K extends keyof T>(
+  record: T,
+  names: K[],
+): { [P in K]?: NonNullable<T[P]> } {
+  const entries = names.filter(name => record[name] !== undefined).map(name => [name, record[name]]);
+  return Object.fromEntries(entries);
+}
