@@ -1,0 +1,87 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { cdnStats } from '../../config';
+import { CDNRetryRequest, type CdnRetryCache } from './cdn-retry-request';
+import { CDNRetryService } from './cdn-retry-service';
+
+const table: CdnRetryCache = { alternativeDomains: { 'a.test': ['a-1.test', 'a-2.test'] } };
+let working: string[];
+let isOn: boolean;
+let stats: typeof cdnStats;
+const probe = vi.fn(async (url: string) => working.includes(new URL(url).host));
+
+beforeEach(() => {
+  isOn = true;
+  working = [];
+  stats = { ...cdnStats };
+  probe.mockClear();
+});
+
+const service = () =>
+  new CDNRetryService({ readSwitch: () => isOn, table: () => table, probe, stats, saveStats: () => {} });
+
+test('takes the first host that answers, in the order of the table', async () => {
+  working = ['a-2.test'];
+  const cdn = service();
+  expect(await cdn.query('https://a.test/p/a.test.zip?x')).toBe('https://a-2.test/p/a.test.zip?x');
+  expect(probe.mock.calls.map(([url]) => new URL(url).host)).toEqual(['a.test', 'a-1.test', 'a-2.test']);
+  expect(stats).toMatchObject({
+    mainRequestTotal: 1,
+    mainFailRequests: 1,
+    fallbackTotal: 1,
+    fallbackSuccess: 1,
+  });
+});
+
+test('a host that has answered is trusted until a download fails', async () => {
+  working = ['a-1.test'];
+  const cdn = service();
+  await cdn.query('https://a-1.test/x');
+  await cdn.query('https://a-1.test/y');
+  expect(probe).toHaveBeenCalledTimes(1);
+  cdn.clean();
+  await cdn.query('https://a-1.test/z');
+  expect(probe).toHaveBeenCalledTimes(2);
+  expect(stats).toMatchObject({
+    totalRequest: 3,
+    totalCached: 1,
+    mainRequestTotal: 0,
+    mainSuccessRequests: 2,
+  });
+});
+
+test.each(['https://a.test/x', 'https://other.test/x', 'ftp://a.test/x', '/tmp/x', 'https://'])(
+  '%s comes back as it is when nothing answers',
+  async url => {
+    expect(await service().query(url)).toBe(url);
+  },
+);
+
+test('off: no probe and no count, until the sign-in turns it on', async () => {
+  isOn = false;
+  const cdn = service();
+  await cdn.query('https://a.test/x');
+  expect(probe).not.toHaveBeenCalled();
+  expect(stats.totalRequest).toBe(0);
+  isOn = true;
+  await cdn.query('https://a.test/x');
+  expect(probe).toHaveBeenCalled();
+});
+
+const seconds = () => Math.floor(Date.now() / 1000);
+
+test.each<[string, CdnRetryCache | undefined, number, boolean]>([
+  ['none', undefined, 0, true],
+  ['an old table', { ...table, alternativeDomainsExpireTime: seconds() - 10 }, 0, true],
+  ['an old table and a refusal', { ...table, alternativeDomainsExpireTime: seconds() - 10 }, 1, false],
+  ['a fresh table', { ...table, alternativeDomainsExpireTime: seconds() + 1000 }, 0, false],
+])('with %s the table is replaced: %s', async (_, stored, errNo, isReplaced) => {
+  let kept: unknown = stored;
+  const data = { alternativeDomainsExpireTime: 9, alternativeDomains: { h: [{ h1: 1 }, { h2: 1 }] } };
+  new CDNRetryRequest({
+    store: { get: () => kept, set: (_key, value) => (kept = value) },
+    request: async () => ({ errNo, data }),
+  }).bootstrap();
+  await new Promise(resolve => setImmediate(resolve));
+  const fetched = { alternativeDomainsExpireTime: 9, alternativeDomains: { h: ['h1', 'h2'] } };
+  expect(kept).toEqual(isReplaced ? fetched : stored);
+});

@@ -1,0 +1,178 @@
+import { expect, test, vi } from 'vitest';
+import type { Page, RequestDetails, RequestHooks, ResourceType } from '../../shell/types';
+import { CacheRecovery } from './cache-recovery';
+import { crossSiteCookies, requestHeaders } from './header-steps';
+import { LocalPackageStep } from './local-package-step';
+import { RequestInterceptor } from './request-interceptor';
+import { rewrittenUrl, urlSteps } from './url-steps';
+
+const request = (url: string, resourceType: ResourceType = 'xhr', more: Partial<RequestDetails> = {}) =>
+  ({ id: '1', url, resourceType, referrer: '', page: null, frame: null, ...more }) as RequestDetails;
+
+const steps = (xunjian = false) =>
+  urlSteps({
+    appHost: () => 'https://app.test',
+    appId: () => 'me',
+    localPort: () => 8890,
+    localPackage: () => undefined,
+    replaceRules: url => (url.includes('/liveui/') ? url.replace('old.test', 'new.test') : undefined),
+    xunjian,
+  });
+
+test.each<[ResourceType, string, string]>([
+  ['xhr', 'https://old.test/liveui/a?b=1', 'https://new.test/liveui/a?b=1'],
+  ['script', 'https://old.test/liveui/a.js', 'https://old.test/liveui/a.js'],
+  ['other', 'https://old.test/liveui/call', 'https://new.test/liveui/call'],
+  ['other', 'https://old.test/liveui/a.zip', 'https://old.test/liveui/a.zip'],
+  ['xhr', 'https://old.test/liveui/a?pc_ignore_cloud_match=1&b=1', 'https://old.test/liveui/a?b=1'],
+  ['xhr', 'https://old.test/*needredirect*/x/a?b#c', 'https://app.test/x/a?b#c'],
+  [
+    'image',
+    'https://h/p/courseware_local_app/pkg/a.png?t=1',
+    'http://127.0.0.1:8890/Courseware/app/pkg/a.png?t=1',
+  ],
+  ['media', 'https://h/cocos_local_fe_resource/v.mp4', 'http://127.0.0.1:8890/Cocosfe/cocos-animation/v.mp4'],
+  [
+    'image',
+    'http://127.0.0.1:8890/courseware_local_app/a.png',
+    'http://127.0.0.1:8890/courseware_local_app/a.png',
+  ],
+  ['image', 'https://h//a//b.png', 'https://h/a/b.png'],
+  ['image', 'https://h/a?u=https://x', 'https://h/a?u=https://x'],
+  ['mainFrame', 'https://h/a', 'https://h/a?na__qel_source__=me'],
+  ['subFrame', 'https://h/a?b=1#c', 'https://h/a?b=1&na__qel_source__=me#c'],
+  ['mainFrame', 'https://h/a?na__qel_source__=you', 'https://h/a?na__qel_source__=you'],
+])('a request (%s) to %s goes to %s', (type, url, expected) => {
+  expect(rewrittenUrl(steps(), request(url, type))).toBe(expected);
+});
+
+test('an inspection run marks calls and pages on top of the other changes', () => {
+  expect(rewrittenUrl(steps(true), request('https://old.test/liveui/a'))).toBe(
+    'https://new.test/liveui/a?__xunjian__=1',
+  );
+  expect(rewrittenUrl(steps(true), request('https://h/a?__xunjian__=1'))).toBe('https://h/a?__xunjian__=1');
+  expect(rewrittenUrl(steps(true), request('https://h/a.png', 'image'))).toBe('https://h/a.png');
+});
+
+const MARK = { 'm-cfbcgwb-qcvvzo-z2rks2': 'mainProcess' };
+
+test.each([
+  ['a page call', 'xhr', {}, { na__qel_source__: 'me' }, { 'X-Qel-Ctx-Tavlo-Preview': 'true' }],
+  [
+    'a marked page call',
+    'xhr',
+    { na__qel_source__: 'you' },
+    { na__qel_source__: 'you' },
+    { 'X-Qel-Ctx-Tavlo-Preview': 'true' },
+  ],
+  ['the main process', 'other', MARK, {}, { 'X-Qel-Ctx-Tavlo-Preview': 'true' }],
+  ['a picture', 'image', {}, {}, {}],
+] as const)('headers of %s', (_, type, given, plain, preview) => {
+  const details = request('https://h/a', type);
+  const headers = { accept: '*/*', ...given };
+  expect(requestHeaders(details, headers, { appId: 'me', openPreview: false })).toEqual({
+    accept: '*/*',
+    ...plain,
+  });
+  expect(requestHeaders(details, headers, { appId: 'me', openPreview: true })).toEqual({
+    accept: '*/*',
+    ...plain,
+    ...preview,
+  });
+});
+
+test('cookies are kept for requests from other sites', () => {
+  expect(crossSiteCookies({ 'Set-Cookie': ['a=1; Path=/', 'b=2; SameSite=None; Secure'] })).toEqual([
+    'a=1; Path=/; SameSite=None; Secure',
+    'b=2; SameSite=None; Secure',
+  ]);
+  expect(crossSiteCookies({})).toEqual([]);
+});
+
+function installed(step: (url: string) => string | undefined) {
+  const handlers: Record<string, (details: unknown) => unknown> = {};
+  const hooks = new Proxy(
+    {},
+    {
+      get: (_, name: string) => (handler: (details: unknown) => unknown) => {
+        handlers[name] = handler;
+      },
+    },
+  ) as RequestHooks;
+  const detectURL = vi.fn(async () => {});
+  const cacheError = vi.fn(async () => {});
+  new RequestInterceptor({
+    network: { hooks, cookies: { flush: async () => {} } as never },
+    steps: [step],
+    headerSettings: () => ({ appId: 'me', openPreview: false }),
+    detectURL,
+    recovery: { cacheError },
+  }).initIntercept();
+  return { ask: (details: RequestDetails) => handlers.onBeforeRequest!(details), handlers, detectURL };
+}
+
+test('a request is sent to its new address once; the next one to that address is judged like any other', () => {
+  const { ask, detectURL } = installed(url => url.replace('old', 'new').replace('/b', '/c'));
+  expect(ask(request('https://old/b'))).toEqual({ redirectURL: 'https://new/c' });
+  expect(ask(request('https://new/c'))).toEqual({});
+  expect(detectURL).toHaveBeenCalledTimes(1);
+  // The server sends the same request on to where the rules apply again.
+  expect(ask(request('https://new/b'))).toEqual({ redirectURL: 'https://new/c' });
+  expect(ask(request('https://new/b', 'xhr', { id: '2' }))).toEqual({ redirectURL: 'https://new/c' });
+  expect(ask(request('https://new/c', 'xhr', { id: '3' }))).toEqual({});
+  expect(detectURL).toHaveBeenCalledTimes(4);
+});
+
+test('addresses of the client itself pass untouched', () => {
+  const { ask } = installed(() => 'https://elsewhere');
+  expect(ask(request('vedozeroz://static/a.html?u=http://x', 'mainFrame'))).toEqual({});
+});
+
+test('assets come from the local package once their page was seen to be cached', () => {
+  const cache = {
+    getPrefixPath: () => '/static/fe',
+    getModuleCachedInfo: (url: string) => {
+      const page = url.split('/').at(-1)!;
+      return { module: 'm', moduleCached: true, page, pageCached: page === 'index.html' };
+    },
+    urlReplace: vi.fn((url: string) =>
+      url.includes('missing') ? '' : url.replace('https', 'preloadcached'),
+    ),
+  };
+  const step = new LocalPackageStep(cache);
+  const page = {} as Page;
+  const ask = (name: string, frame?: string) => {
+    const url = `https://h/static/fe/m/js/${name}`;
+    const asked = { page, frame: frame ? { isMainFrame: true, url: frame } : null };
+    return step.localStaticsMatch(url, request(url, 'script', asked));
+  };
+  const index = 'https://h/static/fe/m/index.html';
+  const other = 'https://h/static/fe/m/other.html';
+
+  expect(ask('a.js', index)).toBeUndefined();
+  for (const url of [index, other]) step.localStaticsMatch(url, request(url, 'mainFrame', { page }));
+  expect(ask('a.js', `${index}?x=1`)).toBe('preloadcached://h/static/fe/m/js/a.js');
+  expect(ask('a.js', index)).toBe('preloadcached://h/static/fe/m/js/a.js');
+  expect(cache.urlReplace).toHaveBeenCalledTimes(1);
+  expect(ask('missing.js', index)).toBeUndefined();
+  expect(ask('a.js', other)).toBeUndefined();
+  expect(ask('a.js', 'https://h/elsewhere.html')).toBeUndefined();
+  expect(ask('a.js')).toBe('preloadcached://h/static/fe/m/js/a.js');
+});
+
+test('a damaged cache is cleared once, and again after a failure', async () => {
+  const clearCaches = vi.fn(async () => {});
+  const showErrorBox = vi.fn(async () => {});
+  const quit = vi.fn();
+  const recovery = new CacheRecovery({ clearCaches, showErrorBox, quit });
+  const failure = { resourceType: 'script', error: 'net::ERR_CACHE_READ_FAILURE' } as const;
+
+  clearCaches.mockRejectedValueOnce(new Error('busy'));
+  await recovery.cacheError(failure);
+  expect(showErrorBox).not.toHaveBeenCalled();
+
+  await recovery.cacheError({ ...failure, resourceType: 'image' });
+  await Promise.all([recovery.cacheError(failure), recovery.cacheError(failure)]);
+  expect(clearCaches).toHaveBeenCalledTimes(2);
+  expect(quit).toHaveBeenCalledTimes(1);
+});

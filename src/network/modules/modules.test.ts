@@ -1,0 +1,212 @@
+import { fork } from 'node:child_process';
+import { existsSync } from 'node:fs';
+import { mkdir, mkdtemp, readdir, readFile, rm, utimes, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { text } from 'node:stream/consumers';
+import { fileURLToPath } from 'node:url';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { packages, peer, tarOf } from '../../../service/peers/packages';
+import { Service } from '../../../service/server';
+import { DownloadProcess } from '../prefetch/download-process';
+import { runBatch } from '../prefetch/package-download';
+import { PreloadHelper } from '../prefetch/preload-helper';
+import type { StreamAnswer } from '../schemes/protocol-service';
+import { LocalLoadManager } from './local-load-manager';
+import { fetchMissing } from './missing-files';
+import { createModuleLRUCache } from './module-lru-cache';
+
+const CHILD = fileURLToPath(new URL('../prefetch/child.ts', import.meta.url));
+const DAY = 86_400_000;
+const FILES = { 'index.html': '<p>', 'js/a.js': 'a()', 'css/a.css': 'a {}' };
+
+let service: Service;
+let dest: string;
+let downloads: DownloadProcess;
+
+beforeEach(async () => {
+  service = await new Service([peer]).start();
+  dest = await mkdtemp(join(tmpdir(), 'modules-'));
+  downloads = new DownloadProcess(() => fork(CHILD, { execArgv: ['--import', 'tsx'], stdio: 'ignore' }));
+  packages.modules = {};
+});
+afterEach(async () => {
+  downloads.stop();
+  await service.close();
+  await rm(dest, { recursive: true, force: true });
+});
+
+/** A run of the client over what earlier runs have left. */
+function startRun(disabled: string[] = []) {
+  const preloadHelper = new PreloadHelper({
+    dest,
+    listUrl: `${service.origin}/lorq/list`,
+    appId: 'me',
+    request: async url => (await fetch(url)).json(),
+    disabledModules: () => disabled,
+    downloads,
+    fileList: createModuleLRUCache(),
+  });
+  return preloadHelper;
+}
+
+const prefix = async () => JSON.parse(await readFile(join(dest, 'prefix.json'), 'utf8'));
+const downloaded = () => service.requests.flatMap(({ path }) => /package\/(.+)\.tar/.exec(path)?.[1] ?? []);
+
+test('downloads what is new, most important first, and writes down what is there', async () => {
+  packages.modules = {
+    low: { hash: 'l1', priority: 1, files: FILES },
+    high: { hash: 'h1', priority: 5, files: FILES },
+    off: { hash: 'o1', priority: 3, files: FILES },
+    '../out': { hash: 'x', priority: 9, files: FILES },
+  };
+  const first = startRun(['off']);
+  await first._bootstrap();
+  expect(downloaded()).toEqual(['high/h1', 'low/l1']);
+  expect(await prefix()).toMatchObject({
+    host: service.origin,
+    prefix_path: '/static/fe',
+    low: { routes: ['/index.html'], localRoutes: [join(dest, 'low/l1/index.html')] },
+    off: { localRoutes: [] },
+  });
+
+  packages.modules.low!.hash = 'l2';
+  await first._request();
+  await first._request();
+  expect(downloaded()).toEqual(['high/h1', 'low/l1', 'low/l2']);
+  first.stop();
+
+  // The next run finds both versions and drops the old one.
+  const second = startRun(['off']);
+  await second._bootstrap();
+  expect(downloaded()).toHaveLength(3);
+  expect(await readdir(join(dest, 'low'))).toEqual(['l2']);
+  second.stop();
+}, 20_000);
+
+test('a class ends the downloads, and nothing begins while it is on', async () => {
+  packages.modules = { m: { hash: 'm1', priority: 1, files: FILES } };
+  const run = startRun();
+  const starting = run._bootstrap();
+  run.stop();
+  await starting;
+  await run._request();
+  expect(downloaded()).toEqual([]);
+  run.start();
+  await run._request();
+  expect(downloaded()).toEqual(['m/m1']);
+  run.stop();
+}, 20_000);
+
+test('versions that nothing has touched for eight days go', async () => {
+  const versions: [string, number][] = [
+    ['old', 8 * DAY + 1000],
+    ['young', 8 * DAY - 60_000],
+  ];
+  for (const [name, age] of versions) {
+    const folder = join(dest, 'm', name);
+    await mkdir(folder, { recursive: true });
+    await utimes(folder, new Date(), new Date(Date.now() - age));
+  }
+  await startRun().prepare();
+  expect(await readdir(join(dest, 'm'))).toEqual(['young']);
+});
+
+test.each([
+  ['leads out of its folder', { '../../../evil': 'x' }],
+  ['has no folder of the module', {}],
+])('an archive that %s leaves the good version alone', async (_, files) => {
+  await mkdir(join(dest, 'm/good'), { recursive: true });
+  const archive = tarOf(Object.keys(files).length ? 'm' : 'other', { 'index.html': '', ...files });
+  const tarURL = `data:application/x-tar;base64,${archive.toString('base64')}`;
+  await runBatch({ type: 'all', params: [{ tarURL, dest, filename: 'm', hash: 'bad' }] });
+  expect(await readdir(join(dest, 'm'))).toEqual(['good']);
+  expect(existsSync(join(dest, 'evil')) || existsSync(join(dest, '../evil'))).toBe(false);
+});
+
+async function startManager({ lorq = { open: true, modules: ['off'] }, isOn = 1 as unknown } = {}) {
+  const report = vi.fn();
+  let ask: (url: string) => Promise<StreamAnswer | null> = async () => null;
+  const manager = new LocalLoadManager({
+    appId: 'me',
+    readSwitch: () => isOn,
+    readConfig: () => lorq,
+    preloadHelper: {
+      ...{ prepare: async () => {}, start: vi.fn(), stop: vi.fn(), whenRefreshDone: vi.fn() },
+      _bootstrap: async () => {},
+      _queryPrefix: async () => ({
+        prefix_path: '/static/fe',
+        m: { localRoutes: [join(dest, 'm/v1/index.html')] },
+        off: { localRoutes: [join(dest, 'm/v1/index.html')] },
+        empty: {},
+      }),
+    },
+    intercept: handler => {
+      ask = handler;
+    },
+    report,
+  });
+  for (const [name, content] of Object.entries(FILES)) {
+    await mkdir(join(dest, 'm/v1', name, '..'), { recursive: true });
+    await writeFile(join(dest, 'm/v1', name), content);
+  }
+  manager._initProtocol();
+  await manager.init();
+  return { manager, report, ask: (url: string) => ask(url) };
+}
+
+test('assets of a cached module come from the disk, its pages do not', async () => {
+  const { manager, report, ask } = await startManager();
+  const local = manager.urlReplace('https://h/static/fe/m/js/a.js?v=1');
+  expect(local).toBe('preloadcached://h/static/fe/m/js/a.js?v=1');
+  manager.urlReplace('https://h/static/fe/m/css/a.css');
+  expect(report).toHaveBeenCalledTimes(1);
+  const answer = await ask(local);
+  expect(answer?.headers['Content-Type']).toBe('text/javascript; charset=utf-8');
+  expect(await text(answer!.data)).toBe('a()');
+  expect(await ask('preloadcached://h/static/fe/m/../../../secret.png')).toBeNull();
+  expect(await ask('preloadcached://h/static/fe/empty/a.png')).toBeNull();
+
+  expect(manager.getModuleCachedInfo('https://h/static/fe/m/index.html?a')).toEqual({
+    ...{ module: 'm', moduleCached: true },
+    ...{ page: 'index.html', pageCached: true },
+  });
+  expect(manager.getModuleCachedInfo('https://h/static/fe/m/x.html')).toMatchObject({ pageCached: false });
+  expect(manager.getModuleCachedInfo('https://h/static/fe/off/index.html')).toMatchObject({
+    module: 'off',
+    moduleCached: false,
+  });
+  expect(manager.getModuleCachedInfo('https://h/other')).toMatchObject({ module: '' });
+});
+
+test.each([
+  'https://h/static/fe/m/index.html',
+  'https://h/static/fe/m/index.js',
+  'https://h/static/fe/m/js/none.js',
+  'https://h/static/fe/off/js/a.js',
+  'https://h/static/fe/m/%2e%2e/%2e%2e/secret',
+  'http://h/static/fe/m/js/a.js',
+  'https://h/elsewhere/m/js/a.js',
+])('%s goes to the network', async url => {
+  expect((await startManager()).manager.urlReplace(url)).toBe('');
+});
+
+test.each([
+  ['the switch is not the number 1', { isOn: true }],
+  ['the setting is closed', { lorq: { open: false, modules: [] } }],
+])('nothing is taken from the disk when %s', async (_, settings) => {
+  const { manager } = await startManager(settings);
+  expect(manager.urlReplace('https://h/static/fe/m/js/a.js')).toBe('');
+  expect(manager.getPrefixPath()).toBe('');
+});
+
+test('a missing file is fetched once for all who ask, and only whole and into its module', async () => {
+  packages.modules = { m: { hash: '', priority: 1, files: FILES } };
+  const url = `${service.origin}/static/fe/m/js/a.js`;
+  const files = await Promise.all([fetchMissing(url, dest, 'js/a.js'), fetchMissing(url, dest, 'js/a.js')]);
+  expect(await readFile(files[1]!, 'utf8')).toBe('a()');
+  expect(service.requests).toHaveLength(1);
+  await expect(fetchMissing(url, dest, '..%2fa.js')).rejects.toThrow('leads out');
+  await expect(fetchMissing(`${url}x`, dest, 'none.js')).rejects.toThrow('404');
+  expect(await readdir(dest)).toEqual(['js']);
+});

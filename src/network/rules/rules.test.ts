@@ -1,0 +1,175 @@
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { studentAppConfig } from '../../config';
+import { CloudRulesTmpKey } from '../../vocabulary';
+import { DoubleCloudRules } from './double-cloud';
+import { DoubleCloudCore } from './double-cloud-core';
+import type { CloudRuleSet } from './rule-sets';
+import { RulesFile } from './rules-file';
+
+let folder: string;
+let path: string;
+let text: string | undefined;
+const store = {
+  read: () => text,
+  write: (value: string) => {
+    text = value;
+  },
+};
+
+beforeEach(async () => {
+  studentAppConfig._bootstrap();
+  folder = await mkdtemp(join(tmpdir(), 'rules-'));
+  path = join(folder, 'Temp/rules.tmp');
+  text = undefined;
+});
+afterEach(() => rm(folder, { recursive: true }));
+
+describe('applying rules', () => {
+  const core = new DoubleCloudCore({
+    read: () =>
+      JSON.stringify([
+        { cfg: [{ domain: 'class.test:81', patterns: ['/liveui/'] }, { domain: 'none.test' }] },
+        {},
+        { cfg: [{ domain: 'main.test', patterns: ['/liveui/', '/goods/'] }] },
+      ]),
+  } as typeof store);
+
+  test.each([
+    ['https://old.test:8443/liveui/a?b=/goods/#c', 'https://class.test:81/liveui/a?b=/goods/#c'],
+    ['http://old.test/goods/a', 'http://main.test/goods/a'],
+    ['https://old.test//liveui//a?u=https://x/y', 'https://class.test:81/liveui/a?u=https://x/y'],
+    ['http://t/goods/t', 'http://main.test/goods/t'],
+    ['https://old.test/a/liveui/', undefined],
+    ['https://old.test', undefined],
+    ['no address', undefined],
+    ['', undefined],
+  ])('%s becomes %s', (url, expected) => {
+    expect(core._replaceRules(url)).toBe(expected);
+  });
+
+  test('a page finds the rule that lists a pattern', () => {
+    expect(core._matchHost('/goods/')).toMatchObject({ domain: 'main.test' });
+    expect(core._matchHost('/goods')).toEqual({});
+  });
+});
+
+describe('the rules file', () => {
+  const read = async () => JSON.parse(await readFile(path, 'utf8'));
+  const rule = (domain: string, ...patterns: string[]) => ({ domain, patterns });
+
+  test('two groups written at once are both there; neighbours of one domain are joined', async () => {
+    const file = new RulesFile(path);
+    const set = { cfg: [rule('A', '/a/'), rule('A', '/b/'), rule('B', '/c/'), rule('A', '/d/')] };
+    await Promise.all([
+      file.wirteRulesFile(set, CloudRulesTmpKey.Nostrel),
+      file.wirteRulesFile({ cfg: [rule('C', '/e/')] }, CloudRulesTmpKey.Course),
+    ]);
+    expect(await read()).toEqual({
+      rule: [
+        { from: 'nostrel', group: [rule('A', '/a/', '/b/'), rule('B', '/c/'), rule('A', '/d/')] },
+        { from: 'course', group: [rule('C', '/e/')] },
+      ],
+    });
+    expect(set.cfg[0]!.patterns).toEqual(['/a/']);
+  });
+
+  test('a damaged file is made anew, three times at most', async () => {
+    const file = new RulesFile(path);
+    await file.wirteRulesFile({}, CloudRulesTmpKey.Course);
+    for (const damage of ['{', '{}', 'null', '{']) {
+      await writeFile(path, damage);
+      await file.wirteRulesFile({ cfg: [rule('C', '/e/')] }, CloudRulesTmpKey.Course);
+      if (damage !== 'null') continue;
+      expect((await read()).rule[1].group).toEqual([rule('C', '/e/')]);
+    }
+    expect(await readFile(path, 'utf8')).toBe('{');
+  });
+});
+
+describe('fetching rules', () => {
+  const front: CloudRuleSet = { cfg: [{ domain: 'front', patterns: ['/f/'] }] };
+  const course: CloudRuleSet = { cfg: [{ domain: 'course', patterns: ['/c/'] }] };
+  let now: number;
+  let offline: boolean;
+  let answer: (url: string) => unknown;
+  let asked: { url: string; fields?: Record<string, string> }[];
+
+  beforeEach(() => {
+    now = 1_000_000;
+    offline = false;
+    asked = [];
+    answer = url => ({ errNo: 0, data: url.includes('front') ? front : course });
+  });
+
+  const start = () =>
+    new DoubleCloudRules({
+      store,
+      file: new RulesFile(path),
+      request: async (url, fields) => {
+        asked.push({ url, fields });
+        return answer(url);
+      },
+      isOffline: () => offline,
+      appInfo: () => ({ uid: 'u1', version: '1' }),
+      now: () => now,
+    });
+
+  const domains = () => (JSON.parse(text!) as CloudRuleSet[]).map(({ cfg }) => cfg?.[0]?.domain ?? 'empty');
+
+  test('the first fetch of a run is never too early; the next one may be', async () => {
+    const rules = start();
+    await rules.initLocalRules();
+    expect(domains()).toEqual(['front', 'api.velmora.example']);
+    await rules.updateBeforeClassRules();
+    expect(asked).toHaveLength(1);
+    now += 501;
+    await rules.updateBeforeClassRules();
+    expect(asked).toHaveLength(2);
+  });
+
+  test('a class has its rules until it ends, whatever came before', async () => {
+    offline = true;
+    const rules = start();
+    await rules.initLocalRules();
+    expect(await rules.getCourseRules([1, '{"enter":"https://h/room?lessonId=5&courseId=6"}'])).toBe(true);
+    expect(domains()).toEqual(['course', 'empty', 'api.velmora.example']);
+    expect(asked[0]!.fields).toMatchObject({
+      lessonId: '5',
+      courseId: '6',
+      uid: 'u1',
+      platfromId: '1',
+      appId: '',
+    });
+    await rules.removeCourseRules();
+    await rules.removeCourseRules();
+    expect(domains()).toEqual(['empty', 'api.velmora.example']);
+  });
+
+  test('a local classroom needs no rules', async () => {
+    expect(await start().getCourseRules([1, 'file:///C:/room.html'])).toBe(true);
+    expect(asked).toEqual([]);
+  });
+
+  test('a refusal keeps the rules in force and the student out of the class', async () => {
+    const rules = start();
+    await rules.initLocalRules();
+    answer = () => ({ errNo: 3 });
+    expect(await rules.getCourseRules({ lessonId: 1, courseId: 2 })).toBe(false);
+    expect(await rules.getCourseRules({ lessonId: 1, courseId: 2 })).toBeUndefined();
+    expect(domains()).toEqual(['front', 'api.velmora.example']);
+  });
+
+  test('without an answer start and sign-in go on', async () => {
+    answer = () => {
+      throw new Error('no network');
+    };
+    const rules = start();
+    await rules.initLocalRules();
+    now += 1000;
+    await rules.updateBeforeClassRules();
+    expect(domains()).toEqual(['api.velmora.example']);
+  });
+});

@@ -1,0 +1,145 @@
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { Readable } from 'node:stream';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import type { SchemeStream, Schemes } from '../../shell/types';
+import { braskFile } from './brask';
+import { ContainerProtocol } from './container-protocol';
+import { ProtocolConvert } from './protocol-convert';
+import { ProtocolManager } from './protocol-manager';
+import { applicationFile, ProtocolService } from './protocol-service';
+
+let root: string;
+
+beforeAll(async () => {
+  root = await mkdtemp(join(tmpdir(), 'schemes-'));
+  for (const file of [
+    'static/update/index.html',
+    'Courseware/app/p/a b.css',
+    'Courseware/data/d.js',
+    'secret',
+  ]) {
+    await mkdir(join(root, file, '..'), { recursive: true });
+    await writeFile(join(root, file), file);
+  }
+});
+afterAll(() => rm(root, { recursive: true }));
+
+test.each([
+  ['vedozeroz://static/update/index.html', 'static/update/index.html'],
+  ['vedozeroz://static/update/index.html?v=2#/', 'static/update/index.html'],
+  ['qelwasm://static/update/index.html#/room?x=1', 'static/update/index.html'],
+  ['vedozeroz://static/../../etc/passwd', null],
+  ['vedozeroz://static/%2e%2e/%2e%2e/etc/passwd', null],
+  ['vedozeroz://static/none.html', null],
+])('%s is the application file %s', (url, file) => {
+  expect(applicationFile(root, url)).toEqual(file && { path: join(root, file) });
+});
+
+test.each([
+  ['brask://x/y/courseware_local_app/p/a%20b.css?t=1', 'Courseware/app/p/a b.css'],
+  ['brask://courseware_local_app/courseware_local_app//p/a b.css', 'Courseware/app/p/a b.css'],
+  ['brask://x/courseware_local_data/d.js', 'Courseware/data/d.js'],
+  ['brask://x/courseware_local_data/../../secret', null],
+  ['brask://x/courseware_local_data/../app/p/a b.css', null],
+  ['brask://x/cocos_local_resource/a', null],
+  ['brask://x/secret', null],
+])('%s is the downloaded file %s', (url, file) => {
+  expect(braskFile(root, url)).toBe(file && join(root, file));
+});
+
+class FakeSchemes {
+  readonly handlers = new Map<string, (url: string) => unknown>();
+  isHandled = (scheme: string) => this.handlers.has(scheme);
+  handleFile = (scheme: string, handler: (url: string) => unknown) => this.handlers.set(scheme, handler);
+  handleStream = this.handleFile;
+  asSchemes = () => this as unknown as Schemes;
+}
+
+test('a scheme has one handler; its headers count over the usual ones', async () => {
+  const schemes = new FakeSchemes();
+  const service = new ProtocolService(schemes.asSchemes(), root);
+  const headers = { 'Cache-Control': 'no-store', 'Content-Type': 'text/css' };
+  service.interceptCustomStreamProtocol('preloadcached', async () => ({ headers, data: Readable.from([]) }));
+  const answer = (await schemes.handlers.get('preloadcached')!('')) as SchemeStream;
+  expect(answer.headers).toMatchObject({ ...headers, 'Access-Control-Allow-Origin': '*' });
+  expect(() => service.interceptCustomFileProtocol('preloadcached')).toThrow(
+    'schema: preloadcached 已注册过，请修改协议名称',
+  );
+});
+
+test("one scheme that fails does not take the client's pages away", () => {
+  const schemes = new FakeSchemes();
+  const broken = () => {
+    throw new Error('taken');
+  };
+  new ProtocolManager(new ProtocolService(schemes.asSchemes(), root), [broken])._whenAppReady();
+  expect([...schemes.handlers.keys()]).toEqual(['vedozeroz', 'qelwasm']);
+});
+
+function startClass(isGray: unknown) {
+  const report = vi.fn();
+  let ask: (url: string) => { path: string } = () => ({ path: '' });
+  const protocol = new ContainerProtocol({
+    convert: new ProtocolConvert(false),
+    readSwitch: () => isGray,
+    report,
+    intercept: (_, handler) => {
+      ask = handler;
+    },
+  });
+  protocol._initProtocol();
+  protocol._bootstrap();
+  return { protocol, report, ask: (url: string) => ask(url) };
+}
+
+const params = {
+  rootPath: '/a/b c',
+  resourceUrl: 'file:///a/x',
+  bundleUrl: '',
+  resourcePath: 'https://h/x',
+  id: 1,
+};
+
+test.each([
+  [0, { rootPath: 'file:///a/b%20c', resourceUrl: 'file:///a/x' }],
+  [1, { rootPath: 'qelliveprotocol:///a/b c', resourceUrl: 'qelliveprotocol:///a/x' }],
+])('containers get their paths in the form of the switch (%s)', (isGray, paths) => {
+  const { protocol } = startClass(isGray);
+  expect(protocol._containerParamsFormat(params)).toEqual({
+    ...params,
+    isCloseFileProtocol: isGray,
+    ...paths,
+  });
+  expect(protocol._queryContainerUrl('https://h/a', 3)).toEqual({ url: 'https://h/a', query: {} });
+  expect(protocol._queryContainerUrl('/a/b.html', 0)).toEqual({ url: '/a/b.html', query: {} });
+  expect(protocol._queryContainerUrl('/a/b.html', 3)).toEqual({
+    url: isGray ? 'qelliveprotocol://a/b.html' : '/a/b.html',
+    query: { isCloseFileProtocol: isGray },
+  });
+});
+
+test('missing container files are reported, and each class with what it used', async () => {
+  const { protocol, report, ask } = startClass(1);
+  protocol._stop();
+  expect(report).not.toHaveBeenCalled();
+
+  const { url } = protocol._queryContainerUrl(join(root, 'secret'), 3);
+  expect(ask(`${url}?a=1`)).toEqual({ path: join(root, 'secret') });
+  for (const name of ['none.js', 'none.woff2', 'none.js.map']) ask(url.replace('secret', name));
+  await vi.waitFor(() => expect(report).toHaveBeenCalledTimes(1));
+  expect(report).toHaveBeenCalledWith({
+    point: 'con_protocol_switch',
+    error: 1,
+    respurl: join(root, 'none.js'),
+    reqsurl: url.replace('secret', 'none.js'),
+  });
+  protocol._stop();
+  expect(report).toHaveBeenLastCalledWith({
+    point: 'con_protocol_switch',
+    error: 0,
+    query_root_count: 1,
+    resp_succ_count: 1,
+  });
+});

@@ -1,0 +1,77 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { Page, ResourceType } from '../shell/types';
+import { UnSafeBlock } from './unsafe-block';
+
+let isOn: boolean;
+let showsPage: boolean;
+let answer: (value: unknown) => void;
+const lookUp = vi.fn();
+const report = vi.fn();
+const page = { url: 'https://home.test/', executeJavaScript: vi.fn() };
+
+beforeEach(() => {
+  isOn = true;
+  showsPage = true;
+  vi.clearAllMocks();
+  lookUp.mockImplementation(() => new Promise(resolve => (answer = resolve)));
+});
+
+const block = new UnSafeBlock({
+  isOn: () => isOn,
+  showsPage: () => showsPage,
+  safeDomains: ['good.test'],
+  lookUp,
+  report,
+});
+
+const navigate = (url: string, resourceType: ResourceType = 'mainFrame') =>
+  block.detectURL({ url, resourceType, page: page as unknown as Page }, url);
+
+test.each<[string, ResourceType, boolean]>([
+  ['https://www.good.test/a', 'mainFrame', false],
+  ['https://notgood.test/a', 'subFrame', true],
+  ['http://good.test/a', 'mainFrame', true],
+  ['http://localhost:81/a', 'mainFrame', false],
+  ['https://bad.test/a', 'xhr', false],
+  ['vedozeroz://static/a', 'mainFrame', false],
+])('%s as %s is looked up: %s', (url, type, isLookedUp) => {
+  void navigate(url, type);
+  expect(lookUp).toHaveBeenCalledTimes(isLookedUp ? 1 : 0);
+  answer?.({ errNo: 0, data: {} });
+});
+
+test('one look-up serves all that asks meanwhile; only the page that began it is replaced', async () => {
+  const first = navigate('https://bad.test/1');
+  await Promise.all([navigate('https://bad.test/2'), navigate('https://bad.test/3')]);
+  expect(lookUp).toHaveBeenCalledTimes(1);
+  answer({ errNo: 0, data: { block: true } });
+  await first;
+  expect(report.mock.calls.map(([point]) => [point.blockUrl, point.isBlock, point.blockFailed])).toEqual([
+    ['https://bad.test/1', true, 0],
+    ['https://bad.test/2', true, 0],
+    ['https://bad.test/3', true, 0],
+  ]);
+  expect(page.executeJavaScript).toHaveBeenCalledTimes(1);
+});
+
+test.each([
+  ['refused', async () => ({ errNo: 5 })],
+  ['failed', async () => Promise.reject(new Error('no network'))],
+])('a look-up that %s leaves the page alone and is tried again', async (_, ask) => {
+  lookUp.mockImplementation(ask);
+  await navigate('https://bad.test/1');
+  await navigate('https://bad.test/1');
+  expect(lookUp).toHaveBeenCalledTimes(2);
+  expect(report).toHaveBeenCalledWith(expect.objectContaining({ isBlock: 0, blockFailed: 1 }));
+  expect(page.executeJavaScript).not.toHaveBeenCalled();
+});
+
+test('the two switches: no look-up at all, or none of its consequences', async () => {
+  showsPage = false;
+  lookUp.mockResolvedValue({ errNo: 0, data: { block: 1 } });
+  await navigate('https://bad.test/1');
+  expect(page.executeJavaScript).not.toHaveBeenCalled();
+  isOn = false;
+  await navigate('https://bad.test/1');
+  expect(lookUp).toHaveBeenCalledTimes(1);
+});

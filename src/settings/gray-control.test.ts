@@ -1,0 +1,141 @@
+import { beforeEach, expect, test } from 'vitest';
+import { OSKAL_KEY, VANTOR_KEY } from '../vocabulary';
+import { GrayControl } from './gray-control';
+import { VantorConfig } from './strategy-client';
+import { OskalConfig } from './switch-client';
+
+/** Records by key, members of a record by "key.member". */
+class Store {
+  readonly records: Record<string, Record<string, unknown>> = {};
+  get(key: string): unknown {
+    const [record = '', member] = key.split('.');
+    return member ? this.records[record]?.[member] : this.records[record];
+  }
+  set(key: string, value: unknown): void {
+    const [record = '', member] = key.split('.');
+    if (member) this.records[record] = { ...this.records[record], [member]: value };
+    else this.records[record] = structuredClone(value) as Record<string, unknown>;
+  }
+}
+
+type Answer = Record<string, unknown> | 'fail';
+
+let store: Store;
+let answers: { switches: Answer; settings: Record<string, Answer> };
+let asked: { url: string; fields: [string, unknown][] }[];
+
+beforeEach(() => {
+  store = new Store();
+  answers = { switches: {}, settings: {} };
+  asked = [];
+});
+
+const matched = (value: unknown) => ({ match: 1, val: JSON.stringify(value) });
+
+/** A run of the client over the store that earlier runs have left. */
+function startRun({ forced = {}, user = 'u1' } = {}) {
+  const post = async (url: string, form: FormData) => {
+    asked.push({ url, fields: [...form] });
+    const answer = url.includes('/vantor/') ? answers.settings[String(form.get('key'))] : answers.switches;
+    if (answer === undefined || answer === 'fail') throw new Error('no answer');
+    return { errNo: 0, data: answer };
+  };
+  const uid = () => user;
+  const control = new GrayControl(
+    new OskalConfig({ store, post, uid, forced }),
+    new VantorConfig({ store, post, uid, cookie: () => 'RIROVO=a' }),
+    uid,
+  );
+  control.setInitConfig();
+  return control;
+}
+
+test('only three switches survive the end of a run', async () => {
+  answers.switches = {
+    [OSKAL_KEY.PC_BW_MANAGER]: matched(1),
+    [OSKAL_KEY.PC_ZOZODAD_REFACTOR]: matched(1),
+    [OSKAL_KEY.DISABLED_AI]: matched(0),
+  };
+  await startRun().whenLogin('u1');
+
+  const next = startRun();
+  expect(next.queryGrayConfig(OSKAL_KEY.PC_BW_MANAGER)).toBe(1);
+  expect(next.queryGrayConfig(OSKAL_KEY.PC_ZOZODAD_REFACTOR)).toBeUndefined();
+  expect(next.queryGrayConfig(OSKAL_KEY.DISABLED_AI)).toBe(1);
+});
+
+test.each([
+  ['a number', matched(2), 2],
+  ['a record', matched({ a: 1 }), { a: 1 }],
+  ['not for this user', { match: 0, val: '1' }, 0],
+  ['missing', undefined, 0],
+  ['no JSON', { match: 1, val: '{' }, 0],
+])('an answer that is %s replaces the default of a switch', async (_, entry, expected) => {
+  answers.switches = { [OSKAL_KEY.DISABLED_AI]: entry };
+  const control = startRun();
+  await control.whenLogin('u1');
+  expect(control.queryGrayConfig(OSKAL_KEY.DISABLED_AI)).toEqual(expected);
+  expect(store.get(`OSKAL_CONFIG.${OSKAL_KEY.DISABLED_AI}`)).toEqual(expected);
+  expect(store.records.GRAY_CONFIG).toMatchObject({ ENABLE_AI: !expected, ENABLE_NSOCK: 0 });
+});
+
+test('a failed fetch changes nothing and is not repeated for the same user', async () => {
+  answers.switches = 'fail';
+  const control = startRun();
+  await control.whenLogin('u1');
+  await control.whenLogin('u1');
+  expect(asked).toHaveLength(1);
+  expect(control.queryGrayConfig(OSKAL_KEY.DISABLED_AI)).toBe(1);
+  await control.whenLogin('u2');
+  expect(asked).toHaveLength(2);
+});
+
+test('a forced value wins over every other', async () => {
+  answers.switches = { [OSKAL_KEY.PC_BW_MANAGER]: matched(0) };
+  const control = startRun({ forced: { [OSKAL_KEY.PC_BW_MANAGER]: 7 } });
+  await control.whenLogin('u1');
+  expect(control.queryGrayConfig(OSKAL_KEY.PC_BW_MANAGER)).toBe(7);
+  expect(store.get(`OSKAL_CONFIG.${OSKAL_KEY.PC_BW_MANAGER}`)).toBe(7);
+});
+
+test('of the in-class optimisation only on or off counts', async () => {
+  answers.switches = { [OSKAL_KEY.ZOZODAD_OPTIMIZE]: matched({ open: 1, preDownload: 0 }) };
+  const control = startRun();
+  await control.whenLogin('u1');
+  const expected = { open: 1, cosCpy: 1, preDownload: 1, classStep: 1 };
+  expect(control.queryGrayConfig(OSKAL_KEY.ZOZODAD_OPTIMIZE)).toEqual(expected);
+});
+
+test('the switch service is asked in the form that it reads', async () => {
+  await startRun().whenGoClass('77');
+  const names = asked[0]!.fields.map(([name]) => name);
+  expect(names).toEqual(['switchKeys', 'uid', 'os', 'vc', 'appId', 'lessonId']);
+  expect(asked[0]!.fields[0]![1]).toBe(
+    '["IsCloseWebFileProtocol","pc_video_render_d3d_live","pc_video_render_d3d_replay"]',
+  );
+});
+
+test('one strategy setting arrives though the other fails', async () => {
+  const config = '{"pcvelmora":{}}';
+  answers.settings = {
+    [VANTOR_KEY.PC_GLOBAL_CONFIG]: { val: config },
+    [VANTOR_KEY.BW_BV_PERFORMANCE]: { val: '{' },
+  };
+  const control = startRun();
+  await control.whenReady();
+  expect(control.queryVantorConfig(VANTOR_KEY.PC_GLOBAL_CONFIG)).toBe(config);
+  expect(control.queryVantorConfig(VANTOR_KEY.BW_BV_PERFORMANCE)).toEqual({ hit: 0, list: [] });
+});
+
+test('before the first sign-in nothing is asked', async () => {
+  await startRun({ user: '' }).whenReady();
+  expect(asked).toEqual([]);
+});
+
+test('a single switch is asked for, shaped by its asker and kept', async () => {
+  answers.switches = { extra: matched(5) };
+  const control = startRun();
+  const resultHandle = (data?: Record<string, unknown>) => (data?.extra as { val: string } | undefined)?.val;
+  expect(await control.queryConfigFromOskal({ queryKey: 'extra', resultHandle })).toBe('5');
+  expect(control.queryGrayConfig('extra')).toBe('5');
+});
