@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises';
-import { LOG_PATHS, UbsLog } from '../base/logger';
+import { LOG_PATHS } from '../base/log-files';
+import { UbsLog } from '../base/logger';
 import { application } from '../shell';
 import type { Page } from '../shell/types';
 import { nodePlayerCodeError, nodePlayerCodeUbs } from '../vocabulary';

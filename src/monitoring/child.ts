@@ -1,28 +1,47 @@
-/**
- * Asks the system-information library, in a thread of its own: the library runs programs and reads files while the
- * caller stands still, for seconds on some computers.
- */
+/** Work that would keep the main process's event loop standing, some of it for seconds. Runs in a thread of its own. */
 import { parentPort } from 'node:worker_threads';
+import {
+  Conversion,
+  FilePathSource,
+  FilePathTarget,
+  Input,
+  MATROSKA,
+  Mp4OutputFormat,
+  Output,
+  WEBM,
+} from 'mediabunny';
 import * as library from 'systeminformation';
-import type { LibraryAnswer, LibraryQuestion } from './system-library';
+import type { Answer, Question } from './task-thread';
 
-const QUERIES = {
-  system: library.system,
-  graphics: library.graphics,
-  cpu: library.cpu,
-  diskLayout: library.diskLayout,
-  networkInterfaces: library.networkInterfaces,
+export const tasks = {
+  device: () => library.system(),
+  graphics: () => library.graphics(),
+  processor: () => library.cpu(),
+  disks: () => library.diskLayout(),
+  networkInterfaces: () => library.networkInterfaces(),
+  remux,
 };
-export type LibraryQueries = typeof QUERIES;
+export type Tasks = typeof tasks;
 
-async function answer({ id, query }: LibraryQuestion): Promise<LibraryAnswer> {
+/** Puts the pictures and sound of a WebM file into an MP4 file as they are. */
+async function remux(webm: string, mp4: string): Promise<void> {
+  const input = new Input({ formats: [WEBM, MATROSKA], source: new FilePathSource(webm) });
+  const output = new Output({
+    format: new Mp4OutputFormat({ fastStart: 'in-memory' }),
+    target: new FilePathTarget(mp4),
+  });
+  const conversion = await Conversion.init({ input, output, showWarnings: false });
+  if (!conversion.isValid) throw new Error('the recording holds nothing that an MP4 file can take');
+  await conversion.execute();
+}
+
+async function answer({ id, task, args }: Question): Promise<Answer> {
   try {
-    return { id, value: await QUERIES[query]() };
+    const work = tasks[task] as (...args: unknown[]) => Promise<unknown>;
+    return { id, value: await work(...args) };
   } catch (error) {
     return { id, error: String(error) };
   }
 }
 
-parentPort?.on('message', async (question: LibraryQuestion) => {
-  parentPort?.postMessage(await answer(question));
-});
+parentPort?.on('message', async (question: Question) => parentPort?.postMessage(await answer(question)));

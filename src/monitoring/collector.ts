@@ -4,8 +4,8 @@ import { accessKeys, apis } from '../config';
 export interface ReportKind {
   logType: string;
   authKey: string;
-  /** Milliseconds; none: no limit of its own. */
-  timeout?: number;
+  /** Milliseconds. */
+  timeout: number;
 }
 
 const { collector, healthCollector } = accessKeys;
@@ -16,7 +16,7 @@ export const REPORT_KINDS = {
   signal: { logType: 'tuvo_sign', authKey: collector, timeout: 50_000 },
   tracking: { logType: 'tuvo_pctopic', authKey: collector, timeout: 50_000 },
   health: { logType: 'tuvo_detect', authKey: healthCollector, timeout: 50_000 },
-  logUpload: { logType: 'monitor_offline', authKey: collector },
+  logUpload: { logType: 'monitor_offline', authKey: collector, timeout: 50_000 },
 } satisfies Record<string, ReportKind>;
 
 /** What becomes of a report is only logged: each reporter has its own texts and levels. */
@@ -44,7 +44,7 @@ export async function postReport(
       method: 'POST',
       headers: { 'Content-Type': 'application/json' },
       body: JSON.stringify(record),
-      ...(timeout && { timeout }),
+      timeout,
     });
     const text = await answer.text();
     if (answer.ok) outcome.succeeded(text);

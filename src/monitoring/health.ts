@@ -1,12 +1,13 @@
 import { hostname } from 'node:os';
 import { isWindows } from '../base/environment';
+import { failureText } from '../base/failures';
 import { PerformanceLog } from '../base/logger';
 import { appState, STATE } from '../base/state-hub';
 import { studentAppConfig } from '../config';
 import { postReport, REPORT_KINDS } from './collector';
 import { systemAdapter } from './system';
 import { isHostName, runCommand } from './system-commands';
-import { asRecord, jsonOf, messageOf, readRecord } from './values';
+import { asRecord, messageOf, readRecord } from './values';
 
 export interface PingResult {
   host: string;
@@ -37,7 +38,7 @@ export class HealthService {
     });
     Object.assign(result, readPingSummary(output));
     if (error) {
-      PerformanceLog.error(`${host} ping task 错误, error code: ${jsonOf(error)}`);
+      PerformanceLog.error(`${host} ping task 错误, error code: ${failureText(error)}`);
       return result;
     }
     PerformanceLog.info(`${host} ping task 关闭, close code: ${code}`);
@@ -58,7 +59,7 @@ export class HealthService {
     const chunks: Buffer[] = [];
     const { error } = await runCommand(program, ['-d', host], chunk => chunks.push(chunk));
     if (error) {
-      PerformanceLog.error(`${host}, 路由跟踪错误: ${jsonOf(error)}`);
+      PerformanceLog.error(`${host}, 路由跟踪错误: ${failureText(error)}`);
       return `${program} 出错`;
     }
     const text = new TextDecoder('gbk').decode(Buffer.concat(chunks));

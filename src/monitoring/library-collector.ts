@@ -8,7 +8,7 @@ import { runtimeConfig } from '../config';
 import { IAPMToolPointName } from '../vocabulary';
 import { apmTool } from './apm';
 import { memory, primaryDisplay, processor } from './machine';
-import { NO_GRAPHICS, slowFacts } from './system-library';
+import { NO_GRAPHICS, slowFacts } from './slow-facts';
 import {
   checkSystemPath,
   isCurrent,

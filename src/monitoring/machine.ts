@@ -5,7 +5,7 @@ import { parse } from 'node:path';
 import { isMac, isWindows, macVersion } from '../base/environment';
 import { desktop } from '../shell';
 import type { Rectangle, Size } from '../shell/types';
-import { limited } from './system-library';
+import { limited } from './slow-facts';
 
 export function processor() {
   const all = cpus();

@@ -7,7 +7,7 @@ import { appInfoDefault, runtimeConfig, systemDefault } from '../config';
 import { IAPMToolPointName } from '../vocabulary';
 import { apmTool } from './apm';
 import { localAddress, memory, operatingSystem, primaryDisplay, processor, systemDisk } from './machine';
-import { slowFacts } from './system-library';
+import { slowFacts } from './slow-facts';
 import {
   checkSystemPath,
   isCurrent,
@@ -79,7 +79,7 @@ export class SystemInfoService {
     const start = Date.now();
     const [device, cores, disks] = await Promise.all([
       slowFacts.device(),
-      slowFacts.cores(),
+      slowFacts.processor(),
       slowFacts.disks(),
     ]);
     SystemInfoLog.info(`获取外接设备耗时: ${(Date.now() - start) / 1000}s`);

@@ -8,6 +8,6 @@ export { markPointInstance } from './mark-points';
 export { baseCheckWork } from './network-check';
 export { performanceInstance } from './performance';
 export { signInstance } from './signal-trace';
-export { perfManager, pointName } from './start-up-marks';
+export { perfManager, pointName, type StartUpMark } from './start-up-marks';
 export { TrackingPoint, tracingInstance } from './tracing';
 export { containerInstance } from './view-performance';

@@ -1,10 +1,11 @@
 import { commonData } from '../base/common-data';
 import { isMac } from '../base/environment';
+import { failureText } from '../base/failures';
 import { PerformanceLog } from '../base/logger';
 import { appState, STATE } from '../base/state-hub';
 import { SignFrom, SignLogCode, SOCKET_CHANNEL } from '../vocabulary';
 import { postReport, REPORT_KINDS } from './collector';
-import { asRecord, jsonOf } from './values';
+import { asRecord } from './values';
 
 /** What the trace reads of a classroom signal. */
 export interface TracedSignal {
@@ -35,7 +36,7 @@ export class SignService {
       await Promise.all(sent);
     } catch (error) {
       PerformanceLog.error(
-        `[信令打点]-异常捕获_ :${JSON.stringify(signal)}_${nodeNum}${from}_${jsonOf(error)}`,
+        `[信令打点]-异常捕获_ :${JSON.stringify(signal)}_${nodeNum}${from}_${failureText(error)}`,
       );
     }
   }
@@ -56,7 +57,7 @@ export class SignService {
     await postReport(REPORT_KINDS.signal, record, {
       succeeded: answer => PerformanceLog.debug('[信令打点]-上报成功', answer),
       refused: answer => PerformanceLog.error('[信令打点]-上报失败', answer),
-      failed: error => PerformanceLog.error('[信令打点]-上报异常', jsonOf(error)),
+      failed: error => PerformanceLog.error('[信令打点]-上报异常', failureText(error)),
     });
   }
 

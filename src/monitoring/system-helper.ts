@@ -1,10 +1,11 @@
+import { failureText } from '../base/failures';
 import { CheckNetworkLog, SystemInfoLog } from '../base/logger';
 import { apis } from '../config';
 import { application, desktop } from '../shell';
 import { MAX_RETRY_COUNTER } from '../vocabulary';
 import { cpuUsage } from './machine';
 import { inetChecksite } from './network-check';
-import { jsonOf, messageOf } from './values';
+import { messageOf } from './values';
 
 export class SystemHelper {
   /** Failed checks; a success does not take them back. */
@@ -37,7 +38,7 @@ export class SystemHelper {
       }
       SystemInfoLog.info(`设置设备音量为: ${volume}`);
     } catch (error) {
-      SystemInfoLog.error(`设置设备音量失败: ${jsonOf(error)}`);
+      SystemInfoLog.error(`设置设备音量失败: ${failureText(error)}`);
     }
   }
 

@@ -13,8 +13,8 @@ import { startMemoryLog } from './memory-log';
 import { SystemInfoService } from './native-collector';
 import { baseCheckWork } from './network-check';
 import { systemHelper } from './system-helper';
-import { systemLibrary } from './system-library';
 import type { DeviceSummary, PerformanceFigures, SystemInformation } from './system-records';
+import { taskThread } from './task-thread';
 import { asRecord, messageOf, round } from './values';
 
 export type { DeviceSummary, PerformanceFigures, SystemInformation };
@@ -158,10 +158,10 @@ async function queryLibraryPerformance(): Promise<PerformanceFigures> {
 /** First-generation queries of pages. */
 export const systemInfo = {
   /** The machine's network interfaces. */
-  getNetwork: () => systemLibrary.ask('networkInterfaces'),
+  getNetwork: () => taskThread.run('networkInterfaces'),
   /** The names of all graphics adapters. */
   getGraphics: async () => {
-    const { controllers } = await systemLibrary.ask('graphics');
+    const { controllers } = await taskThread.run('graphics');
     return controllers.map(adapter => adapter.model).join(' / ');
   },
 };

@@ -14,11 +14,6 @@ export function messageOf(error: unknown): string {
   return error instanceof Error ? error.message : String(error);
 }
 
-/** Errors have no JSON form of their own. */
-export function jsonOf(error: unknown): string {
-  return JSON.stringify(error instanceof Error ? { name: error.name, message: error.message } : error);
-}
-
 export function round(value: number, digits = 2): number {
   return Number(value.toFixed(digits));
 }

@@ -1,0 +1,52 @@
+import { cp, readdir, rm, stat } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+
+/** Subsystem that updates the client reads it after sign-in, from the run before. */
+const UPDATE_RESULT = 'hotUpdateResult.json';
+const MAX_SIZE = 60 * 1024 * 1024;
+const MAX_AGE = 8 * 24 * 60 * 60 * 1000;
+
+interface FileFacts {
+  path: string;
+  size: number;
+  changed: number;
+}
+
+/** All files in and below a folder, or the path itself when it is a file. What vanishes meanwhile is left out. */
+export async function filesBelow(path: string): Promise<FileFacts[]> {
+  const found = await stat(path).catch(() => undefined);
+  if (!found) return [];
+  if (!found.isDirectory()) return [{ path, size: found.size, changed: found.mtimeMs }];
+  const names = await readdir(path).catch(() => []);
+  return (await Promise.all(names.map(name => filesBelow(join(path, name))))).flat();
+}
+
+/** Copies what is there of `names`; anything missing is passed over. */
+export async function copyEntries(names: readonly string[], from: string, to: string): Promise<void> {
+  for (const name of names) {
+    await cp(join(from, name), join(to, name), { recursive: true, force: true }).catch(error => {
+      if (error.code !== 'ENOENT') throw error;
+    });
+  }
+}
+
+/** Removes the files that nobody has written since `time`. Folders stay: running loggers may be about to use them. */
+export async function removeOldFiles(paths: readonly string[], time: number): Promise<void> {
+  const files = (await Promise.all(paths.map(filesBelow))).flat();
+  await removeAll(files.filter(file => file.changed < time && basename(file.path) !== UPDATE_RESULT));
+}
+
+/**
+ * Keeps a folder bounded: files older than a week go, and when it is too large as a whole, everything that was there
+ * before this run began.
+ */
+export async function prune(folder: string, runStart: number): Promise<void> {
+  const files = await filesBelow(folder);
+  const size = files.reduce((sum, file) => sum + file.size, 0);
+  const limit = size > MAX_SIZE ? runStart : Date.now() - MAX_AGE;
+  await removeAll(files.filter(file => file.changed < limit));
+}
+
+async function removeAll(files: readonly FileFacts[]): Promise<void> {
+  await Promise.all(files.map(({ path }) => rm(path, { force: true }).catch(() => {})));
+}
