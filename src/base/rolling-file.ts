@@ -1,0 +1,70 @@
+import { closeSync, fstatSync, mkdirSync, openSync, renameSync, writeSync } from 'node:fs';
+import { dirname } from 'node:path';
+
+const MAX_SIZE = 3 * 1024 * 1024;
+const BACKUPS = 5;
+const RETRY_INTERVAL = 1000;
+
+/**
+ * A text file that starts anew at 3 MiB and keeps five older ones, "name.1" the latest. Each text is with the system
+ * when `write` returns, so a crash right after it loses nothing. A disk that refuses costs lines, never an error.
+ */
+export class RollingFile {
+  private descriptor: number | undefined;
+  private size = 0;
+  private retryAt = 0;
+
+  constructor(readonly path: string) {}
+
+  write(text: string): void {
+    if (this.descriptor === undefined && !this.open()) return;
+    try {
+      this.size += writeSync(this.descriptor!, text);
+      if (this.size >= MAX_SIZE) this.roll();
+    } catch {
+      this.pause();
+    }
+  }
+
+  /** Makes the file; false while the disk refuses. */
+  open(): boolean {
+    if (performance.now() < this.retryAt) return false;
+    try {
+      mkdirSync(dirname(this.path), { recursive: true });
+      this.descriptor = openSync(this.path, 'a');
+      this.size = fstatSync(this.descriptor).size;
+      return true;
+    } catch {
+      this.pause();
+      return false;
+    }
+  }
+
+  private roll(): void {
+    this.close();
+    for (let backup = BACKUPS; backup > 0; backup--) {
+      const from = backup === 1 ? this.path : `${this.path}.${backup - 1}`;
+      try {
+        renameSync(from, `${this.path}.${backup}`);
+      } catch {
+        // Not that many yet.
+      }
+    }
+    this.open();
+  }
+
+  private pause(): void {
+    this.close();
+    this.retryAt = performance.now() + RETRY_INTERVAL;
+  }
+
+  private close(): void {
+    if (this.descriptor === undefined) return;
+    try {
+      closeSync(this.descriptor);
+    } catch {
+      // Nothing is lost with it: every text has been handed over.
+    }
+    this.descriptor = undefined;
+  }
+}
