@@ -31,7 +31,13 @@ export async function build({ driven = false } = {}): Promise<void> {
   // Built beside and moved into place: whoever starts the client meanwhile finds a whole one.
   const target = `${APP_ROOT}-${process.pid}`;
   await mkdir(target, { recursive: true });
-  await Promise.all([mainProcess(target, driven), bridgeScripts(target), pages(target), staticFiles(target)]);
+  await Promise.all([
+    mainProcess(target, driven),
+    bridgeScripts(target),
+    pages(target),
+    staticFiles(target),
+    serviceHome(),
+  ]);
   await rm(APP_ROOT, { recursive: true, force: true });
   await rename(target, APP_ROOT);
   console.log(`Built in ${Date.now() - started} ms.`);
@@ -67,6 +73,11 @@ async function bridgeScripts(target: string): Promise<void> {
     format: 'iife',
     logLevel: 'warning',
   });
+}
+
+/** The stand-in service's own page. */
+export async function serviceHome(): Promise<void> {
+  await buildPages('service/home', ['service/home/index.html'], join(root, 'build/service/home'));
 }
 
 /** The older pages have their places below static/, the newer ones theirs below dist-render/. */

@@ -1,0 +1,26 @@
+/** Starts the stand-in service and writes the configuration with which the client finds it. */
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { type Service, startService } from '../service/server';
+import { allPlayedBy } from '../src/config/endpoints';
+import { APP_ROOT } from './build';
+
+/** The path of the configuration goes into the variable VELMORA_RUNTIME_CONFIG of the client. */
+export async function startStandIn(
+  configPath: string,
+  changes: Record<string, unknown> = {},
+  port?: number,
+): Promise<Service> {
+  const service = await startService(port);
+  const built = JSON.parse(await readFile(`${APP_ROOT}/config/appConfig/runtime.json`, 'utf8'));
+  const config = {
+    ...built,
+    appHost: service.origin,
+    lorqUrl: `${service.origin}/lorq/list`,
+    endpoints: allPlayedBy(service.origin),
+    ...changes,
+  };
+  await mkdir(dirname(configPath), { recursive: true });
+  await writeFile(configPath, JSON.stringify(config, null, 2));
+  return service;
+}

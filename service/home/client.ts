@@ -1,0 +1,52 @@
+/** The desktop client, as far as the home page uses it. In a plain browser there is none, and the page says so. */
+import type { DacetClientApi } from '../../src/bridge/page/api';
+import type { Lesson } from '../week';
+
+const dacet = (globalThis as { DacetClient?: DacetClientApi }).DacetClient;
+
+export interface DownloadedLesson {
+  id: string;
+  name?: string;
+  current: number;
+  total: number;
+}
+
+export const client = {
+  isThere: dacet !== undefined,
+
+  signIn: (tel: string, uid: string, cookie: string) => dacet?.invokeMethod('Login', tel, uid, cookie),
+  signOut: () => dacet?.invokeMethod('LogOut'),
+
+  enterClass({ lessonId, courseId, enter }: Lesson) {
+    dacet?.invokeMethod('GetCourseInfo', JSON.stringify({ lessonId, courseId }));
+    dacet?.invokeMethod('GoClassRoom', JSON.stringify({ enter }));
+  },
+  onReturn: (listener: () => void) => dacet?.addEventListener('OnExitVideoShow', listener),
+
+  minimise: () => dacet?.invokeMethod('Mini'),
+  maximise: () => dacet?.invokeMethod('Max'),
+  onMaximised: (listener: (isMaximised: boolean) => void) =>
+    dacet?.addEventListener('RetMax', ({ isFullScreen }: { isFullScreen: boolean }) =>
+      listener(isFullScreen),
+    ),
+  quit: () => dacet?.invokeMethod('ExitStudentInfo'),
+
+  /** The client's version, once it knows. */
+  version: () =>
+    new Promise<string>(resolve => {
+      dacet?.addEventListener('RetGetAppInfo', ({ appVersion }: { appVersion?: string }) =>
+        resolve(appVersion ?? ''),
+      );
+      dacet?.invokeMethod('GetAppInfo');
+    }),
+
+  downloads: (uid: string) =>
+    new Promise<DownloadedLesson[]>(resolve => {
+      if (!dacet) return resolve([]);
+      const files = dacet.openContextBridge ? dacet.FileManager : new dacet.FileManager();
+      files.getLectureTotalCache(
+        { uid, type: 'list' },
+        (answer: { data?: { fileList?: DownloadedLesson[] } }) => resolve(answer.data?.fileList ?? []),
+      );
+    }),
+};

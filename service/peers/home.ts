@@ -1,0 +1,84 @@
+/** The home page and what it asks: sign-in, this week's lessons, practice before class. */
+import { readFile } from 'node:fs/promises';
+import { extname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import type { Peer, ServiceAnswer, ServiceRequest } from '../server';
+import { practiceOf, weekOf } from '../week';
+
+const BUILT_PAGE = fileURLToPath(new URL('../../build/service/home', import.meta.url));
+const TYPES: Record<string, string> = {
+  '.html': 'text/html; charset=utf-8',
+  '.js': 'text/javascript; charset=utf-8',
+  '.css': 'text/css; charset=utf-8',
+  '.svg': 'image/svg+xml',
+};
+const SESSION = 'RIROVO';
+
+/** Any telephone number signs in with this code; the same number is always the same student. */
+export const SIGN_IN_CODE = '2468';
+
+const nameOf = (tel: string) => ['小满', '子涵', '一诺', '沐阳', '知夏'][Number(tel.at(-1)) % 5]!;
+const studentOf = (tel: string) => ({ uid: `21${tel.slice(-8)}`, tel, name: nameOf(tel) });
+
+function signIn(request: ServiceRequest): ServiceAnswer {
+  const { tel, code } = request.json<{ tel?: string; code?: string }>();
+  if (!/^1\d{10}$/.test(tel ?? '')) return { body: { errNo: 1, errMsg: '请输入11位手机号' } };
+  if (code !== SIGN_IN_CODE) return { body: { errNo: 2, errMsg: '验证码不正确，请重新输入' } };
+  const cookie = `session-${tel}`;
+  return {
+    headers: { 'set-cookie': `${SESSION}=${cookie}; Path=/; Max-Age=2592000` },
+    body: { errNo: 0, data: { ...studentOf(tel!), cookie } },
+  };
+}
+
+/** The student whose session cookie the request carries. */
+function signedIn(request: ServiceRequest) {
+  const tel = request.headers.cookie?.match(`${SESSION}=session-(\\d{11})`)?.[1];
+  return tel ? studentOf(tel) : null;
+}
+
+const forStudent =
+  (answer: (uid: string, request: ServiceRequest) => unknown) =>
+  (request: ServiceRequest): ServiceAnswer => {
+    const student = signedIn(request);
+    return {
+      body: student ? { errNo: 0, data: answer(student.uid, request) } : { errNo: 3, errMsg: '请先登录' },
+    };
+  };
+
+async function file(path: string): Promise<ServiceAnswer> {
+  if (path.includes('..')) return { status: 404 };
+  try {
+    return {
+      headers: { 'content-type': TYPES[extname(path)] ?? 'application/octet-stream' },
+      body: await readFile(join(BUILT_PAGE, path)),
+    };
+  } catch {
+    return { status: 404, body: 'not found' };
+  }
+}
+
+export const peer: Peer = {
+  name: 'home',
+  routes: [
+    { method: 'GET', path: '/student/home', answer: () => file('index.html') },
+    { method: 'GET', path: /^\/student\/(assets\/.+)$/, answer: (_request, match) => file(match![1]!) },
+    { method: 'POST', path: '/student/api/signin', answer: signIn },
+    {
+      method: 'POST',
+      path: '/student/api/signout',
+      answer: () => ({ headers: { 'set-cookie': `${SESSION}=; Path=/; Max-Age=0` }, body: { errNo: 0 } }),
+    },
+    {
+      method: 'GET',
+      path: '/student/api/me',
+      answer: request => ({ body: { errNo: 0, data: signedIn(request) } }),
+    },
+    {
+      method: 'GET',
+      path: '/student/api/week',
+      answer: forStudent((_uid, request) => weekOf(new Date(), request.origin)),
+    },
+    { method: 'GET', path: '/student/api/practice', answer: forStudent(() => practiceOf()) },
+  ],
+};

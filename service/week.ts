@@ -1,0 +1,61 @@
+/** A week of lessons around now, so that there is always one to enter. */
+export interface Lesson {
+  lessonId: string;
+  courseId: string;
+  subject: string;
+  title: string;
+  teacher: string;
+  /** Milliseconds since the epoch. */
+  start: number;
+  end: number;
+  kind: 'live' | 'ai';
+  /** Address of the room. */
+  enter: string;
+}
+
+export interface Practice {
+  id: string;
+  title: string;
+  subject: string;
+  minutes: number;
+  questions: number;
+  done: boolean;
+}
+
+const MINUTE = 60_000;
+const DAY = 24 * 60 * MINUTE;
+
+/** [days from today, start as minutes of the day, subject, title, teacher, kind] */
+const PLAN: [number, number, string, string, string, Lesson['kind']][] = [
+  [-2, 18 * 60 + 30, '数学', '分数的初步认识', '林老师', 'live'],
+  [-1, 19 * 60, '语文', '古诗里的四季', '周老师', 'live'],
+  [1, 18 * 60 + 30, '数学', '巧算加减法', '林老师', 'live'],
+  [1, 20 * 60, '英语', 'My Weekend', '陈老师', 'ai'],
+  [2, 19 * 60, '科学', '影子为什么会变长', '何老师', 'live'],
+  [3, 10 * 60, '语文', '我的小小观察日记', '周老师', 'ai'],
+];
+
+export function weekOf(now: Date, origin: string): Lesson[] {
+  const midnight = new Date(now).setHours(0, 0, 0, 0);
+  const minuteOfNow = Math.floor((now.getTime() - midnight) / MINUTE);
+  const today: typeof PLAN = [
+    [0, Math.max(0, minuteOfNow - 10), '数学', '图形的周长', '林老师', 'live'],
+    [0, minuteOfNow + 75, '英语', 'At the Zoo', '陈老师', 'ai'],
+  ];
+  return [...PLAN, ...today]
+    .map(([day, minute, subject, title, teacher, kind], at) => {
+      const start = midnight + day * DAY + minute * MINUTE;
+      const ids = { lessonId: String(8100 + at), courseId: String(310 + (at % 4)) };
+      const enter = `${origin}/student/room?${new URLSearchParams({ ...ids, kind })}`;
+      return { ...ids, subject, title, teacher, start, end: start + 45 * MINUTE, kind, enter };
+    })
+    .sort((a, b) => a.start - b.start);
+}
+
+export function practiceOf(): Practice[] {
+  return [
+    { id: 'p1', subject: '数学', title: '周长小热身', minutes: 5, questions: 8, done: false },
+    { id: 'p2', subject: '英语', title: '动物单词听一听', minutes: 4, questions: 10, done: false },
+    { id: 'p3', subject: '语文', title: '古诗填空', minutes: 6, questions: 6, done: true },
+  ];
+}
