@@ -1,17 +1,11 @@
 import { normalize } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { studentAppConfig } from '../config';
-import { PC_SCHEMES } from '../vocabulary';
+import { classifyAddress } from '../network';
 
 const TIPS = '__tips__';
 /** Addresses that carry a review command are passed on exactly as they came. */
 const BEFORE_REVIEW_KEY = 'commandData';
-const PAGE_SCHEME = new RegExp(`^(https?|${PC_SCHEMES.map(({ scheme }) => scheme).join('|')})://`, 'i');
-
-/** A page address names its scheme; everything else, `file:` addresses included, is a file on this machine. */
-export function classifyAddress(address: string): 'page' | 'file' {
-  return PAGE_SCHEME.test(address) ? 'page' : 'file';
-}
 
 /** The path of a local address; it may be written as a `file:` address. */
 export function localPath(address: string): string {

@@ -1,8 +1,7 @@
 import { BvmLog } from '../base/logger';
-import { containerProtocol } from '../network';
+import { classifyAddress, containerProtocol } from '../network';
 import type { Rectangle, Window } from '../shell/types';
 import { BrowserViewNameAlias, BrowserViewType } from '../vocabulary';
-import { classifyAddress } from './address';
 import { bridgeScript } from './bridge-scripts';
 import { QELBrowserView } from './browser-view';
 import { nobookConfig, type PageSettings, roomConfig, webPreferencesConf } from './page-settings';

@@ -5,12 +5,13 @@ import { tryCatchDecorator } from '../base/guard';
 import { globalEventHub, IAppGlobalEventEnumV2 } from '../base/lifecycle-hub';
 import { BeforeClassLog, feLogger } from '../base/logger';
 import { appState, STATE } from '../base/state-hub';
-import { apis, endpoints, runtimeConfig, STATIC_PATH } from '../config';
+import { apis, endpoints, renderProtocol, runtimeConfig, STATIC_PATH } from '../config';
 import { perfManager, performanceInstance, pointName, tracingInstance } from '../monitoring/reports';
+import { classifyAddress } from '../network';
 import { grayControl } from '../settings/gray-control';
 import type { Window } from '../shell/types';
 import { CR_TYPE, CRASH_TYPE, OSKAL_KEY } from '../vocabulary';
-import { classifyAddress, formatUnCode } from './address';
+import { formatUnCode } from './address';
 import { bridgeScript } from './bridge-scripts';
 import { getOnlineURL, isLaunchLink, launchQuery, pageListURL } from './home-address';
 import { injectDragText, injectNetworkText, injectPPApiText, injectResetHash } from './home-scripts';
@@ -20,6 +21,8 @@ import { WindowController } from './window-controller';
 const SHOW_ANYWAY_AFTER = 5000;
 const FULL_SCREEN_DELAY = 100;
 const UPGRADE_NOTICE_DELAY = 1000;
+/** A page that is lost again within this time will not do better the next time. */
+const LOST_AGAIN = 60_000;
 
 /** What the home window sets off in higher layers. */
 export interface HomeNeighbours {
@@ -51,6 +54,7 @@ export type WindowGeneration = keyof typeof GENERATIONS;
 /** The window of the service's home page, where the student signs in and picks a lesson. */
 export class BeforeClassWindow extends WindowController {
   netWorkStatus = false;
+  private lostAt = 0;
 
   constructor(readonly generation: WindowGeneration = 'new') {
     super('beforeClass');
@@ -177,15 +181,24 @@ export class BeforeClassWindow extends WindowController {
       if (script) this._injectJavaScript(script);
     });
     page.on('did-finish-load', () => this.onLoaded(window));
-    page.on('process-gone', ({ reason }) => {
-      appState.setState(STATE.HOME.IS_RELOAD, 1);
-      performanceInstance.crashReport({
-        cr: CR_TYPE.BW,
-        elename: 'new-front-win-client',
-        eletype: CRASH_TYPE.BEFORE_CLASS,
-        elereason: reason,
-      });
+    page.on('process-gone', ({ reason }) => this.onPageLost(reason));
+  }
+
+  /** An empty window helps nobody: the page is loaded again, and after a second loss at once a notice. */
+  private onPageLost(reason: string): void {
+    appState.setState(STATE.HOME.IS_RELOAD, 1);
+    performanceInstance.crashReport({
+      cr: CR_TYPE.BW,
+      elename: 'new-front-win-client',
+      eletype: CRASH_TYPE.BEFORE_CLASS,
+      elereason: reason,
     });
+    const isRepeated = Date.now() - this.lostAt < LOST_AGAIN;
+    this.lostAt = Date.now();
+    const address = isRepeated
+      ? renderProtocol.programError
+      : appState.getState(STATE.HOME.BEFORE_CLASS_BW_URL);
+    this._loadURL(formatUnCode(address));
   }
 
   private onDocumentReady(): void {

@@ -2,11 +2,12 @@ import { BwLog } from '../base/logger';
 import { studentAppConfig } from '../config';
 import { apmTool } from '../monitoring/apm';
 import { behaviorLog, performanceInstance } from '../monitoring/reports';
+import { classifyAddress } from '../network';
 import { application, windows } from '../shell';
 import { ShellError } from '../shell/errors';
 import type { Window, WindowOptions } from '../shell/types';
 import { FlowHookId, IAPMToolPointName } from '../vocabulary';
-import { _isTips_, classifyAddress, decodePath, localPath } from './address';
+import { _isTips_, decodePath, localPath } from './address';
 import { pageOptions } from './bridge-scripts';
 import { BW_WEB_PREFERENCE_OPTIONS, type PageSettings } from './page-settings';
 

@@ -32,6 +32,8 @@ export class FakePage extends Events<PageEvents> implements Page {
   title = '';
   isLoading = false;
   isDestroyed = false;
+  /** False: what it sends comes from a frame within it. */
+  isMainFrame = true;
   zoomFactor = 1;
   userAgent: string;
   /** Scripts run in the page, files loaded and messages pushed to it, in order. */
@@ -308,16 +310,23 @@ export class FakeWindow extends Events<WindowEvents> implements Window {
   }
 }
 
-/** Everything that was made since the last `reset`. */
-export const made = { windows: [] as FakeWindow[], views: [] as FakeView[], quits: 0 };
+/** Everything that was made since the last `resetFakeShell`. */
+export const made = {
+  windows: [] as FakeWindow[],
+  views: [] as FakeView[],
+  quits: 0,
+  /** Sees each view before whoever has asked for it. */
+  prepareView: (_view: FakeView): void => {},
+};
 
 const listeners = new Map<string, MessageListener[]>();
 const handlers = new Map<string, RequestHandler>();
+const syncHandlers = new Map<string, RequestHandler>();
 
 const messageOf = (page: FakePage) => ({
   page,
   window: page.window,
-  frame: { isMainFrame: true, url: page.url },
+  frame: { isMainFrame: page.isMainFrame, url: page.url },
   reply: (channel: string, ...args: Transferable[]) => page.send(channel, ...args),
 });
 
@@ -333,10 +342,18 @@ export async function requestFromPage(page: FakePage, channel: string, ...args: 
   return handler(messageOf(page), ...args);
 }
 
+/** As above, for a page that is blocked meanwhile. */
+export function blockingRequestFromPage(page: FakePage, channel: string, ...args: Transferable[]) {
+  const handler = syncHandlers.get(channel);
+  if (!handler) throw new Error(`nobody answers ${channel} at once`);
+  return handler(messageOf(page), ...args);
+}
+
 export function resetFakeShell(): void {
-  Object.assign(made, { windows: [], views: [], quits: 0 });
+  Object.assign(made, { windows: [], views: [], quits: 0, prepareView: () => {} });
   listeners.clear();
   handlers.clear();
+  syncHandlers.clear();
 }
 
 const open = () => made.windows.filter(window => !window.isDestroyed);
@@ -346,6 +363,7 @@ export const fakeShell = {
   application: {
     argv: [] as string[],
     versions: { shell: '0', chromium: '100.0.0.0', node: '20' },
+    setName: () => {},
     getPath: (folder: string) => `/tmp/velmora-test/${folder}`,
     setMenu: () => {},
     quit: () => {
@@ -361,6 +379,7 @@ export const fakeShell = {
     createView(options?: PageOptions) {
       const view = new FakeView(options);
       made.views.push(view);
+      made.prepareView(view);
       return view;
     },
     all: open,
@@ -381,6 +400,10 @@ export const fakeShell = {
       if (handlers.has(channel)) throw new Error(`${channel} has a handler already`);
       handlers.set(channel, handler);
       return () => handlers.delete(channel);
+    },
+    handleSync(channel: string, handler: RequestHandler) {
+      syncHandlers.set(channel, handler);
+      return () => syncHandlers.delete(channel);
     },
     removeHandler: (channel: string) => handlers.delete(channel),
   },

@@ -1,0 +1,33 @@
+import type { PagePort } from '../../src/shell/page';
+import type { Transferable } from '../../src/shell/types';
+import { blockingRequestFromPage, type FakePage, requestFromPage, sendFromPage } from './fake-shell';
+
+/** Joins a bridge script's port to the fake shell: what the page sends is served, what it is told reaches it. */
+export function connectPort(page: FakePage, { isRootFrame = true } = {}): PagePort {
+  const listeners = new Map<string, ((...args: Transferable[]) => void)[]>();
+  const send = page.send.bind(page);
+  page.send = (channel, ...args) => {
+    send(channel, ...args);
+    for (const listener of listeners.get(channel) ?? []) listener(...structuredClone(args));
+  };
+  return {
+    pageId: page.id,
+    windowId: page.window?.id ?? page.id,
+    isRootFrame,
+    start: {},
+    send: (channel, ...args) => sendFromPage(page, channel, ...structuredClone(args)),
+    request: async (channel, ...args) =>
+      structuredClone(await requestFromPage(page, channel, ...structuredClone(args))),
+    requestSync: (channel, ...args) =>
+      structuredClone(blockingRequestFromPage(page, channel, ...structuredClone(args))),
+    on(channel, listener) {
+      listeners.set(channel, [...(listeners.get(channel) ?? []), listener]);
+      return () => {
+        listeners.set(
+          channel,
+          (listeners.get(channel) ?? []).filter(other => other !== listener),
+        );
+      };
+    },
+  };
+}
