@@ -1,5 +1,6 @@
 /** How the class-session data lies in the persisted store. Pages and main process both read it with this code. */
 import type { Transferable } from '../shell/types';
+import { isObject } from './kinds';
 import type { KeyValueStore } from './store-document';
 
 export const COMMONDATA_CACHE_PREFIX = 'LocalCommonData_';
@@ -29,10 +30,6 @@ const defaultValue: Readonly<Record<string, unknown>> = {
   canKickOut: true,
   canFullscreen: true,
 };
-
-/** A plain record: no list, no null. */
-export const isObject = (value: unknown): value is Record<string, unknown> =>
-  Object.prototype.toString.call(value) === '[object Object]';
 
 export function parseJSON<Otherwise>(text: unknown, otherwise: Otherwise): Transferable | Otherwise {
   try {

@@ -10,7 +10,8 @@ import {
   SwitchStatus,
 } from '../vocabulary';
 import { CommonDataFields } from './common-data-fields';
-import { CommonStore, isObject, LCS_WEBSOCKET, parseJSON } from './common-store';
+import { CommonStore, LCS_WEBSOCKET, parseJSON } from './common-store';
+import { isObject } from './kinds';
 import type { KeyValueStore } from './store-document';
 
 /** General-data names that several readers share. */

@@ -1,3 +1,4 @@
+import { isObject } from './kinds';
 import { APP_STATE_DEFAULT_VALUES, type StateValues } from './state-keys';
 
 export * from './state-keys';
@@ -18,8 +19,6 @@ export interface StateOptions {
 }
 
 const isSubtree = (key: string) => key.endsWith('.');
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 /** Handlers by key, both in the order of subscription; a key without handlers is dropped. */
 class Subscriptions {
@@ -219,7 +218,7 @@ function notify(
 
 function expand(key: string, value: unknown): [string, unknown][] {
   if (!isSubtree(key)) return [[key, value]];
-  if (!isRecord(value)) {
+  if (!isObject(value)) {
     throw new Error(
       `前缀键 "${key}" 的值必须是对象类型，实际类型: ${typeof value}。前缀设置用于批量设置该前缀下的多个状态，值应该是包含子键的对象。`,
     );
