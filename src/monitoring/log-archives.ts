@@ -170,7 +170,7 @@ export class LoggerHelper {
   private async compressAndValidate(folder: string, uid: string): Promise<string | undefined> {
     const zip = `${folder}.zip`;
     const unfinished = `${folder}.part`;
-    await compress(folder, unfinished, 'zip');
+    await compress(folder, unfinished, 'zip', { ignoreBase: true });
     const isUseful = await holdsLogs(unfinished);
     await rm(folder, { recursive: true, force: true });
     if (!isUseful) {

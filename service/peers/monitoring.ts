@@ -1,0 +1,94 @@
+/** Where the client's reports, logs and recordings go, and what tells it the time and whether it is online. */
+import { AwsV4Signer } from 'aws4fetch';
+import type { Peer, ServiceAnswer, ServiceRequest } from '../server';
+
+const credentials = {
+  tmpSecretID: 'stand-in-id',
+  tmpSecretKey: 'stand-in-secret',
+  sessionToken: 'stand-in-session',
+};
+
+type Collector = 'batch' | 'metric' | 'apm' | 'crash' | 'token' | 'record' | 'storage';
+/** How each answers; one that is not named here answers well. */
+type Behaviour = Partial<Record<Collector, 'hang' | 'fail' | 'garbage'>>;
+let behaviour: Behaviour = {};
+
+/** What has been put into storage, by path. */
+export const stored = new Map<string, Buffer>();
+
+const takes = (collector: Collector, method: string, path: string | RegExp, answer: Answerer) => ({
+  method,
+  path,
+  answer: (request: ServiceRequest) => misbehaviour(collector) ?? answer(request),
+});
+type Answerer = (request: ServiceRequest) => ServiceAnswer | Promise<ServiceAnswer>;
+
+function misbehaviour(collector: Collector): ServiceAnswer | undefined {
+  const answers: Record<string, ServiceAnswer> = {
+    hang: { hang: true },
+    fail: { status: 500, body: 'the collector is broken' },
+    garbage: { body: '\u0000{"errNo": 0, ]<html>' },
+  };
+  return answers[behaviour[collector] ?? ''];
+}
+
+export const peer: Peer = {
+  name: 'monitoring',
+  routes: [
+    takes('batch', 'POST', '/api/frontend/log/batch', () => ({ body: 'ok' })),
+    takes('metric', 'POST', '/logmetric/log/batch', () => ({ body: { errNo: 0 } })),
+    takes('apm', 'POST', '/apm/points', () => ({ body: { errNo: 0 } })),
+    takes('crash', 'POST', /^\/(uploader\/v1\/crash)?$/, () => ({ body: { errNo: 0 } })),
+    takes('token', 'GET', '/tuvolog/record/pass', giveToken),
+    takes('record', 'POST', '/tuvolog/record/file', () => ({ body: { errNo: 0 } })),
+    takes('storage', 'PUT', /^\/[^/]+\/[^/]+\/.+/, store),
+    {
+      method: 'GET',
+      path: /^\/stand-in-logs\//,
+      answer: ({ path }) => ({ status: stored.has(path) ? 200 : 404, body: stored.get(path) }),
+    },
+    // Reachability and clock sites: any answer says "online", its Date header the time.
+    { method: 'GET', path: '/', answer: () => ({ body: 'here' }) },
+  ],
+  /** `{"batch": "hang"}`; an empty record makes all answer well again. */
+  control: change => {
+    behaviour = change as Behaviour;
+  },
+};
+
+function giveToken({ query }: ServiceRequest): ServiceAnswer {
+  const isComplete = ['busname', 'rangekey', 'source', 'system', 'timekey', 'sign'].every(name =>
+    query.get(name),
+  );
+  if (!isComplete) return { body: { errNo: 1, data: null } };
+  const now = Math.floor(Date.now() / 1000);
+  const place = { bucket: 'stand-in-logs', region: 'here', path: 'client/' };
+  return { body: { errNo: 0, data: { ...credentials, ...place, startTime: now, expiredTime: now + 1800 } } };
+}
+
+async function store(request: ServiceRequest): Promise<ServiceAnswer> {
+  if (!(await isSigned(request))) return { status: 403, body: 'the signature does not match' };
+  stored.set(request.path, request.body);
+  return { headers: { location: request.origin + request.path } };
+}
+
+/** Signs the request again, with the headers that the client has signed, and compares. */
+async function isSigned({ method, origin, path, headers }: ServiceRequest): Promise<boolean> {
+  const { authorization = '', 'x-amz-date': datetime } = headers;
+  const names = /SignedHeaders=([^,]+)/.exec(authorization)?.[1]?.split(';') ?? [];
+  const [, region] = /Credential=[^/]+\/\d+\/([^/]+)/.exec(authorization) ?? [];
+  const signer = new AwsV4Signer({
+    method,
+    url: origin + path,
+    headers: Object.fromEntries(
+      names.filter(name => name !== 'host').map(name => [name, headers[name] ?? '']),
+    ),
+    accessKeyId: credentials.tmpSecretID,
+    secretAccessKey: credentials.tmpSecretKey,
+    sessionToken: credentials.sessionToken,
+    service: 's3',
+    region,
+    datetime,
+  });
+  return (await signer.sign()).headers.get('authorization') === authorization;
+}
