@@ -1,0 +1,174 @@
+import { existsSync } from 'node:fs';
+import { dirname, resolve } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import type { Engine, EngineSession } from '../engine/session';
+import { ShellError } from '../errors';
+import type {
+  Desktop,
+  DesktopFacility,
+  Display,
+  OpenDialogOptions,
+  StartedPrograms,
+  Unsubscribe,
+  Window,
+} from '../types';
+import { errorBoxCall, openDialogCall } from './dialogs';
+import { notificationCall } from './notification';
+import { idleTime, powerWatcher } from './power';
+import { hasDisplay, isInstalled, type ProgramCall, runProgram } from './programs';
+import { Shortcuts } from './shortcuts';
+import { blockSleep, sleepBlocker } from './sleep-blocker';
+import { startTracing, stopTracing } from './tracing';
+import { soundSystem, Volume } from './volume';
+
+export interface DesktopOwner {
+  programs: StartedPrograms;
+  /** Under which notifications appear on Windows. */
+  appUserModelId(): string;
+}
+
+/** Where no page can be asked, as before the first window. */
+const USUAL_DISPLAY: Display = {
+  size: { width: 1920, height: 1080 },
+  workArea: { x: 0, y: 0, width: 1920, height: 1080 },
+  scaleFactor: 1,
+};
+
+export class ShellDesktop implements Desktop {
+  readonly volume = new Volume();
+  private readonly shortcuts = new Shortcuts();
+  private browser: EngineSession | null = null;
+  private readonly pages = new Set<EngineSession>();
+
+  constructor(private readonly owner: DesktopOwner) {}
+
+  attach(engine: Engine): void {
+    this.browser = engine.browser;
+    this.shortcuts.attach(engine);
+    engine.onSession(session => {
+      if (session.target.type !== 'page') return;
+      this.pages.add(session);
+      session.onClosed(() => this.pages.delete(session));
+    });
+  }
+
+  has(facility: DesktopFacility): boolean {
+    return FACILITIES[facility]();
+  }
+
+  async showErrorBox(title: string, text: string): Promise<void> {
+    console.error(`${title}: ${text}`);
+    const call = errorBoxCall(title, text);
+    if (call) await runProgram(call);
+  }
+
+  async showOpenDialog(
+    _window: Window | null,
+    options: OpenDialogOptions,
+  ): Promise<{ canceled: boolean; filePaths: string[] }> {
+    const call = openDialogCall(options);
+    if (!call) {
+      console.warn('the desktop offers no way to choose a file');
+      return { canceled: true, filePaths: [] };
+    }
+    const { code, output, error } = await runProgram(call);
+    if (code < 0) throw new ShellError('refused', `the file dialog did not open: ${error}`);
+    const filePaths = output.split(/\r?\n/).filter(Boolean);
+    return { canceled: filePaths.length === 0, filePaths };
+  }
+
+  notify(options: { title: string; body: string; icon?: string }): void {
+    const call = notificationCall(options, this.owner.appUserModelId());
+    if (call) this.runInBackground('notification', call);
+    else console.warn(`no notification on this desktop: ${options.title}: ${options.body}`);
+  }
+
+  async openExternal(url: string): Promise<void> {
+    if (!URL.canParse(url)) throw new ShellError('refused', `"${url}" is no address`);
+    const { code, error } = await runProgram(openCall(url));
+    if (code !== 0) throw new ShellError('refused', `the desktop did not open ${url}: ${error.trim()}`);
+  }
+
+  async openPath(path: string): Promise<string> {
+    const full = resolve(path);
+    if (!existsSync(full)) return `${full} does not exist`;
+    const { code, error } = await runProgram(openCall(full));
+    return code === 0 ? '' : error.trim() || `the desktop did not open ${full}`;
+  }
+
+  showItemInFolder(path: string): void {
+    this.runInBackground('folder', showItemCall(resolve(path)));
+  }
+
+  async primaryDisplay(): Promise<Display> {
+    const [page] = this.pages;
+    if (!page) return USUAL_DISPLAY;
+    const expression = `({ size: { width: screen.width, height: screen.height }, scaleFactor: devicePixelRatio,
+      workArea: { x: screen.availLeft, y: screen.availTop, width: screen.availWidth, height: screen.availHeight } })`;
+    const { result } = await page.send('Runtime.evaluate', { expression, returnByValue: true });
+    return result.value ?? USUAL_DISPLAY;
+  }
+
+  registerShortcut(accelerator: string, run: () => void): Unsubscribe {
+    return this.shortcuts.register(accelerator, run);
+  }
+
+  blockDisplaySleep(): Unsubscribe {
+    return blockSleep(this.owner.programs);
+  }
+
+  async startTracing(categories: string[]): Promise<void> {
+    await startTracing(this.engine, categories);
+  }
+
+  stopTracing(file: string): Promise<string> {
+    return stopTracing(this.engine, file);
+  }
+
+  private get engine(): EngineSession {
+    if (!this.browser) throw new ShellError('engine', 'the engine has not been started');
+    return this.browser;
+  }
+
+  private runInBackground(what: string, call: ProgramCall): void {
+    runProgram(call).then(({ code, error }) => {
+      if (code !== 0) console.warn(`the desktop showed no ${what}: ${error.trim()}`);
+    });
+  }
+}
+
+const isLinux = () => process.platform === 'linux';
+
+const FACILITIES: Record<DesktopFacility, () => boolean> = {
+  'error-box': () => errorBoxCall('', '') !== null,
+  'open-dialog': () => openDialogCall({}) !== null,
+  notification: () => notificationCall({ title: '', body: '' }, '') !== null,
+  'open-external': () => !isLinux() || (hasDisplay() && isInstalled('xdg-open')),
+  'show-item': () => !isLinux() || (hasDisplay() && isInstalled('xdg-open')),
+  volume: () => soundSystem() !== null,
+  'power-events': () => powerWatcher() !== null,
+  'idle-time': () => idleTime() !== null,
+  'sleep-blocker': () => sleepBlocker() !== null,
+};
+
+/** For addresses and for whole paths; neither begins like an option. */
+function openCall(target: string): ProgramCall {
+  if (process.platform === 'darwin') return { program: 'open', args: [target] };
+  // The Explorer would answer 1 whatever happened.
+  if (process.platform === 'win32')
+    return { program: 'rundll32', args: ['url.dll,FileProtocolHandler', target] };
+  return { program: 'xdg-open', args: [target] };
+}
+
+function showItemCall(path: string): ProgramCall {
+  if (process.platform === 'darwin') return { program: 'open', args: ['-R', path] };
+  if (process.platform === 'win32') return { program: 'explorer', args: [`/select,${path}`] };
+  if (!isInstalled('gdbus') || !process.env.DBUS_SESSION_BUS_ADDRESS) return openCall(dirname(path));
+  const manager = 'org.freedesktop.FileManager1';
+  const target = ['--session', '--dest', manager, '--object-path', '/org/freedesktop/FileManager1'];
+  const item = pathToFileURL(path).href.replaceAll("'", '%27');
+  return {
+    program: 'gdbus',
+    args: ['call', ...target, '--method', `${manager}.ShowItems`, `['${item}']`, ''],
+  };
+}

@@ -1,0 +1,103 @@
+import { join } from 'node:path';
+import type { OpenDialogOptions } from '../types';
+import { appleScript, hasDisplay, isInstalled, type ProgramCall, powershell } from './programs';
+
+type Filters = NonNullable<OpenDialogOptions['filters']>;
+
+/** Nothing where the system can't show a box. */
+export function errorBoxCall(title: string, text: string): ProgramCall | null {
+  if (process.platform === 'win32') {
+    const script =
+      "Add-Type -AssemblyName System.Windows.Forms; [void][Windows.Forms.MessageBox]::Show($env:BOX_TEXT, $env:BOX_TITLE, 'OK', 'Error')";
+    return powershell(script, { BOX_TITLE: title, BOX_TEXT: text });
+  }
+  if (process.platform === 'darwin') {
+    return appleScript('display alert (item 1 of argv) message (item 2 of argv) as critical', title, text);
+  }
+  if (!hasDisplay()) return null;
+  if (isInstalled('zenity')) {
+    return { program: 'zenity', args: ['--error', '--no-markup', `--title=${title}`, `--text=${text}`] };
+  }
+  if (isInstalled('kdialog')) return { program: 'kdialog', args: ['--title', title, '--error', text] };
+  if (isInstalled('xmessage')) return { program: 'xmessage', args: ['-center', '-title', title, '--', text] };
+  return null;
+}
+
+/** The program writes one chosen path a line. */
+export function openDialogCall(options: OpenDialogOptions): ProgramCall | null {
+  if (process.platform === 'win32') return windowsOpenDialog(options);
+  if (process.platform === 'darwin') return macOpenDialog(options);
+  if (!hasDisplay()) return null;
+  if (isInstalled('zenity')) return { program: 'zenity', args: zenityArguments(options) };
+  return isInstalled('kdialog') ? { program: 'kdialog', args: kdialogArguments(options) } : null;
+}
+
+const wants = (options: OpenDialogOptions, property: 'openDirectory' | 'multiSelections'): boolean =>
+  options.properties?.includes(property) ?? false;
+
+const patterns = (extensions: string[]): string[] => extensions.map(extension => `*.${extension}`);
+
+export function zenityArguments(options: OpenDialogOptions): string[] {
+  const filters = (options.filters ?? []).map(
+    ({ name, extensions }) => `--file-filter=${name} | ${patterns(extensions).join(' ')}`,
+  );
+  return [
+    '--file-selection',
+    '--separator=\n',
+    ...(options.title ? [`--title=${options.title}`] : []),
+    // The final separator makes it the folder that is shown.
+    ...(options.defaultPath ? [`--filename=${join(options.defaultPath, '/')}`] : []),
+    ...(wants(options, 'openDirectory') ? ['--directory'] : filters),
+    ...(wants(options, 'multiSelections') ? ['--multiple'] : []),
+  ];
+}
+
+function kdialogArguments(options: OpenDialogOptions): string[] {
+  const start = options.defaultPath ?? '.';
+  const title = options.title ? ['--title', options.title] : [];
+  if (wants(options, 'openDirectory')) return [...title, '--getexistingdirectory', start];
+  const filter = (options.filters ?? [])
+    .map(f => `${f.name} (${patterns(f.extensions).join(' ')})`)
+    .join('\n');
+  const many = wants(options, 'multiSelections') ? ['--multiple', '--separate-output'] : [];
+  return [...title, ...many, '--getopenfilename', start, ...(filter ? [filter] : [])];
+}
+
+function macOpenDialog(options: OpenDialogOptions): ProgramCall {
+  const kind = wants(options, 'openDirectory') ? 'folder' : 'file';
+  const many = wants(options, 'multiSelections') ? ' with multiple selections allowed' : '';
+  const extensions = (options.filters ?? []).flatMap(filter => filter.extensions);
+  const types = kind === 'file' && extensions.length > 0 && !extensions.includes('*');
+  const script = `
+    set chosen to choose ${kind} with prompt (item 1 of argv)${types ? ' of type (items 2 thru -1 of argv)' : ''}${many}
+    if class of chosen is not list then set chosen to {chosen}
+    set answer to ""
+    repeat with one in chosen
+      set answer to answer & POSIX path of one & linefeed
+    end repeat
+    return answer`;
+  return appleScript(script, options.title ?? '', ...(types ? extensions : []));
+}
+
+function windowsOpenDialog(options: OpenDialogOptions): ProgramCall {
+  const env = {
+    BOX_TITLE: options.title ?? '',
+    BOX_START: options.defaultPath ?? '',
+    BOX_FILTER: windowsFilter(options.filters ?? []),
+    BOX_MANY: wants(options, 'multiSelections') ? '1' : '',
+  };
+  const load = 'Add-Type -AssemblyName System.Windows.Forms;';
+  if (wants(options, 'openDirectory')) {
+    return powershell(
+      `${load} $d = New-Object Windows.Forms.FolderBrowserDialog; $d.Description = $env:BOX_TITLE; $d.SelectedPath = $env:BOX_START; if ($d.ShowDialog() -eq 'OK') { $d.SelectedPath }`,
+      env,
+    );
+  }
+  return powershell(
+    `${load} $d = New-Object Windows.Forms.OpenFileDialog; $d.Title = $env:BOX_TITLE; $d.InitialDirectory = $env:BOX_START; $d.Filter = $env:BOX_FILTER; $d.Multiselect = [bool]$env:BOX_MANY; if ($d.ShowDialog() -eq 'OK') { $d.FileNames }`,
+    env,
+  );
+}
+
+const windowsFilter = (filters: Filters): string =>
+  filters.map(f => `${f.name.replaceAll('|', ' ')}|${patterns(f.extensions).join(';')}`).join('|');

@@ -1,0 +1,143 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { createInterface } from 'node:readline';
+import { Events, type Unsubscribe } from '../events';
+import type { Power, PowerEvents, StartedPrograms } from '../types';
+import { isInstalled, type ProgramCall, powershell, runProgram } from './programs';
+
+type PowerEvent = keyof PowerEvents;
+
+interface Watcher extends ProgramCall {
+  /** What a line of its output tells. */
+  read(line: string): PowerEvent | undefined;
+}
+
+const NAMES: readonly string[] = ['suspend', 'resume', 'lock-screen', 'unlock-screen'];
+const readName = (line: string) => NAMES.find(name => name === line.trim()) as PowerEvent | undefined;
+
+/** Ends with the client: its input is our pipe. */
+const WINDOWS_SCRIPT = `
+$s = [Microsoft.Win32.SystemEvents]
+Register-ObjectEvent $s PowerModeChanged -Action { switch ($EventArgs.Mode) { 'Suspend' { [Console]::WriteLine('suspend') } 'Resume' { [Console]::WriteLine('resume') } } } | Out-Null
+Register-ObjectEvent $s SessionSwitch -Action { switch ($EventArgs.Reason) { 'SessionLock' { [Console]::WriteLine('lock-screen') } 'SessionUnlock' { [Console]::WriteLine('unlock-screen') } } } | Out-Null
+Wait-Process -Id $env:CLIENT_PID`;
+
+const MAC_SCRIPT = `
+ObjC.import('AppKit');
+const tell = text => $.NSFileHandle.fileHandleWithStandardOutput.writeData($(text + '\\n').dataUsingEncoding(4));
+const on = (center, name, text) => center.addObserverForNameObjectQueueUsingBlock(name, null, null, () => tell(text));
+const workspace = $.NSWorkspace.sharedWorkspace.notificationCenter;
+const everywhere = $.NSDistributedNotificationCenter.defaultCenter;
+on(workspace, 'NSWorkspaceWillSleepNotification', 'suspend');
+on(workspace, 'NSWorkspaceDidWakeNotification', 'resume');
+on(everywhere, 'com.apple.screenIsLocked', 'lock-screen');
+on(everywhere, 'com.apple.screenIsUnlocked', 'unlock-screen');
+$.NSRunLoop.currentRunLoop.run;`;
+
+const LOGIN_SERVICE = 'org.freedesktop.login1';
+
+/** "... org.freedesktop.login1.Manager.PrepareForSleep (true,)", "... LockedHint': <true>" */
+export function readLoginLine(line: string): PowerEvent | undefined {
+  const sleep = /\.PrepareForSleep \((true|false),?\)/.exec(line)?.[1];
+  if (sleep) return sleep === 'true' ? 'suspend' : 'resume';
+  const locked = /'LockedHint': <(true|false)>/.exec(line)?.[1];
+  if (!locked) return undefined;
+  return locked === 'true' ? 'lock-screen' : 'unlock-screen';
+}
+
+export function powerWatcher(): Watcher | null {
+  if (process.platform === 'win32') {
+    return { ...powershell(WINDOWS_SCRIPT, { CLIENT_PID: String(process.pid) }), read: readName };
+  }
+  if (process.platform === 'darwin') {
+    return { program: 'osascript', args: ['-l', 'JavaScript', '-e', MAC_SCRIPT], read: readName };
+  }
+  if (!isInstalled('gdbus')) return null;
+  return { program: 'gdbus', args: ['monitor', '--system', '--dest', LOGIN_SERVICE], read: readLoginLine };
+}
+
+/** Tells of sleep and lock from the first listener on. */
+export class ShellPower extends Events<PowerEvents> implements Power {
+  private watcher: ChildProcess | null = null;
+
+  constructor(private readonly programs: StartedPrograms) {
+    super();
+  }
+
+  override on<K extends PowerEvent>(event: K, listener: (...args: PowerEvents[K]) => void): Unsubscribe {
+    this.watch();
+    return super.on(event, listener);
+  }
+
+  private watch(): void {
+    if (this.watcher) return;
+    const watcher = powerWatcher();
+    if (!watcher) {
+      console.warn('the system does not tell when it sleeps or is locked');
+      return;
+    }
+    const env = { ...process.env, ...watcher.env };
+    const child = spawn(watcher.program, watcher.args, {
+      env,
+      windowsHide: true,
+      stdio: ['ignore', 'pipe', 'ignore'],
+    });
+    this.watcher = this.programs.track(child);
+    child.once('error', error =>
+      console.warn('sleep and lock of the system are not noticed:', error.message),
+    );
+    createInterface({ input: child.stdout }).on('line', line => {
+      const event = watcher.read(line);
+      if (event) this.emit(event);
+    });
+    // Waiting for such news keeps no client alive, and the watcher goes with it.
+    child.unref();
+    (child.stdout as unknown as { unref?(): void }).unref?.();
+    process.once('exit', () => child.kill());
+  }
+
+  /** 0 where the system does not tell. */
+  async idleSeconds(): Promise<number> {
+    const way = idleTime();
+    if (!way) return 0;
+    const { code, output } = await runProgram(way.call);
+    return code === 0 ? way.read(output) : 0;
+  }
+}
+
+const WINDOWS_IDLE = `
+using System; using System.Runtime.InteropServices;
+public class Idle {
+  [StructLayout(LayoutKind.Sequential)] struct Last { public uint Size; public uint Time; }
+  [DllImport("user32.dll")] static extern bool GetLastInputInfo(ref Last last);
+  public static uint Milliseconds { get { var last = new Last { Size = 8 }; GetLastInputInfo(ref last); return (uint)Environment.TickCount - last.Time; } }
+}`;
+
+export function idleTime(): { call: ProgramCall; read(output: string): number } | null {
+  const number = (output: string) => Number(/\d+/.exec(output.replace(/^.*\buint64\b/, ''))?.[0] ?? 0);
+  const fromMilliseconds = (output: string) => Math.floor(number(output) / 1000);
+  if (process.platform === 'win32') {
+    const call = powershell('Add-Type -TypeDefinition $env:IDLE_CODE; [Idle]::Milliseconds', {
+      IDLE_CODE: WINDOWS_IDLE,
+    });
+    return { call, read: fromMilliseconds };
+  }
+  if (process.platform === 'darwin') {
+    const read = (output: string) => Math.floor(Number(/"HIDIdleTime" = (\d+)/.exec(output)?.[1] ?? 0) / 1e9);
+    return { call: { program: 'ioreg', args: ['-c', 'IOHIDSystem', '-d', '4'] }, read };
+  }
+  if (isInstalled('xprintidle')) return { call: { program: 'xprintidle', args: [] }, read: fromMilliseconds };
+  if (!isInstalled('gdbus') || !process.env.DBUS_SESSION_BUS_ADDRESS) return null;
+  const monitor = 'org.gnome.Mutter.IdleMonitor';
+  const path = '/org/gnome/Mutter/IdleMonitor/Core';
+  const args = [
+    'call',
+    '--session',
+    '--dest',
+    monitor,
+    '--object-path',
+    path,
+    '--method',
+    `${monitor}.GetIdletime`,
+  ];
+  return { call: { program: 'gdbus', args }, read: fromMilliseconds };
+}

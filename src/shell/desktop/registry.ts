@@ -1,0 +1,65 @@
+import { mkdir, readFile, rename, writeFile } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { ShellError } from '../errors';
+import type { Registry } from '../types';
+import { runProgram } from './programs';
+
+type Values = Parameters<Registry['write']>[1];
+
+export class WindowsRegistry implements Registry {
+  async read(key: string, name: string): Promise<string> {
+    const { code, output } = await runProgram({ program: 'reg', args: ['query', key, '/v', name] });
+    return code === 0 ? readValue(output) : '';
+  }
+
+  async write(key: string, values: Values): Promise<void> {
+    for (const [name, { value, type }] of Object.entries(values)) {
+      const args = ['add', key, '/v', name, '/t', type, '/d', String(value), '/f'];
+      const { code, error } = await runProgram({ program: 'reg', args });
+      if (code !== 0) throw new ShellError('refused', `${key}\\${name}: ${error.trim()}`);
+    }
+  }
+}
+
+/** A line of the listing: "    name    REG_SZ    data". Numbers are listed in hexadecimal form. */
+export function readValue(listing: string): string {
+  const [, type, data = ''] = /^ {4}.+? {4}(REG_\w+)(?: {4}(.*?))?\r?$/m.exec(listing) ?? [];
+  return type === 'REG_DWORD' || type === 'REG_QWORD' ? String(BigInt(data)) : data;
+}
+
+/** Takes the registry's place where there is none. Keys and names are one regardless of letter case, as there. */
+export class FileRegistry implements Registry {
+  private last: Promise<void> = Promise.resolve();
+
+  constructor(private readonly file: () => string) {}
+
+  async read(key: string, name: string): Promise<string> {
+    await this.last.catch(() => {});
+    return (await this.load())[entry(key, name)] ?? '';
+  }
+
+  /** One after the other, so that none is lost. */
+  write(key: string, values: Values): Promise<void> {
+    this.last = this.last.catch(() => {}).then(() => this.store(key, values));
+    return this.last;
+  }
+
+  private async store(key: string, values: Values): Promise<void> {
+    const all = await this.load();
+    for (const [name, { value }] of Object.entries(values)) all[entry(key, name)] = String(value);
+    const file = this.file();
+    await mkdir(dirname(file), { recursive: true });
+    await writeFile(`${file}.new`, JSON.stringify(all, null, 2));
+    await rename(`${file}.new`, file);
+  }
+
+  private async load(): Promise<Record<string, string>> {
+    try {
+      return JSON.parse(await readFile(this.file(), 'utf8'));
+    } catch {
+      return {};
+    }
+  }
+}
+
+const entry = (key: string, name: string): string => `${key}\\${name}`.toLowerCase();

@@ -1,0 +1,76 @@
+import { randomBytes } from 'node:crypto';
+import type { Engine } from '../engine/session';
+import type { Unsubscribe } from '../types';
+
+/** What a pressed key says of itself. */
+export interface KeyPress {
+  key: string;
+  code: string;
+  control: boolean;
+  command: boolean;
+  alt: boolean;
+  shift: boolean;
+}
+
+/** "CommandOrControl+Shift+Z" against a pressed key; letter case and the order of the parts mean nothing. */
+export function isPressed(accelerator: string, press: KeyPress, platform = process.platform): boolean {
+  const parts = accelerator.split('+').map(part => part.trim().toLowerCase());
+  const key = parts.pop() ?? '';
+  const isMac = platform === 'darwin';
+  const either = parts.some(part => part === 'commandorcontrol' || part === 'cmdorctrl');
+  const has = (...names: string[]) => parts.some(part => names.includes(part));
+  return (
+    press.control === (has('control', 'ctrl') || (either && !isMac)) &&
+    press.command === (has('command', 'cmd', 'super', 'meta') || (either && isMac)) &&
+    press.alt === has('alt', 'option') &&
+    press.shift === has('shift') &&
+    // The code stays the same when Shift or a Chinese input method changes the letter.
+    [press.key.toLowerCase(), press.code.replace(/^(Key|Digit)/, '').toLowerCase()].includes(key)
+  );
+}
+
+/** Shortcuts within the client's own windows: every page reports keys that are pressed with a modifier. */
+export class Shortcuts {
+  private registered: { accelerator: string; run: () => void }[] = [];
+  private readonly binding = `key${randomBytes(8).toString('hex')}`;
+
+  register(accelerator: string, run: () => void): Unsubscribe {
+    const shortcut = { accelerator, run };
+    this.registered.push(shortcut);
+    return () => {
+      this.registered = this.registered.filter(other => other !== shortcut);
+    };
+  }
+
+  attach(engine: Engine): void {
+    const source = `(() => { const __name = f => f; (${reportKeys})(${JSON.stringify(this.binding)}); })();`;
+    engine.onSession(async session => {
+      if (session.target.type !== 'page' && session.target.type !== 'iframe') return;
+      session.on('Runtime.bindingCalled', ({ name, payload }) => {
+        if (name === this.binding) this.press(JSON.parse(payload));
+      });
+      await Promise.all([
+        session.send('Runtime.addBinding', { name: this.binding }),
+        session.send('Page.addScriptToEvaluateOnNewDocument', { source }),
+      ]);
+    });
+  }
+
+  press(press: KeyPress): void {
+    for (const { accelerator, run } of this.registered) if (isPressed(accelerator, press)) run();
+  }
+}
+
+/** Runs in pages. */
+function reportKeys(binding: string): void {
+  const scope = globalThis as unknown as Record<string, (text: string) => void>;
+  const report = scope[binding];
+  delete scope[binding];
+  const { stringify } = JSON;
+  const listener = (event: KeyboardEvent) => {
+    const { key, code, ctrlKey, metaKey, altKey, shiftKey, isTrusted, repeat } = event;
+    if (!isTrusted || repeat || !(ctrlKey || metaKey || altKey || /^F\d+$/.test(key))) return;
+    report?.(stringify({ key, code, control: ctrlKey, command: metaKey, alt: altKey, shift: shiftKey }));
+  };
+  addEventListener('keydown', listener, true);
+}

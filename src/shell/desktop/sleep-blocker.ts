@@ -1,0 +1,37 @@
+import { spawn } from 'node:child_process';
+import type { StartedPrograms, Unsubscribe } from '../types';
+import { isInstalled, type ProgramCall, powershell } from './programs';
+
+const client = String(process.pid);
+
+/** A program that keeps the display on while it runs, and that ends with the client. */
+export function sleepBlocker(): ProgramCall | null {
+  if (process.platform === 'darwin') return { program: 'caffeinate', args: ['-d', '-w', client] };
+  if (process.platform === 'win32') {
+    const declare = `Add-Type -Name Display -Namespace Native -MemberDefinition '[DllImport("kernel32.dll")] public static extern uint SetThreadExecutionState(uint state);'`;
+    const displayRequired = '[Native.Display]::SetThreadExecutionState(2147483651)';
+    return powershell(`${declare}; [void]${displayRequired}; Wait-Process -Id ${client}`);
+  }
+  const waitForClient = ['tail', `--pid=${client}`, '-f', '/dev/null'];
+  if (isInstalled('gnome-session-inhibit')) {
+    return { program: 'gnome-session-inhibit', args: ['--inhibit', 'idle', ...waitForClient] };
+  }
+  if (!isInstalled('systemd-inhibit')) return null;
+  return {
+    program: 'systemd-inhibit',
+    args: ['--what=idle', '--who=velmora', '--why=class', ...waitForClient],
+  };
+}
+
+export function blockSleep(programs: StartedPrograms): Unsubscribe {
+  const call = sleepBlocker();
+  if (!call) {
+    console.warn('the system offers no way to keep the display on');
+    return () => {};
+  }
+  const env = { ...process.env, ...call.env };
+  const child = programs.track(spawn(call.program, call.args, { env, windowsHide: true, stdio: 'ignore' }));
+  child.once('error', error => console.warn('the display may go off:', error.message));
+  child.unref();
+  return () => void child.kill();
+}
