@@ -48,14 +48,14 @@ export class RequestInterceptor {
 
   private beforeRequest(request: RequestDetails): { redirectURL?: string } {
     if (!isWebAddress(request.url)) return {};
-    if (this.redirects.get(request.id) === request.url) {
+    if (this.redirects.has(request.id) && this.redirects.get(request.id) === asAsked(request.url)) {
       this.redirects.delete(request.id);
       return {};
     }
     const url = rewrittenUrl(this.neighbours.steps, request);
     inBackground('unsafe-address check', this.neighbours.detectURL(request, url));
     if (url === request.url) return {};
-    this.redirects.set(request.id, url);
+    this.redirects.set(request.id, asAsked(url));
     return { redirectURL: url };
   }
 
@@ -87,6 +87,9 @@ export class RequestInterceptor {
     );
   }
 }
+
+/** The address as it comes back: the browser encodes it and keeps the fragment to itself. */
+const asAsked = (url: string) => (URL.canParse(url) ? new URL(url).href : url).split('#', 1)[0]!;
 
 const isWebAddress = (url: string) => /^https?:/i.test(url);
 
