@@ -1,7 +1,9 @@
 import { APPInitLog } from '../src/base/logger';
 import { time } from '../src/base/server-time';
 import { appState, STATE } from '../src/base/state-hub';
+import { home } from '../src/home/home-entry';
 import { apmTool } from '../src/monitoring/apm';
+import { crashReport } from '../src/monitoring/crash-report';
 import { perfManager, performanceInstance, type StartUpMark } from '../src/monitoring/reports';
 import { systemAdapter } from '../src/monitoring/system';
 import {
@@ -12,6 +14,7 @@ import {
   requestInterceptor,
 } from '../src/network';
 import { grayControl } from '../src/settings/gray-control';
+import { CrashType } from '../src/vocabulary';
 import { windowAdapter } from '../src/windows';
 import { removeOldInstaller } from './old-installer';
 import { shellCore } from './shell-core';
@@ -49,13 +52,14 @@ const STEPS: readonly Step[] = [
   wait('system information', () => systemAdapter.bootstrap()),
   mark('sysv2Init'),
   start('device rating', () => systemAdapter.checkDevicePerformance()),
+  start('crash watch', () => crashReport._report(CrashType.MainProcess)),
   wait('network check', checkNetwork, '时间统计：网络检查'),
   mark('baseCheckWork'),
   start('second starts', () => shellCore._initShellBiz()),
   wait('request-domain rules', () => doubleCloud.initLocalRules(), '时间统计：双云请求'),
   mark('initCourseRules'),
   mark('beforeClassStart'),
-  wait('home window', () => windowAdapter.beforeClassWindow()),
+  wait('home window', () => home.bootstrap()),
   mark('beforeClassCreated'),
   start('request chain', () => requestInterceptor.initIntercept()),
   start('gray switches, then local modules', () =>

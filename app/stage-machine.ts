@@ -1,4 +1,3 @@
-import { setTimeout as delay } from 'node:timers/promises';
 import { inBackground } from '../src/base/background';
 import { globalEventHub, IAppGlobalEventEnumV2 } from '../src/base/lifecycle-hub';
 import { PcStageLog } from '../src/base/logger';
@@ -79,14 +78,11 @@ export class AppBusinessManager {
   };
   private currentStage: IAPPStageEnum = IAPPStageEnum.NORMAL;
 
-  constructor(
-    private readonly neighbours: StageNeighbours,
-    private readonly hub = globalEventHub,
-  ) {}
+  constructor(private readonly neighbours: StageNeighbours) {}
 
   bindEvent(): void {
-    for (const event of TIMED_EVENTS) this.hub.on(event, () => this.passed(event));
-    this.hub.on(Event.APP_REENTER_ROOM, request =>
+    for (const event of TIMED_EVENTS) globalEventHub.on(event, () => this.passed(event));
+    globalEventHub.on(Event.APP_REENTER_ROOM, request =>
       inBackground('room re-entry', this.handleReEnterRoom(request)),
     );
   }
@@ -121,12 +117,12 @@ export class AppBusinessManager {
       PcStageLog.error('当前调用正在进行中,间隔低于5s，请稍后再尝试！！！');
       return;
     }
-    this.hub.emit(Event.APP_BEFORE_CLASSENTER);
+    globalEventHub.emit(Event.APP_BEFORE_CLASSENTER);
     await this.neighbours.goClassRoom.execute(args, this.contextData);
   }
 
   private async leaveClass(request: ExitRoomRequest): Promise<void> {
-    if (ANNOUNCED_EXITS.includes(request.from)) this.hub.emit(Event.APP_BEFORE_CLASSEXIT);
+    if (ANNOUNCED_EXITS.includes(request.from)) globalEventHub.emit(Event.APP_BEFORE_CLASSEXIT);
     this.neighbours.report({ point: IAPMToolPointName.CDN_RETRY_CACHE_STATS, ...cdnStats });
     await this.neighbours.exitRoom.execute(request, this.contextData);
   }
@@ -138,9 +134,9 @@ export class AppBusinessManager {
     if (stage === IAPPStageEnum.APP_ENTER_ROOM) markRoom(context);
     if (stage === IAPPStageEnum.APP_INDEX_PAGE && context.from) {
       forgetRoom();
-      this.hub.emit(Event.APP_CLASSEXIT);
+      globalEventHub.emit(Event.APP_CLASSEXIT);
     }
-    this.hub.emit(Event.STAGE_CHANGED, this.currentStage);
+    globalEventHub.emit(Event.STAGE_CHANGED, this.currentStage);
   }
 
   /** Replaced, never edited: who holds the old record keeps the old values. */
@@ -150,7 +146,7 @@ export class AppBusinessManager {
 
   /** Waits for the next change of stage only: any other stage uses the waiter up. */
   stageChange(stage: IAPPStageEnum, execute: (stage: IAPPStageEnum) => void): void {
-    this.hub.once(Event.STAGE_CHANGED, changed => {
+    globalEventHub.once(Event.STAGE_CHANGED, changed => {
       if (changed === stage) execute(changed);
     });
   }
@@ -161,7 +157,7 @@ export class AppBusinessManager {
     const enter = () => this.entryHandle(IEntryEnum.GoClassRoomEntry, this.contextData.goClassRoomOpt);
     if (!request.doClose) return enter();
     this.stageChange(IAPPStageEnum.APP_INDEX_PAGE, () => inBackground('room re-entry', enter()));
-    await delay(REENTER_DELAY);
+    await new Promise(resolve => setTimeout(resolve, REENTER_DELAY));
     await this.entryHandle(IEntryEnum.ExitRoomEntry, { from: ExitRoomType.fromActionDispatch });
   }
 

@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest';
+import { runSteps } from './business-start-up';
+
+test('a step that hangs, fails or throws is given up, and the others run in their order', async () => {
+  const ran: string[] = [];
+  const step = (name: string, outcome: () => unknown = () => {}, isAwaited = true) => ({
+    name,
+    isAwaited,
+    run: () => {
+      ran.push(name);
+      return outcome();
+    },
+  });
+  const later = () => new Promise(resolve => setTimeout(resolve, 5)).then(() => ran.push('slow, done'));
+
+  await runSteps(
+    [
+      step('slow', later),
+      step('hangs', () => new Promise(() => {})),
+      step('rejects', () => Promise.reject(new Error('no network'))),
+      step('throws', () => {
+        throw new Error('no disk');
+      }),
+      step('not waited for', () => new Promise(() => {}), false),
+      step('last'),
+    ],
+    30,
+  );
+  expect(ran).toEqual(['slow', 'slow, done', 'hangs', 'rejects', 'throws', 'not waited for', 'last']);
+});
