@@ -66,7 +66,7 @@ export interface RecordedRequest {
   path: string;
   query: Record<string, string>;
   headers: Record<string, string>;
-  /** Text bodies only; other content as "<1234 bytes>". */
+  /** Text as it came, the fields of a multipart form as JSON, other content as "<1234 bytes>". */
   body: string;
   status: number;
 }
@@ -129,7 +129,7 @@ export class Service {
   private async serve(host: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
     const asked = await readRequest(host, this.originOf(host), request);
     const answer = await this.answer(asked);
-    if (!asked.path.startsWith('/__')) this.record(asked, answer.status ?? 200);
+    if (!asked.path.startsWith('/__')) await this.record(asked, answer.status ?? 200);
     if (answer.hang) return;
     if (answer.delay) await new Promise(resolve => setTimeout(resolve, answer.delay));
     await send(answer, asked.method, response);
@@ -155,23 +155,26 @@ export class Service {
     return { body: { errNo: 0 } };
   }
 
-  private record(request: ServiceRequest, status: number): void {
-    const isText = !/zip|octet|image|video|multipart/.test(request.headers['content-type'] ?? '');
-    this.requests.push({
-      at: Date.now(),
-      host: request.host,
-      method: request.method,
-      path: request.path,
-      query: Object.fromEntries(request.query),
-      headers: request.headers,
-      body:
-        isText && request.body.length < MAX_RECORDED_BODY
-          ? request.body.toString('utf8')
-          : `<${request.body.length} bytes>`,
-      status,
-    });
+  private async record(request: ServiceRequest, status: number): Promise<void> {
+    const { host, method, path, headers } = request;
+    const query = Object.fromEntries(request.query);
+    const body = await readableBody(request);
+    this.requests.push({ at: Date.now(), host, method, path, query, headers, body, status });
   }
 }
+
+async function readableBody(request: ServiceRequest): Promise<string> {
+  const type = request.headers['content-type'] ?? '';
+  const { body } = request;
+  if (type.startsWith('multipart/')) {
+    const fields = await request.form().catch(() => ({}));
+    return JSON.stringify(fields, (_name, value) => (value?.type === 'Buffer' ? sizeOf(value.data) : value));
+  }
+  const isText = body.length < MAX_RECORDED_BODY && !/zip|octet|image|video|audio/.test(type);
+  return isText ? body.toString('utf8') : sizeOf(body);
+}
+
+const sizeOf = (content: { length: number }) => `<${content.length} bytes>`;
 
 /** All peers of `service/peers`, in the order of their file names. */
 export async function loadPeers(): Promise<Peer[]> {

@@ -1,0 +1,164 @@
+/** The road of a student, in the order it is gone. Each step throws when what it says did not happen. */
+import { strict as assert } from 'node:assert';
+import { spawn } from 'node:child_process';
+import { readdir, readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { settings } from '../service/peers/settings';
+import type { RecordedRequest, Service } from '../service/server';
+import type { DrivenClient } from '../test/driver/client';
+import { APP_ROOT } from './build';
+
+export interface Road {
+  client: DrivenClient;
+  service: Service;
+  env: NodeJS.ProcessEnv;
+  /** The user's home folder. */
+  home: string;
+  photograph(stage: string): Promise<string[]>;
+}
+
+/** What it answers stands behind the step's line. */
+type Step = [name: string, go: (road: Road) => Promise<unknown>];
+
+const TEL = '13800138006';
+const HOME_PAGE = '/student/home';
+
+export const steps: Step[] = [
+  ['the launch window opens', openLaunchWindow],
+  ['the home page takes its place', openHomePage],
+  ['start-up announcements came in order', checkAnnouncements],
+  [
+    'the switches were fetched',
+    async ({ service }) => void (await requested(service, '/oskalui/switch/match')),
+  ],
+  ['the student signs in by typing', signIn],
+  ['the student looks at practice and downloads', lookAround],
+  ['a second start hands its link to the first', startAgain],
+  ['the window grows and shrinks back', maximise],
+  ['the student signs out', signOut],
+  ['a changed switch arrives at the next sign-in', signInWithChangedSwitch],
+  ['the student quits from the page', quit],
+  ['the logs are on disk', checkLogs],
+];
+
+async function openLaunchWindow({ client, photograph }: Road) {
+  const page = await client.page('/pages/launch/');
+  await client.until(page.id, `document.querySelector('img')?.complete`);
+  await photograph('launch');
+}
+
+async function openHomePage({ client, photograph }: Road) {
+  const { at } = await client.announced('APP_INDEXED_LAUNCHED');
+  const page = await client.page(HOME_PAGE);
+  await client.until(page.id, `document.querySelector('[name=tel]') !== null`);
+  const windows = await client.windows();
+  assert.deepEqual(
+    windows.filter(({ isVisible }) => isVisible).map(({ id }) => id),
+    [page.id],
+    'only the home window is open',
+  );
+  await photograph('home');
+  return `first load ${at} ms after the process began`;
+}
+
+async function checkAnnouncements({ client }: Road) {
+  const names = client.announcements.map(({ name }) => name);
+  const expected = ['START_UP', 'APP_READY', 'APP_INDEXED_LAUNCHED'];
+  assert.deepEqual(
+    names.filter(name => expected.includes(name)),
+    expected,
+  );
+  return client.announcements.map(({ name, at }) => `${name} ${at}`).join(', ');
+}
+
+async function signIn({ client, service, photograph }: Road) {
+  const { id } = await client.page(HOME_PAGE);
+  await client.type(id, '[name=tel]', TEL);
+  await client.type(id, '[name=code]', '2468');
+  await client.click(id, 'form .button');
+  await client.announced('LOGIN');
+  await client.until(id, `document.body.innerText.includes('今天也一起出发吧')`);
+  const uid = `21${TEL.slice(-8)}`;
+  await requested(service, '/oskalui/switch/match', ({ body }) => body.includes(uid));
+  await photograph('signed-in');
+}
+
+async function lookAround({ client, photograph }: Road) {
+  const { id } = await client.page(HOME_PAGE);
+  await client.click(id, 'nav .section:nth-of-type(2)');
+  await client.until(id, `document.querySelectorAll('main li').length === 3`);
+  await photograph('practice');
+  await client.click(id, 'nav .section:nth-of-type(3)');
+  await client.until(id, `document.body.innerText.includes('还没有下载的课程')`);
+  await photograph('downloads');
+  await client.click(id, 'nav .section:nth-of-type(1)');
+}
+
+async function startAgain({ client, env, photograph }: Road) {
+  const second = spawn(process.execPath, [join(APP_ROOT, 'main.js'), 'velmora://open?from=link'], { env });
+  const code = await new Promise(resolve => second.once('exit', resolve));
+  assert.equal(code, 0);
+  const page = await client.page('from=link');
+  await client.until(page.id, `document.body.innerText.includes('今天也一起出发吧')`);
+  await photograph('link');
+}
+
+async function maximise({ client }: Road) {
+  const { id } = await client.page(HOME_PAGE);
+  const width = () => client.run(id, 'innerWidth') as Promise<number>;
+  const before = await width();
+  await client.click(id, '[aria-label=最大化]');
+  await client.until(id, `document.querySelector('[aria-label=还原]') !== null && innerWidth > ${before}`);
+  await client.click(id, '[aria-label=还原]');
+  await client.until(id, `innerWidth === ${before}`);
+}
+
+async function signOut({ client }: Road) {
+  const { id } = await client.page(HOME_PAGE);
+  await client.click(id, '.sign-out');
+  await client.announced('LOGOUT');
+  await client.until(id, `document.querySelector('[name=tel]') !== null`);
+}
+
+async function signInWithChangedSwitch({ client, service }: Road) {
+  settings.switches.pc_action_switch = 1;
+  const { id } = await client.page(HOME_PAGE);
+  await client.type(id, '[name=tel]', TEL);
+  await client.type(id, '[name=code]', '2468');
+  const before = service.requests.length;
+  await client.click(id, 'form .button');
+  await requested(service, '/oskalui/switch/match', request => service.requests.indexOf(request) >= before);
+  await client.until(
+    id,
+    `JSON.stringify(DacetClient.localData.get('OSKAL_CONFIG')).includes('pc_action_switch')`,
+  );
+}
+
+async function quit({ client }: Road) {
+  const { id } = await client.page(HOME_PAGE);
+  await client.click(id, '[aria-label=退出]').catch(() => {});
+  assert.equal(await client.ended, 0);
+}
+
+async function checkLogs({ home }: Road) {
+  const files = await readdir(home, { recursive: true });
+  const log = files.find(path => path.endsWith('simple.log'));
+  assert(log, 'there is a simple.log');
+  const lines = (await readFile(join(home, log), 'utf8')).trim().split('\n');
+  assert.match(lines[0]!, /^\[\d{4}-\d\d-\d\d \d\d:\d\d:\d\d\] \[[A-Z]+\]\[\w+\]\[\w+\] - /);
+  return `${lines.length} lines, the last: ${lines.at(-1)!.slice(0, 80)}`;
+}
+
+/** Waits until the service has been asked for the path. */
+async function requested(
+  service: Service,
+  path: string,
+  fits: (request: RecordedRequest) => boolean = () => true,
+) {
+  for (const end = Date.now() + 10_000; Date.now() < end; ) {
+    const found = service.requests.find(request => request.path === path && fits(request));
+    if (found) return found;
+    await new Promise(resolve => setTimeout(resolve, 50));
+  }
+  throw new Error(`the service was not asked for ${path}`);
+}

@@ -1,0 +1,67 @@
+/**
+ * `npm run smoke`: goes the road of a student through the real client, headless, against the stand-in service. Prints
+ * a line a step, photographs every window on the way into out/smoke/, and fails at the first step that did not happen.
+ */
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join, relative } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { DrivenClient } from '../test/driver/client';
+import { ensureBrowser } from './browser';
+import { build } from './build';
+import { printReports } from './reports';
+import { steps } from './smoke-steps';
+import { startStandIn } from './stand-in';
+
+const out = fileURLToPath(new URL('../out/smoke', import.meta.url));
+const WIDTH = 58;
+
+ensureBrowser();
+await build({ driven: true });
+await rm(out, { recursive: true, force: true });
+
+const home = await mkdtemp(join(tmpdir(), 'velmora-smoke-'));
+const service = await startStandIn(join(out, 'runtime.json'));
+const env = {
+  ...process.env,
+  HOME: home,
+  XDG_CONFIG_HOME: join(home, '.config'),
+  XDG_DATA_HOME: join(home, '.local/share'),
+  APPDATA: join(home, 'Roaming'),
+  VELMORA_RUNTIME_CONFIG: join(out, 'runtime.json'),
+  DISPLAY: '',
+  WAYLAND_DISPLAY: '',
+};
+const client = new DrivenClient({ env });
+
+let stage = 0;
+const road = {
+  client,
+  service,
+  env,
+  home,
+  photograph: (name: string) => client.photograph(out, `${String(++stage).padStart(2, '0')}-${name}`),
+};
+
+try {
+  for (const [name, go] of steps) {
+    const started = performance.now();
+    process.stdout.write(`${name} `.padEnd(WIDTH, '.'));
+    const remark = await go(road);
+    console.log(
+      `${String(Math.round(performance.now() - started)).padStart(6)} ms${remark ? `  ${remark}` : ''}`,
+    );
+  }
+  console.log(`All steps happened. Pictures: ${relative('', out)}/`);
+} catch (error) {
+  console.log(' did not happen');
+  console.error(error);
+  await client.photograph(out, 'failure').catch(() => {});
+  console.error(client.output.split('\n').slice(-40).join('\n'));
+  process.exitCode = 1;
+}
+if (process.argv.includes('--reports')) printReports(service.requests);
+await client.quit();
+await service.close();
+await rm(home, { recursive: true, force: true, maxRetries: 5 });
+process.exit();
