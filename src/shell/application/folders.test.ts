@@ -1,0 +1,26 @@
+import { expect, test } from 'vitest';
+import { findFolder, readUserDirs } from './folders';
+import { desktopEntry } from './scheme-handler';
+
+const facts = { env: {}, home: '/home/u', moved: () => undefined };
+
+test.each([
+  ['linux', {}, '/home/u/.config'],
+  ['linux', { XDG_CONFIG_HOME: '/data' }, '/data'],
+  ['darwin', {}, '/home/u/Library/Application Support'],
+  ['win32', { APPDATA: 'C:\\Roaming' }, 'C:\\Roaming'],
+] as const)('application data on %s with %o', (platform, env, path) => {
+  expect(findFolder('appData', { ...facts, platform, env })).toBe(path);
+});
+
+test('a folder that the user has moved is found', () => {
+  const text = '# comment\nXDG_DESKTOP_DIR="$HOME/桌面"\nXDG_DOCUMENTS_DIR="/data/documents"\n';
+  expect(readUserDirs(text, 'XDG_DESKTOP_DIR', '/home/u')).toBe('/home/u/桌面');
+  expect(readUserDirs(text, 'XDG_DOCUMENTS_DIR', '/home/u')).toBe('/data/documents');
+  expect(readUserDirs(text, 'XDG_DOWNLOAD_DIR', '/home/u')).toBeUndefined();
+});
+
+test('the desktop entry starts exactly this program', () => {
+  const entry = desktopEntry('velmora', 'Velmora', ['/opt/my "app"/node', '/opt/$x/100%.js']);
+  expect(entry).toContain('Exec="/opt/my \\\\"app\\\\"/node" "/opt/\\\\$x/100%%.js" %u\n');
+});

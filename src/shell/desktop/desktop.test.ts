@@ -1,0 +1,89 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { zenityArguments } from './dialogs';
+import { readLoginLine } from './power';
+import { readConsole } from './programs';
+import { FileRegistry, readValue } from './registry';
+import { isPressed, type KeyPress } from './shortcuts';
+import { readMuted, readPercent } from './volume';
+
+const press = (text: string, key: string, code: string): KeyPress => ({
+  key,
+  code,
+  control: text.includes('c'),
+  command: text.includes('m'),
+  alt: text.includes('a'),
+  shift: text.includes('s'),
+});
+
+test.each([
+  ['CommandOrControl+Shift+Z', press('cs', 'Z', 'KeyZ'), 'win32', true],
+  ['CommandOrControl+Shift+Z', press('ms', 'z', 'KeyZ'), 'darwin', true],
+  ['CommandOrControl+Shift+Z', press('cs', 'Z', 'KeyZ'), 'darwin', false],
+  ['CommandOrControl+Shift+Z', press('c', 'z', 'KeyZ'), 'win32', false],
+  ['CommandOrControl+Shift+Z', press('csa', 'Z', 'KeyZ'), 'win32', false],
+  ['Ctrl+Shift+1', press('cs', '!', 'Digit1'), 'linux', true],
+  ['Ctrl+K', press('c', 'Process', 'KeyK'), 'win32', true],
+  ['F12', press('', 'F12', 'F12'), 'linux', true],
+] as const)('%s with %o on %s', (accelerator, pressed, platform, expected) => {
+  expect(isPressed(accelerator, pressed, platform)).toBe(expected);
+});
+
+test('answers of the systems are read', () => {
+  const pulse = 'Volume: front-left: 32768 /  50% / -18.06 dB,   front-right: 32768 /  50% / -18.06 dB';
+  expect([pulse, 'Mono: Playback 40 [63%] [-23.00dB] [on]', '37\n'].map(readPercent)).toEqual([50, 63, 37]);
+  expect(['Mute: yes', 'Mono: 40 [63%] [off]', 'True\r\n'].map(readMuted)).toEqual([true, true, true]);
+  expect(['Mute: no', 'Mono: 40 [63%] [on]', 'False\r\n'].map(readMuted)).toEqual([false, false, false]);
+  const manager = '/org/freedesktop/login1: org.freedesktop.login1.Manager.PrepareForSleep';
+  expect([`${manager} (true,)`, `${manager} (false,)`].map(readLoginLine)).toEqual(['suspend', 'resume']);
+  const hint = "PropertiesChanged ('org.freedesktop.login1.Session', {'LockedHint': <true>}, @as [])";
+  expect([hint, hint.replace('true', 'false'), 'other'].map(readLoginLine)).toEqual([
+    'lock-screen',
+    'unlock-screen',
+    undefined,
+  ]);
+  expect(readConsole(Uint8Array.from([0xc6, 0xbd, 0xbe, 0xf9, 0x3d]))).toBe('平均=');
+});
+
+test.each([
+  ['    ImgFilePath    REG_SZ    D:\\my  pictures\r\n', 'D:\\my  pictures'],
+  ['    sign 1    REG_QWORD    0x1fffffffffffff\r\n', '9007199254740991'],
+  ['    Empty    REG_SZ    \r\n', ''],
+  ['', ''],
+])('a registry listing %j holds "%s"', (listing, value) => {
+  expect(readValue(`\r\nHKEY_CURRENT_USER\\Software\\x\r\n${listing}\r\n`)).toBe(value);
+});
+
+test('the file that replaces the registry loses no write and survives damage', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'velmora-registry-'));
+  const file = join(folder, 'registry.json');
+  const registry = new FileRegistry(() => file);
+  const key = 'HKCU\\Software\\velmora';
+  expect(await registry.read(key, 'a')).toBe('');
+  const names = Array.from({ length: 20 }, (_, i) => `n${i}`);
+  await Promise.all(
+    names.map(name => registry.write(key, { [name]: { value: 2n ** 60n, type: 'REG_QWORD' } })),
+  );
+  expect(new Set(await Promise.all(names.map(name => registry.read(key.toUpperCase(), name))))).toEqual(
+    new Set([String(2n ** 60n)]),
+  );
+  writeFileSync(file, readFileSync(file, 'utf8').slice(0, 40));
+  expect(await registry.read(key, 'n1')).toBe('');
+  await registry.write(key, { a: { value: 'b', type: 'REG_SZ' } });
+  expect(await registry.read(key, 'a')).toBe('b');
+  rmSync(folder, { recursive: true });
+});
+
+test('texts of a page cannot add options to a dialog', () => {
+  const options = {
+    title: '--version',
+    defaultPath: '--x',
+    filters: [{ name: 'Pictures', extensions: ['png', 'jpg'] }],
+  };
+  const args = zenityArguments(options);
+  expect(args).toContain('--title=--version');
+  expect(args).toContain('--filename=--x/');
+  expect(args).toContain('--file-filter=Pictures | *.png *.jpg');
+});

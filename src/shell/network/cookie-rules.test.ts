@@ -1,0 +1,42 @@
+import { expect, test } from 'vitest';
+import { cookieToStore, isInDomain, isSentTo } from './cookie-rules';
+
+const NOW = Date.now() / 1000;
+
+test.each([
+  ['a=b=c; Path=/x; HttpOnly', { name: 'a', value: 'b=c', path: '/x', httpOnly: true }],
+  ['a=1; SameSite=Strict', { path: '/room', sameSite: 'None', secure: true }],
+  ['a=1; Domain=school.test', { domain: '.school.test' }],
+  ['a=; Max-Age=0', { expires: 1 }],
+  ['a=; Expires=Thu, 01 Jan 1970 00:00:00 GMT', { expires: 1 }],
+])('the line "%s" is stored so that a view sends it again', (line, expected) => {
+  expect(cookieToStore(line, 'https://www.school.test/room/1')).toMatchObject(expected);
+});
+
+test('lifetimes are kept, and insecure addresses get cookies that they can send', () => {
+  expect(cookieToStore('a=1; Max-Age=60', 'https://a.test/')?.expires).toBeCloseTo(NOW + 60, -1);
+  expect(cookieToStore('a=1', 'https://a.test/')).not.toHaveProperty('expires');
+  expect(cookieToStore('a=1; SameSite=None; Secure', 'http://a.test/')).not.toHaveProperty('sameSite');
+  expect(cookieToStore('a=1; SameSite=None; Secure', 'http://a.test/')?.secure).toBe(false);
+  expect(cookieToStore('', 'https://a.test/')).toBeNull();
+});
+
+const cookie = { name: 'a', value: '1', domain: '.school.test', path: '/room', secure: true };
+
+test.each([
+  ['https://www.school.test/room/1', {}, true],
+  ['https://school.test/room', {}, true],
+  ['https://school.test/roommate', {}, false],
+  ['https://notschool.test/room', {}, false],
+  ['http://school.test/room', {}, false],
+  ['http://school.test/room', { secure: false }, true],
+  ['https://www.school.test/room', { domain: 'school.test' }, false],
+])('%s with %o', (url, change, isSent) => {
+  expect(isSentTo({ ...cookie, ...change }, url)).toBe(isSent);
+});
+
+test('a filter names a domain and all below it', () => {
+  expect(isInDomain(cookie, 'school.test')).toBe(true);
+  expect(isInDomain({ ...cookie, domain: 'www.school.test' }, '.school.test')).toBe(true);
+  expect(isInDomain({ ...cookie, domain: 'notschool.test' }, 'school.test')).toBe(false);
+});

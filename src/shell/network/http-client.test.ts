@@ -1,0 +1,125 @@
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { afterAll, beforeEach, expect, test } from 'vitest';
+import { AddressMap } from './address-map';
+import type { CookieStore } from './cookie-store';
+import { HttpClient, joinCookies } from './http-client';
+import { HookChain } from './request-hooks';
+
+const routes: Record<string, (request: IncomingMessage, response: ServerResponse) => void> = {
+  '/echo': async (request, response) => {
+    const parts: Buffer[] = [];
+    for await (const part of request) parts.push(part);
+    const { cookie, authorization } = request.headers;
+    const type = request.headers['content-type'];
+    response.end(
+      JSON.stringify({
+        method: request.method,
+        body: Buffer.concat(parts).toString(),
+        type,
+        cookie,
+        authorization,
+      }),
+    );
+  },
+  '/302': (_, response) => response.writeHead(302, { location: '/echo', 'set-cookie': ['a=1', 'b=2'] }).end(),
+  '/307': (_, response) => response.writeHead(307, { location: '/echo' }).end(),
+  '/away': (request, response) =>
+    response.writeHead(307, { location: `http://localhost:${request.socket.localPort}/echo` }).end(),
+  '/loop': (_, response) => response.writeHead(302, { location: '/loop' }).end(),
+  '/slow': () => {},
+};
+const server = createServer((request, response) => routes[request.url!]!(request, response)).listen(
+  0,
+  '127.0.0.1',
+);
+const base = () => `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+afterAll(() => {
+  server.closeAllConnections();
+  server.close();
+});
+
+let hooks: HookChain;
+let client: HttpClient;
+let stored: string[];
+beforeEach(() => {
+  stored = [];
+  hooks = new HookChain();
+  const cookies = {
+    isReady: true,
+    headerFor: async () => stored.join('; '),
+    storeLines: async (lines: string[]) => void stored.push(...lines),
+  } as unknown as CookieStore;
+  const bodyOf = async (address: string) => `data:,${encodeURIComponent(address)}`;
+  client = new HttpClient({ map: new AddressMap(), hooks, cookies, bodyOf, userAgent: () => 'velmora' });
+});
+
+test('one request keeps its id through hooks, redirects and its end', async () => {
+  const seen: string[] = [];
+  hooks.onBeforeRequest(({ id, url }) => {
+    seen.push(`${id} before ${new URL(url).pathname}`);
+    return url.endsWith('/start') ? { redirectURL: `${base()}/302` } : {};
+  });
+  hooks.onBeforeSendHeaders(({ requestHeaders }) => ({
+    requestHeaders: { ...requestHeaders, authorization: 'x' },
+  }));
+  hooks.onHeadersReceived(({ responseHeaders }) => ({
+    setCookie: responseHeaders['set-cookie']?.map(line => `${line}0`),
+  }));
+  hooks.onCompleted(({ id, status }) => seen.push(`${id} done ${status}`));
+  const response = await client.request({ url: `${base()}/start`, method: 'post', body: 'text' });
+  expect(await response.json()).toMatchObject({
+    method: 'GET',
+    body: '',
+    cookie: 'a=10; b=20',
+    authorization: 'x',
+  });
+  expect(response.url).toBe(`${base()}/echo`);
+  expect(seen).toEqual([
+    'main-1 before /start',
+    'main-1 before /302',
+    'main-1 before /echo',
+    'main-1 done 200',
+  ]);
+});
+
+test('a form is sent whole, also behind a redirect that keeps the body', async () => {
+  const form = new FormData();
+  form.append('name', '学生');
+  form.append('file', new File(['content'], 'a.txt'));
+  const response = await client.request({ url: `${base()}/307`, method: 'POST', body: form });
+  const { method, type, body } = await response.json();
+  expect([method, type]).toEqual(['POST', expect.stringMatching(/^multipart\/form-data; boundary=/)]);
+  expect(body).toMatch(/name="name"\s+学生.*filename="a.txt".*content/s);
+});
+
+test('what proves who we are does not follow to another host', async () => {
+  const headers = { Authorization: 'secret', Cookie: 'own=1' };
+  const response = await client.request({ url: `${base()}/away`, headers });
+  const { cookie, authorization } = await response.json();
+  expect([cookie, authorization]).toEqual([undefined, undefined]);
+});
+
+test('a request without cookies neither sends nor stores any', async () => {
+  stored.push('old=1');
+  const response = await client.request({ url: `${base()}/302`, cookies: false });
+  expect(await response.json()).not.toHaveProperty('cookie');
+  expect(stored).toEqual(['old=1']);
+});
+
+test.each([
+  ['/slow', { timeout: 50 }, 'timeout', 'net::ERR_TIMED_OUT'],
+  ['/loop', {}, 'refused', 'net::ERR_TOO_MANY_REDIRECTS'],
+  ['/blocked', {}, 'refused', 'net::ERR_BLOCKED_BY_CLIENT'],
+])('%s fails with its reason, told once', async (path, options, kind, reason) => {
+  const failures: string[] = [];
+  hooks.onBeforeRequest(({ url }) => ({ cancel: url.endsWith('/blocked') }));
+  hooks.onFailed(({ error }) => failures.push(error));
+  await expect(client.request({ url: base() + path, ...options })).rejects.toMatchObject({ kind });
+  expect(failures).toEqual([reason]);
+});
+
+test('cookies that the caller sends himself win over stored ones of the same name', () => {
+  expect(joinCookies('a=1; b=2=3', 'b=own;c=4')).toBe('b=own; c=4; a=1');
+  expect(joinCookies('a=1')).toBe('a=1');
+});

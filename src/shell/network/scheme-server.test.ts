@@ -1,0 +1,93 @@
+import { createReadStream, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { AllowedFiles } from './allowed-files';
+import { SchemeServer } from './scheme-server';
+import type { SchemeAnswer } from './schemes';
+
+const folder = mkdtempSync(join(tmpdir(), 'velmora-scheme-'));
+const file = join(folder, 'a.mp4');
+const answers: Record<string, () => SchemeAnswer> = {
+  'own://file': () => ({ path: file }),
+  'own://folder': () => ({ path: folder }),
+  'own://missing': () => ({ path: join(folder, 'missing') }),
+  'own://nothing': () => null,
+  'own://text': () => ({ headers: { LocalPath: '/用户/a', 'Content-Type': 'text/css' }, data: '正文' }),
+  'own://opened': () => ({ headers: { 'Content-Type': 'text/css' }, data: createReadStream(file) }),
+  'own://broken': () => {
+    throw new Error('a handler fails');
+  },
+};
+const server = new SchemeServer(async address => answers[address]?.() ?? null);
+
+beforeAll(async () => {
+  writeFileSync(file, '0123456789');
+  await server.start();
+});
+afterAll(() => {
+  server.stop();
+  rmSync(folder, { recursive: true });
+});
+
+const get = (address: string, range?: string) =>
+  fetch(server.addressFor(address), { headers: range ? { range } : {} });
+
+test.each([
+  [undefined, 200, '0123456789', null],
+  ['bytes=3-', 206, '3456789', 'bytes 3-9/10'],
+  ['bytes=3-5', 206, '345', 'bytes 3-5/10'],
+  ['bytes=-2', 206, '89', 'bytes 8-9/10'],
+  ['bytes=8-99', 206, '89', 'bytes 8-9/10'],
+  ['bytes=10-', 416, '', 'bytes */10'],
+  ['lines=1-2', 200, '0123456789', null],
+])('a file asked for with range %s', async (range, status, body, contentRange) => {
+  for (const address of ['own://file', 'own://opened']) {
+    const response = await get(address, range);
+    expect([response.status, await response.text()]).toEqual([status, body]);
+    expect(response.headers.get('content-range')).toBe(contentRange);
+  }
+});
+
+test('the type of a file follows its name, unless the handler says otherwise', async () => {
+  expect((await get('own://file')).headers.get('content-type')).toBe('video/mp4');
+  expect((await get('own://opened')).headers.get('content-type')).toBe('text/css');
+});
+
+test('a stream keeps its headers, whatever language they are in', async () => {
+  const response = await get('own://text');
+  expect(await response.text()).toBe('正文');
+  expect(response.headers.get('content-type')).toBe('text/css');
+  expect(decodeURIComponent(response.headers.get('localpath')!)).toBe('/用户/a');
+});
+
+test.each([
+  ['own://missing', 404],
+  ['own://folder', 404],
+  ['own://nothing', 404],
+  ['own://broken', 500],
+])('%s is answered %i', async (address, status) => {
+  expect((await get(address)).status).toBe(status);
+});
+
+test('nobody gets a file without the secret path', async () => {
+  const address = new URL(server.addressFor('own://file'));
+  address.pathname = address.pathname.replace(/^\/[^/]+/, '/guess');
+  expect((await fetch(address)).status).toBe(404);
+});
+
+test('files are found in allowed folders only, also behind links and escapes', async () => {
+  const allowed = join(folder, 'allowed');
+  mkdirSync(allowed);
+  writeFileSync(join(allowed, 'in 1.png'), '');
+  writeFileSync(join(folder, 'allowed-not.png'), '');
+  symlinkSync(file, join(allowed, 'link.png'));
+  const files = new AllowedFiles();
+  files.allow(allowed);
+  const base = pathToFileURL(allowed).href;
+  expect(await files.find(`${base}/in%201.png?x#y`)).toMatch(/in 1\.png$/);
+  for (const path of ['/link.png', '-not.png', '/%2e%2e/a.mp4', '/..%2fa.mp4', '/missing.png']) {
+    expect(await files.find(base + path), path).toBeNull();
+  }
+});
