@@ -1,8 +1,12 @@
+import { join } from 'node:path';
 import { ShellApplication } from './application/application';
+import { ShellDesktop } from './desktop/desktop';
+import { ShellPower } from './desktop/power';
+import { FileRegistry, WindowsRegistry } from './desktop/registry';
 import { startEngine } from './engine/launcher';
 import { MessageRegistry } from './messages/messages';
 import { ShellNetwork } from './network/network';
-import type { Network, Shell } from './types';
+import type { Desktop, Network, Power, Registry, Shell } from './types';
 import { RESERVED_HOST } from './windows/host-page';
 import { WindowManager } from './windows/window-manager';
 
@@ -15,6 +19,10 @@ const shellNetwork = new ShellNetwork({
   certificateRefused: (details, error) =>
     shellApplication.emit('certificate-error', details.page, details.url, error, () => {}),
 });
+const shellDesktop = new ShellDesktop({
+  programs: shellApplication.children,
+  appUserModelId: () => shellApplication.appUserModelId,
+});
 
 shellNetwork.reserve(RESERVED_HOST, request => windowManager.answerReserved(request));
 windowManager.onCreated = window => shellApplication.emit('window-created', window);
@@ -23,6 +31,7 @@ shellApplication.connect({
   engineSettings: () => shellNetwork.engineSettings(),
   attach: async engine => {
     shellNetwork.attach(engine, windowManager);
+    shellDesktop.attach(engine);
     await windowManager.attach(engine);
   },
   closeWindows: () => windowManager.closeAll(),
@@ -32,3 +41,11 @@ export const application: Shell['application'] = shellApplication;
 export const windows: Shell['windows'] = windowManager;
 export const messages: Shell['messages'] = messageRegistry;
 export const network: Network = shellNetwork;
+export const desktop: Desktop = shellDesktop;
+export const power: Power = new ShellPower(shellApplication.children);
+export const registry: Registry =
+  process.platform === 'win32'
+    ? new WindowsRegistry()
+    : new FileRegistry(() => join(shellApplication.getPath('userData'), 'registry.json'));
+
+export const shell: Shell = { application, windows, messages, network, desktop, power, registry };
