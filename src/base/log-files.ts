@@ -105,8 +105,8 @@ function render(values: unknown[]): string {
 const withReason = (value: unknown) =>
   value instanceof Error ? { ...value, message: value.message, stack: value.stack } : value;
 
-export function loggerSetup(): void {
-  const files = new LogFiles({
+const filesOfThisRun = () =>
+  new LogFiles({
     simple: LOG_PATHS.SIMPLE_LOG_PATH.location,
     fe: LOG_PATHS.FE_LOG_PATH.location,
     http: LOG_PATHS.HTTP_LOG_PATH.location,
@@ -114,6 +114,8 @@ export function loggerSetup(): void {
     print: isDev ? consoleAction : undefined,
     userId: () => appState.getState(STATE.USER.UID),
   });
+
+export function loggerSetup(files = filesOfThisRun()): void {
   console.log = (...values: unknown[]) => {
     const [category, level, ...rest] = values;
     if (isFileLevel(level)) files.write(String(category), level, rest);

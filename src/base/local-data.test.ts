@@ -1,0 +1,80 @@
+import { existsSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { LocalData } from './local-data';
+
+let folder: string;
+let path: string;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'velmora-store-'));
+  path = join(folder, 'user', 'config.json');
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  rmSync(folder, { recursive: true });
+});
+
+const onDisk = () => JSON.parse(readFileSync(path, 'utf8'));
+
+test('what is written is there after a restart', async () => {
+  const store = new LocalData(path);
+  store.set('uid', 7);
+  await vi.waitFor(() => expect(onDisk()).toEqual({ uid: 7 }));
+  store.set('uid', 8);
+  store.flushSync();
+  expect(new LocalData(path).get('uid')).toBe(8);
+});
+
+test('many writes make few files, and the last value wins', async () => {
+  const store = new LocalData(path);
+  const versions = new Set<number>();
+  const end = performance.now() + 300;
+  for (let value = 0; performance.now() < end; value++) {
+    store.set('value', value);
+    await sleep(1);
+    if (existsSync(path)) versions.add(statSync(path).mtimeMs);
+  }
+  store.set('value', 'last');
+  await vi.waitFor(() => expect(onDisk().value).toBe('last'));
+  expect(versions.size).toBeLessThanOrEqual(7);
+});
+
+test('the flush at the end is not undone by a write that was under way', async () => {
+  const store = new LocalData(path);
+  store.set('value', 'x'.repeat(5_000_000));
+  await sleep(1);
+  store.set('value', 'last');
+  store.flushSync();
+  await sleep(150);
+  expect(onDisk()).toEqual({ value: 'last' });
+});
+
+test.each(['{"uid": 1', '', '[1]', 'null'])(
+  'a damaged file (%j) is kept beside, and the store starts empty',
+  text => {
+    vi.spyOn(console, 'error').mockImplementation(() => {});
+    path = join(folder, 'config.json');
+    writeFileSync(path, text);
+    const store = new LocalData(path);
+    expect(store.get('uid')).toBeUndefined();
+    store.set('uid', 2);
+    store.flushSync();
+    expect(onDisk()).toEqual({ uid: 2 });
+    expect(readFileSync(`${path}.corrupt`, 'utf8')).toBe(text);
+  },
+);
+
+test('a disk that refuses costs no caller anything, and is tried again', async () => {
+  const complaint = vi.spyOn(console, 'error').mockImplementation(() => {});
+  // A file where the folder should be: refuses root too.
+  writeFileSync(join(folder, 'user'), '');
+  const store = new LocalData(path);
+  store.set('uid', 3);
+  store.flushSync();
+  await vi.waitFor(() => expect(complaint).toHaveBeenCalled());
+  expect(store.get('uid')).toBe(3);
+  rmSync(join(folder, 'user'));
+  await vi.waitFor(() => expect(onDisk()).toEqual({ uid: 3 }), 3000);
+});

@@ -1,0 +1,123 @@
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { EOL, tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { LOG_PATHS, LogFiles, type LogSettings, loggerSetup } from './log-files';
+import { IpcLog } from './logger';
+
+let folder: string;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'velmora-log-'));
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date(2026, 2, 1, 8, 15, 2) });
+});
+afterEach(() => {
+  vi.useRealTimers();
+  rmSync(folder, { recursive: true });
+});
+
+const makeFiles = (settings: Partial<LogSettings> = {}) =>
+  new LogFiles({
+    simple: join(folder, 'log/simple.log'),
+    fe: join(folder, 'log/fe.log'),
+    http: join(folder, 'log/http.log'),
+    everything: false,
+    userId: () => '0',
+    ...settings,
+  });
+const linesOf = (name: string) =>
+  readFileSync(join(folder, 'log', name), 'utf8')
+    .split(EOL)
+    .slice(0, -1);
+
+test('the files of a run begin with its start and are named after what they hold', () => {
+  const names = Object.values(LOG_PATHS).map(({ location }) => location.match(/[^\\/]+$/)![0]);
+  expect(names.map(name => name.replace(/^\d{4}-\d\d-\d\d-\d{6}/, '*'))).toEqual([
+    '*simple.log',
+    '*fe.log',
+    '*http.log',
+  ]);
+});
+
+test('each category has its file, and each line its layout', () => {
+  const files = makeFiles();
+  files.write('IPC', 'INFO', ['v1', '在线']);
+  files.write('IpcManager', 'MARK', []);
+  files.write('HTTP', 'ERROR', [{ a: '"引号"\n' }, 5, undefined, [true]]);
+  files.write('FE', 'INFO', ['【课前页 BW】 你好']);
+  expect(linesOf('simple.log')).toEqual([
+    '[2026-03-01 08:15:02] [INFO][IPC][__] - "v1","在线"',
+    '[2026-03-01 08:15:02] [MARK][IpcManager][__] - ',
+  ]);
+  expect(linesOf('http.log')).toEqual([
+    '[2026-03-01 08:15:02] [ERROR][HTTP][__] - {"a":"\\"引号\\"\\n"},5,null,[true]',
+  ]);
+  expect(linesOf('fe.log')).toEqual(['[2026-03-01 08:15:02] [INFO][FE] - "【课前页 BW】 你好"']);
+});
+
+test('details are written only when everything is, and the line tells the time and user of its moment', () => {
+  makeFiles().write('IPC', 'DEBUG', ['dropped']);
+  let uid = 0;
+  const print = vi.fn();
+  const files = makeFiles({ everything: true, userId: () => uid, print });
+  files.write('IPC', 'TRACE', []);
+  uid = 2417;
+  vi.setSystemTime(new Date(2026, 2, 1, 0, 0, 9));
+  files.write('IPC', 'DEBUG', ['x']);
+  expect(linesOf('simple.log')).toEqual([
+    '[2026-03-01 08:15:02] [TRACE][IPC][__] - ',
+    '[2026-03-01 00:00:09] [DEBUG][IPC][2417] - "x"',
+  ]);
+  expect(print.mock.calls.flat()).toEqual(linesOf('simple.log'));
+});
+
+test('an error tells what went wrong, and a value without a JSON form still makes a line', () => {
+  const files = makeFiles();
+  const circular: Record<string, unknown> = { name: 'round' };
+  circular.self = circular;
+  files.write('IPC', 'ERROR', ['failed', Object.assign(new Error('no disk'), { code: 'ENOSPC' })]);
+  files.write('IPC', 'INFO', [circular, 5n]);
+  const [withError, withCircle] = linesOf('simple.log');
+  expect(withError).toContain('- "failed",{"code":"ENOSPC","message":"no disk","stack":"Error: no disk');
+  expect(withCircle).toContain('round');
+});
+
+test('a file starts anew at 3 MiB and keeps five older ones', () => {
+  const files = makeFiles();
+  const text = 'x'.repeat(1024 * 1024);
+  for (let line = 0; line < 3 * 7 + 1; line++) files.write('IPC', 'INFO', [line, text]);
+  const names = readdirSync(join(folder, 'log')).filter(name => name.includes('simple.log'));
+  expect(names.sort()).toEqual(['simple.log', ...[1, 2, 3, 4, 5].map(backup => `simple.log.${backup}`)]);
+  expect(linesOf('simple.log')[0]).toContain(' - 21,');
+  expect(linesOf('simple.log.1')[0]).toContain(' - 18,');
+  expect(linesOf('simple.log.5')[0]).toContain(' - 6,');
+});
+
+test('a folder that refuses stops nobody, and lines come back with it', async () => {
+  writeFileSync(join(folder, 'log'), '');
+  const files = makeFiles();
+  files.write('IPC', 'INFO', ['lost']);
+  rmSync(join(folder, 'log'));
+  await vi.waitFor(() => {
+    files.write('IPC', 'INFO', ['back']);
+    expect(existsSync(join(folder, 'log/simple.log'))).toBe(true);
+  }, 3000);
+  expect(linesOf('simple.log')[0]).toContain('"back"');
+});
+
+test('the console leads log lines to the files and prints the rest', () => {
+  const { log, error, warn } = console;
+  try {
+    loggerSetup(makeFiles());
+    IpcLog.info('from a logger');
+    IpcLog.debug('no file for details');
+    console.log('Other', 'INFO', 'from anyone');
+    console.log('plain', 'line');
+    IpcLog.warn('only printed');
+  } finally {
+    Object.assign(console, { log, error, warn });
+  }
+  expect(linesOf('simple.log').map(line => line.slice(22))).toEqual([
+    '[INFO][IPC][__] - "from a logger"',
+    '[INFO][Other][__] - "from anyone"',
+  ]);
+});

@@ -1,0 +1,98 @@
+import { expect, test, vi } from 'vitest';
+import { APP_STATE_DEFAULT_VALUES, memoryKeyMapping, STATE, StateManager, stateKeyOf } from './state-hub';
+
+const makeHub = () =>
+  new StateManager({ initialState: { 'room.lessonId': 0, 'room.options': {}, 'app.time.diff': 0 } });
+
+test('a subtree key reads everything below it, and only that', () => {
+  const hub = new StateManager({ initialState: APP_STATE_DEFAULT_VALUES });
+  expect(hub.getState(STATE.APP.TIME)).toEqual({
+    'app.time.mediaSyncTime': { timeStamp: 0, ntpOffset: 0 },
+    'app.time.serverDiffTime': 0,
+    'app.time.ntpDiffTime': 0,
+    'app.time.diffTimeStatus': 'unknown',
+  });
+  hub.setState('user.settings', 1);
+  expect(Object.keys(hub.getState(STATE.USER.SETTING))).toHaveLength(5);
+  expect(hub.getState('nothing.')).toEqual({});
+  expect([hub.hasState('nothing.'), hub.hasState('user.'), hub.hasState('user.cookie')]).toEqual([
+    false,
+    true,
+    true,
+  ]);
+});
+
+test('every write tells the watchers of the key, then those of what it lies in; one that throws stops none', () => {
+  const complaint = vi.spyOn(console, 'error').mockImplementation(() => {});
+  const hub = makeHub();
+  const heard: unknown[] = [];
+  hub.onStateChange('room.', (...change) => heard.push(['room.', ...change]));
+  hub.onStateChange('room.lessonId', () => {
+    throw new Error('broken');
+  });
+  const stop = hub.onStateChange('room.lessonId', (...change) => heard.push(['key', ...change]));
+  hub.setState('room.lessonId', 5);
+  stop();
+  hub.setState('room.lessonId', 5);
+  expect(heard).toEqual([
+    ['key', 5, 0, 'room.lessonId'],
+    ['room.', 5, 0, 'room.lessonId'],
+    ['room.', 5, 5, 'room.lessonId'],
+  ]);
+  expect(complaint).toHaveBeenCalledWith(
+    'Error in state change listener for key "room.lessonId":',
+    expect.any(Error),
+  );
+  vi.restoreAllMocks();
+});
+
+test('a subtree can be written as a record, all or nothing', () => {
+  const hub = makeHub();
+  hub.setStates({ 'app.time.': { diff: 5, status: 'ok' }, plain: 1 });
+  expect(hub.getState('app.time.')).toEqual({ 'app.time.diff': 5, 'app.time.status': 'ok' });
+  expect(() => hub.setStates({ plain: 2, 'app.time.': 5 })).toThrow('实际类型: number');
+  expect(() => hub.setState('app.time.', {})).toThrow('setState 不支持前缀格式的键 "app.time."');
+  expect(hub.getState('plain')).toBe(1);
+});
+
+test('changes of one run arrive together, each with its latest step', async () => {
+  const hub = makeHub();
+  const handler = vi.fn();
+  const stop = hub.onStatesChange(['room.lessonId', 'app.'], handler);
+  for (const lesson of [1, 2, 3]) hub.setState('room.lessonId', lesson);
+  hub.setState('app.time.diff', 9);
+  stop();
+  hub.setState('room.lessonId', 4);
+  await vi.waitFor(() => expect(handler).toHaveBeenCalled());
+  expect(handler.mock.calls).toEqual([
+    [{ 'room.lessonId': { newValue: 3, oldValue: 2 }, 'app.': { newValue: 9, oldValue: 0 } }],
+  ]);
+});
+
+test('reset keeps or drops the watchers and what has no initial value', () => {
+  const hub = makeHub();
+  const handler = vi.fn();
+  hub.onStateChange('room.lessonId', handler);
+  const change = () => hub.setStates({ 'room.lessonId': 7, 'room.lectureInfo': 'kept' });
+
+  change();
+  hub.reset(['room.lessonId', 'room.lectureInfo'], true);
+  expect(hub.getState('room.')).toEqual({
+    'room.lessonId': 0,
+    'room.options': {},
+    'room.lectureInfo': 'kept',
+  });
+  expect(handler).toHaveBeenCalledTimes(2);
+
+  change();
+  hub.reset();
+  expect(hub.getStateKeys()).toEqual(['room.lessonId', 'room.options', 'app.time.diff']);
+  hub.setState('room.lessonId', 8);
+  expect(handler).toHaveBeenCalledTimes(3);
+});
+
+test('pages reach state by its old names; unknown names stand for themselves', () => {
+  expect(stateKeyOf('media_time')).toBe('app.time.mediaSyncTime');
+  expect([stateKeyOf('tel'), stateKeyOf('toString')]).toEqual(['tel', 'toString']);
+  expect(Object.keys(memoryKeyMapping)).toHaveLength(33);
+});

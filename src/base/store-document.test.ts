@@ -1,0 +1,63 @@
+import { expect, test } from 'vitest';
+import { type StoreChange, StoreDocument } from './store-document';
+
+test('dotted keys reach into records and make them on the way', () => {
+  const store = new StoreDocument();
+  store.set('appInfo', { uid: 123 });
+  store.set('OSKAL_CONFIG.pc_cdn.host', 'a');
+  store.set('isMax.width', 5);
+  expect(store.get('appInfo.uid')).toBe(123);
+  expect(store.get('OSKAL_CONFIG')).toEqual({ pc_cdn: { host: 'a' } });
+  store.del('appInfo.uid');
+  store.del('appInfo.nothing.there');
+  expect(store.get('appInfo')).toEqual({});
+  expect(store.get('appInfo.uid')).toBeUndefined();
+});
+
+test('absent and empty values are texts in the document and values again when read', () => {
+  const store = new StoreDocument();
+  store.set('absent');
+  store.set('empty', null);
+  store.set('record', { inside: null, gone: undefined });
+  expect(store.toJSON()).toEqual({ absent: 'undefined', empty: 'null', record: { inside: null } });
+  expect([store.get('absent'), store.get('empty')]).toEqual([undefined, null]);
+});
+
+test('neither the value that was given nor the one that was read is the stored one', () => {
+  const store = new StoreDocument();
+  const users = [{ name: 'a' }];
+  store.set('users', users);
+  users[0]!.name = 'b';
+  (store.get('users') as typeof users)[0]!.name = 'c';
+  expect(store.get('users')).toEqual([{ name: 'a' }]);
+});
+
+test.each(['__proto__.polluted', 'a.constructor.prototype.polluted', 'a.prototype', '__proto__'])(
+  '"%s" reaches no object but the document',
+  key => {
+    const store = new StoreDocument({ a: {} });
+    store.set(key, 'yes');
+    store.set('b', JSON.parse('{"__proto__": {"polluted": "yes"}}'));
+    expect(store.get(key)).toBeUndefined();
+    expect(({} as { polluted?: string }).polluted).toBeUndefined();
+    expect((store.get('b') as { polluted?: string }).polluted).toBeUndefined();
+    expect(store.get('toString')).toBeUndefined();
+  },
+);
+
+test('another copy that repeats the changes holds the same', () => {
+  const changes: StoreChange[] = [];
+  const store = new StoreDocument();
+  const stop = store.onChange(change => changes.push(structuredClone(change)));
+  store.set('a.b', { c: [1, null] });
+  store.set('x');
+  store.del('a.b.c');
+  store.del('never.there');
+  stop();
+  store.set('late', 1);
+
+  const copy = new StoreDocument();
+  for (const change of changes) copy.apply(change);
+  expect(copy.toJSON()).toEqual({ a: { b: {} }, x: 'undefined' });
+  expect(changes).toHaveLength(3);
+});
