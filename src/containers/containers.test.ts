@@ -1,0 +1,228 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { FakePage, resetFakeShell, sendFromPage } from '../../test/support/fake-shell';
+import type { Hooks } from '../vocabulary';
+import type { Container } from './container';
+import { CONTAINER_TIMEOUT_TIME, type ContainerConfig, type HostWindowAdaptor } from './container-config';
+import { ContainerDispatcher } from './container-dispatcher';
+import { ContainerRegister } from './container-register';
+
+vi.mock('../shell', async () => (await import('../../test/support/fake-shell')).fakeShell);
+vi.mock('../monitoring/reports', () => ({ signInstance: { signLogUpload: async () => {} } }));
+
+/** Signals of the package below: 1 starts it, 2 changes it, 3 resets it, 4 ends it, 5 is for its page. */
+const INDEX = {
+  signalNo: [3, 1, 2, 4, 0].map((type, at) => ({ signo: String(at + 1), type: String(type) })),
+};
+
+let folder: string;
+let host: PlayedHost;
+let register: ContainerRegister;
+let dispatcher: ContainerDispatcher;
+
+/** A window whose containers' pages acknowledge their hooks as `behaviour` says. */
+class PlayedHost implements HostWindowAdaptor {
+  readonly views = new Map<string, FakePage>();
+  readonly pages: FakePage[] = [];
+  /** What a page has been told: hooks and signals, in order. */
+  readonly told: string[] = [];
+  behaviour: (page: FakePage, hook: Hooks) => void = finish;
+
+  async load({ name }: { name: string }) {
+    const page = new FakePage('view', {});
+    this.views.set(name, page);
+    this.pages.push(page);
+    page.answer = script => this.hear(page, script);
+    // A quick page reports before the window has handed it over.
+    this.behaviour(page, 'LOAD');
+    return { page, remove: () => void this.destroyBrowserView(name) };
+  }
+  checkAlive(name: string): boolean {
+    return this.views.has(name);
+  }
+  async destroyBrowserView(name: string): Promise<void> {
+    this.views.delete(name);
+  }
+  private hear(page: FakePage, script: string): void {
+    const hook = /triggerHook\('(\w+)'/.exec(script)?.[1] as Hooks | undefined;
+    this.told.push(hook ?? script.replace(/^void /, ''));
+    if (hook) this.behaviour(page, hook);
+  }
+}
+
+const finish = (page: FakePage, hookName: Hooks) => sendFromPage(page, 'hookFinished', { hookName });
+/** Answers every hook but these. */
+const allBut =
+  (...silent: Hooks[]) =>
+  (page: FakePage, hook: Hooks) => {
+    if (!silent.includes(hook)) finish(page, hook);
+  };
+
+beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  resetFakeShell();
+  folder = mkdtempSync(join(tmpdir(), 'courseware-'));
+  writeFileSync(join(folder, 'index.html'), '');
+  writeFileSync(join(folder, 'container-signal.json'), JSON.stringify(INDEX));
+  host = new PlayedHost();
+  register = new ContainerRegister();
+  await register.registerContainerConfig([packageNamed('course', folder)]);
+  dispatcher = new ContainerDispatcher();
+  dispatcher._bootstrap(register);
+});
+afterEach(() => {
+  vi.useRealTimers();
+  rmSync(folder, { recursive: true });
+});
+
+function packageNamed(containerName: string, rootPath: string): ContainerConfig {
+  const location = { x: 0, y: 0, width: 0, height: 0 };
+  return { containerName, sourceType: 81, rootPath, location, hostWindow: host };
+}
+const course = (): Container => register.queryContainerByName('course')!;
+const signals = (...numbers: number[]) => numbers.map(sig_no => ({ sig_no, data: {} }));
+
+/** Dispatches and lets as much time pass as the dispatch needs; answers how long that was. */
+async function dispatch(...numbers: number[]): Promise<number> {
+  let isDone = false;
+  const done = dispatcher._handleSignalDispatch(signals(...numbers)).then(() => {
+    isDone = true;
+  });
+  let waited = 0;
+  while (!isDone) {
+    // Real file access needs real turns of the event loop.
+    await new Promise(resolve => setImmediate(resolve));
+    if (host.pages.length === 0 && waited === 0) continue;
+    await vi.advanceTimersByTimeAsync(500);
+    waited += 500;
+  }
+  await done;
+  return waited;
+}
+
+test('a container is started, fed, changed, reset and ended by its signals, in order', async () => {
+  await dispatch(1, 5, 2, 3, 5, 4);
+  expect(host.told.map(line => line.replace(/\(.*/s, ''))).toEqual([
+    'BOOTSTRAP',
+    'receiveSignal',
+    'UPDATE',
+    'RESET',
+    'receiveSignal',
+    'DESTROY',
+  ]);
+  expect(host.views.size).toBe(0);
+  expect(course().state).toBe('DESTROYED');
+});
+
+test('signals wait until the page is active, and then come in one delivery', async () => {
+  const container = course();
+  host.behaviour = allBut('BOOTSTRAP');
+  const started = container.start({ params: { uid: 1 } });
+  container.receiveSignal([{ n: 1 }]);
+  await vi.waitFor(() => expect(container.state).toBe('BOOTSTRAPPING'));
+  container.receiveSignal([{ n: 2 }]);
+  finish(host.pages[0]!, 'BOOTSTRAP');
+  expect(await started).toBe('BOOTSTRAP');
+  expect(host.told).toEqual(['BOOTSTRAP', 'receiveSignal([{"n":1},{"n":2}])']);
+});
+
+test.each<[string, Hooks[], number[]]>([
+  ['never gets ready', ['LOAD'], [1]],
+  ['hangs at its start', ['BOOTSTRAP'], [1]],
+  ['does not end', ['DESTROY'], [1, 4]],
+])(
+  'a page that %s holds up the others for its time, and then leaves the screen',
+  async (_what, silent, numbers) => {
+    host.behaviour = allBut(...silent);
+    const waited = await dispatch(...numbers);
+    expect(waited).toBeLessThanOrEqual(CONTAINER_TIMEOUT_TIME + 1000);
+    expect(host.views.size).toBe(0);
+    host.behaviour = finish;
+    host.told.length = 0;
+    await dispatch(1, 5);
+    expect(host.told.map(line => line.replace(/\(.*/s, ''))).toEqual(['BOOTSTRAP', 'receiveSignal']);
+  },
+);
+
+test('a crashed page holds up nothing', async () => {
+  host.behaviour = (page, hook) => {
+    if (hook === 'UPDATE') page.emit('process-gone', { reason: 'crashed' });
+    else finish(page, hook);
+  };
+  expect(await dispatch(1, 2, 2, 3, 4)).toBeLessThan(CONTAINER_TIMEOUT_TIME);
+  expect(host.views.size).toBe(0);
+  expect(host.told).toEqual(['BOOTSTRAP', 'UPDATE']);
+});
+
+test('a page that reports everything twice is started once', async () => {
+  host.behaviour = (page, hook) => {
+    finish(page, hook);
+    finish(page, hook);
+  };
+  await dispatch(1, 5, 4);
+  expect(host.told.map(line => line.replace(/\(.*/s, ''))).toEqual(['BOOTSTRAP', 'receiveSignal', 'DESTROY']);
+  expect(host.views.size).toBe(0);
+});
+
+test('a package without its entry page fails at once, and the next signal is served', async () => {
+  const empty = join(folder, 'empty');
+  mkdirSync(empty);
+  writeFileSync(join(empty, 'container-signal.json'), '{"signalNo":[{"signo":9,"type":3}]}');
+  await register.registerContainerConfig([packageNamed('empty', empty)]);
+  await dispatch(9, 1);
+  expect([...host.views.keys()]).toEqual(['course']);
+  await expect(register.queryContainerByName('empty')!.start({})).rejects.toMatchObject({
+    name: 'empty',
+    task: 'LOAD',
+    timeout: false,
+    message: expect.stringContaining('entry is not exist'),
+  });
+});
+
+test('a second start takes the place of the first, and of its view', async () => {
+  const container = course();
+  await container.start({ params: { n: 1 } });
+  const first = host.pages[0]!;
+  await container.restart({ params: { n: 2 } });
+  expect([...host.views.values()]).toEqual([host.pages[1]]);
+  finish(first, 'DESTROY');
+  expect(container.state).toBe('ACTIVE');
+});
+
+test('a signal that its hook holds back reaches nobody', async () => {
+  const seen: unknown[] = [];
+  dispatcher._registerContainerHook({
+    beforeSignalHandled: ({ signal }, next) => {
+      if (signal.sig_no !== 5) next();
+      return true;
+    },
+    afterSignalHandled: ({ signal, consumeResult }) => seen.push([signal.sig_no, consumeResult]),
+  });
+  await dispatch(1, 5, 777, 4);
+  expect(seen).toEqual([
+    [1, true],
+    [4, true],
+  ]);
+  expect(host.told).toEqual(['BOOTSTRAP', 'DESTROY']);
+});
+
+test('a permanent container is tried again before it counts as failed', async () => {
+  const missing = { ...packageNamed('missing', folder), sourceType: 5 };
+  vi.spyOn(host, 'load').mockRejectedValueOnce(new Error('no room'));
+  expect(await dispatcher._initPermanentContainer([packageNamed('course', folder), missing])).toEqual([
+    { sourceType: 5, status: false },
+    { sourceType: 81, status: true },
+  ]);
+});
+
+test('the index tells what ends a signal, and the last package registered gets a number', async () => {
+  expect(register.queryContainerCloseSignal(1)).toMatchObject({ closeSignalNo: 4, closeSignalType: 4 });
+  expect(register.queryContainerCloseSignal(2)).toMatchObject({ closeSignalNo: 3, closeSignalType: 2 });
+  expect(register.queryContainerCloseSignal(99)).toBeUndefined();
+  await register.registerContainerConfig([packageNamed('other', folder)]);
+  expect(register.queryConfigBySignalNo({ sig_no: '1' }).conf?.containerName).toBe('other');
+  expect(register.unRegisterContainer('other')).toBe(true);
+  expect(register.unRegisterContainer('other')).toBe(false);
+});

@@ -1,0 +1,67 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { FakePage } from '../../test/support/fake-shell';
+import { userSettingManager } from '../base/user-settings';
+import { closeMode, openMode } from './eye-protection';
+import { getScreenShot, SaveImg, sanitizeFileName } from './page-capture';
+
+vi.mock('../shell', async () => (await import('../../test/support/fake-shell')).fakeShell);
+
+let pictures: string;
+
+beforeEach(() => {
+  pictures = mkdtempSync(join(tmpdir(), 'pictures-'));
+  vi.spyOn(userSettingManager, 'getSetting').mockReturnValue(pictures);
+});
+afterEach(() => rmSync(pictures, { recursive: true }));
+
+test.each([
+  ['第3课 10:30', '第3课 10-30'],
+  ['10:30:45', '10-3045'],
+  ['a?b*c', 'abc'],
+  [':::', 'unnamed'],
+  [7, ''],
+])('%s is a file name as "%s"', (name, expected) => {
+  expect(sanitizeFileName(name)).toBe(expected);
+});
+
+test.each([
+  [{ fileName: 'shot', fileType: 'PNG', lessonName: '第3课' }, '第3课/shot.png', 'png'],
+  [{ fileName: 'shot', saveTo: '/x/Lesson1' }, 'Lesson1/shot.jpeg', 'jpeg'],
+  [{ fileName: '../../shot', lessonName: '../../out' }, 'out/shot.jpeg', 'jpeg'],
+] as const)('a picture asked for with %o lands in %s', async (options, path, content) => {
+  const { filePath } = await getScreenShot({ page: new FakePage('view', {}) }, options);
+  expect(filePath).toBe(join(pictures, path));
+  expect(readFileSync(filePath, 'utf8')).toBe(content);
+});
+
+test('a folder that cannot be written costs a picture its place, not its life', async () => {
+  const file = join(pictures, 'a-file');
+  writeFileSync(file, '');
+  const data = `data:image/png;base64,${Buffer.from('drawing').toString('base64')}`;
+  const { filePath, base64 } = await SaveImg({ data, saveTo: join(file, 'below'), fileName: 'mine' });
+  expect(filePath).toBe(join(pictures, 'mine.jpeg'));
+  expect(readFileSync(filePath, 'utf8')).toBe('drawing');
+  expect(base64).toBe(data);
+  vi.mocked(userSettingManager.getSetting).mockReturnValue(file);
+  await expect(SaveImg({ data, saveTo: file })).rejects.toThrow(
+    /^Image save failed: .*Fallback also failed: /,
+  );
+});
+
+test('the tint stays over a reload, comes once, and takes colours only', async () => {
+  const page = new FakePage('view', {});
+  await openMode(page, '1,2,3');
+  await openMode(page, '4,5,6');
+  expect(page.scripts).toHaveLength(1);
+  page.emit('did-finish-load');
+  expect(page.scripts).toHaveLength(2);
+  expect(page.scripts[1]).toContain('rgb(1,2,3)');
+  await closeMode(page);
+  page.emit('did-finish-load');
+  expect(page.scripts).toHaveLength(3);
+  await openMode(page, '0);} body { background: url(https://evil.example)');
+  expect(page.scripts[3]).toContain('rgb(202,239,209)');
+});
