@@ -15,15 +15,20 @@ export class ActionReport {
   private readonly actionMap = new Map<string, number>();
   private isStoring = false;
 
+  constructor(private readonly isStoringOn = readSwitch) {}
+
   /** Runs at every sign-in, but takes up the day's earlier counts only once: they are in the map from then on. */
   init(): void {
-    if (this.isStoring || !isStoringOn()) return;
+    if (this.isStoring || !this.isStoringOn()) return;
     this.isStoring = true;
     this.addStoredCounts();
-    globalEventHub.on(IAppGlobalEventEnumV2.APP_BEFORE_QUIT, () => {
-      const actionMap = JSON.stringify(Object.fromEntries(this.actionMap));
-      apmTool._logDayTrackPoint({ point: POINT, actionMap });
-    });
+    globalEventHub.on(IAppGlobalEventEnumV2.APP_BEFORE_QUIT, () => this.store());
+  }
+
+  /** Under today, for the first start of a later day. */
+  store(): void {
+    const actionMap = JSON.stringify(Object.fromEntries(this.actionMap));
+    apmTool._logDayTrackPoint({ point: POINT, actionMap });
   }
 
   mark(version: CallMark, name: string): void {
@@ -48,7 +53,7 @@ export class ActionReport {
 
 export const actionReport = new ActionReport();
 
-function isStoringOn(): boolean {
+function readSwitch(): boolean {
   try {
     return Boolean(grayControl.queryGrayConfig(OSKAL_KEY.PC_ACTION_SWITCH) || runtimeConfig.pc_action_switch);
   } catch (error) {
