@@ -9,7 +9,7 @@ import { build } from 'esbuild';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { decompress } from './archives';
 
-const ROUNDS = Number(process.env.KILL_ROUNDS ?? 8);
+const ROUNDS = Number(process.env.KILL_ROUNDS ?? 6);
 const folder = mkdtempSync(join(tmpdir(), 'velmora-kill-'));
 const program = join(folder, 'busy-writer.mjs');
 

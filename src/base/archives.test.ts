@@ -1,0 +1,157 @@
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { crc32 } from 'node:zlib';
+import * as tar from 'tar';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { compress, decompress } from './archives';
+
+let folder: string;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'velmora-archive-'));
+});
+afterEach(() => rmSync(folder, { recursive: true }));
+
+const at = (...names: string[]) => join(folder, ...names);
+function write(files: Record<string, string>): void {
+  for (const [name, text] of Object.entries(files)) {
+    mkdirSync(dirname(at(name)), { recursive: true });
+    writeFileSync(at(name), text);
+  }
+}
+/** Every file below, with its text. */
+function read(name: string): Record<string, string> {
+  const files = readdirSync(at(name), { recursive: true, withFileTypes: true }).filter(one => one.isFile());
+  return Object.fromEntries(
+    files
+      .map(one => join(one.parentPath, one.name))
+      .sort()
+      .map(path => [path.slice(at(name).length + 1), readFileSync(path, 'utf8')]),
+  );
+}
+
+const course = { 'course/index.html': '<p>', 'course/图片/a.png': 'png', 'course/b/c/d': '' };
+
+test.each(['zip', 'sb3', 'tar', 'tgz'])('a folder comes out of a %s as it went in', async kind => {
+  write(course);
+  mkdirSync(at('course/empty'));
+  symlinkSync('/etc/hostname', at('course/link'));
+  await compress(at('course'), at(`p.${kind}`), kind);
+  await decompress(at(`p.${kind}`), at('whole'));
+  expect(read('whole')).toEqual(course);
+  expect(readdirSync(at('whole/course'))).toContain('empty');
+
+  await decompress(at(`p.${kind}`), at('flat'), { ignoreBase: true });
+  expect(read('flat')).toEqual({ 'b/c/d': '', 'index.html': '<p>', '图片/a.png': 'png' });
+  expect(readdirSync(folder).sort()).toEqual(['course', 'flat', `p.${kind}`, 'whole']);
+});
+
+test('gzip takes single files', async () => {
+  write({ 'signals.txt': 'data', 'folder/x': '' });
+  await compress(at('signals.txt'), at('signals.txt.gzip'), 'gzip');
+  await decompress(at('signals.txt.gzip'), at('out'));
+  expect(read('out')).toEqual({ 'signals.txt': 'data' });
+  await expect(compress(at('folder'), at('folder.gzip'), 'gzip')).rejects.toThrow();
+  expect(readdirSync(folder)).not.toContain('folder.gzip');
+});
+
+test('unknown kinds do nothing', async () => {
+  write({ a: '1', 'p.rar': '' });
+  await compress(at('a'), at('a.rar'), 'rar');
+  await decompress(at('p.rar'), at('out'));
+  expect(readdirSync(folder).sort()).toEqual(['a', 'p.rar']);
+});
+
+test("the top folder is the archive's own, whatever the target holds", async () => {
+  write({
+    'pack/new/x': '2',
+    'pack/pack/inner': '3',
+    'target/a-first/old': '1',
+    'target/new/y': '1',
+    'target/new/x': '1',
+  });
+  await compress(at('pack'), at('p.zip'));
+  await decompress(at('p.zip'), at('target'), { ignoreBase: true });
+  expect(read('target')).toEqual({ 'a-first/old': '1', 'new/x': '2', 'new/y': '1', 'pack/inner': '3' });
+});
+
+test('two archives unpacked into one folder at once both arrive', async () => {
+  write({ 'a/1': '1', 'b/2': '2' });
+  await Promise.all(['a', 'b'].map(name => compress(at(name), at(`${name}.zip`))));
+  await Promise.all(['a', 'b'].map(name => decompress(at(`${name}.zip`), at('out'))));
+  expect(read('out')).toEqual({ 'a/1': '1', 'b/2': '2' });
+});
+
+/** A zip of one stored entry, with any name and mode. */
+function zipOf(name: string, content: string, mode = 0o100644): Buffer {
+  const [path, data] = [Buffer.from(name), Buffer.from(content)];
+  const common = Buffer.alloc(26);
+  common.writeUInt16LE(20, 0);
+  common.writeUInt16LE(0x800, 2);
+  common.writeUInt32LE(crc32(data), 10);
+  common.writeUInt32LE(data.length, 14);
+  common.writeUInt32LE(data.length, 18);
+  common.writeUInt16LE(path.length, 22);
+  const local = Buffer.concat([Buffer.from('PK\x03\x04'), common, path, data]);
+  const rest = Buffer.alloc(14);
+  rest.writeUInt32LE((mode << 16) >>> 0, 6);
+  const central = Buffer.concat([Buffer.from('PK\x01\x02\x14\x03'), common, rest, path]);
+  const end = Buffer.alloc(18);
+  end.writeUInt16LE(1, 4);
+  end.writeUInt16LE(1, 6);
+  end.writeUInt32LE(central.length, 8);
+  end.writeUInt32LE(local.length, 12);
+  return Buffer.concat([local, central, Buffer.from('PK\x05\x06'), end]);
+}
+
+test.each([
+  ['../escaped'],
+  ['a/../../escaped'],
+  ['/tmp/velmora-escaped'],
+  ['..\\escaped'],
+  ['C:\\escaped'],
+  ['C:/escaped'],
+  ['link', 0o120777],
+])('a zip with the entry "%s" is refused', async (name, mode?: number) => {
+  writeFileSync(at('evil.zip'), zipOf('fine', 'x'));
+  await decompress(at('evil.zip'), at('in/fine'));
+  writeFileSync(at('evil.zip'), zipOf(name, '/etc', mode));
+  await expect(decompress(at('evil.zip'), at('in/target'))).rejects.toThrow();
+  expect(read('in')).toEqual({ 'fine/fine': 'x' });
+  expect(readdirSync(folder).sort()).toEqual(['evil.zip', 'in']);
+});
+
+test.each(['../escaped', '/tmp/velmora-escaped', 'link', 'hard'])(
+  'a tar with the entry "%s" is refused',
+  async path => {
+    const type = { link: 'SymbolicLink', hard: 'Link' }[path] ?? 'File';
+    const header = new tar.Header({
+      path,
+      type: type as 'File',
+      size: 0,
+      mode: 0o644,
+      linkpath: '../../../etc/hostname',
+    });
+    header.encode();
+    writeFileSync(at('evil.tar'), Buffer.concat([header.block!, Buffer.alloc(1024)]));
+    await expect(decompress(at('evil.tar'), at('in/target'))).rejects.toThrow();
+    expect(readdirSync(folder, { recursive: true }).sort()).toEqual(['evil.tar', 'in']);
+  },
+);
+
+test.each(['zip', 'tar', 'tgz'])('a %s that was cut off fails and changes nothing', async kind => {
+  write({ 'a/1': 'x'.repeat(100_000), 'target/old': '1' });
+  await compress(at('a'), at(`p.${kind}`), kind);
+  const whole = readFileSync(at(`p.${kind}`));
+  writeFileSync(at(`p.${kind}`), whole.subarray(0, whole.length / 2));
+  await expect(decompress(at(`p.${kind}`), at('target'))).rejects.toThrow();
+  expect(read('target')).toEqual({ old: '1' });
+});
