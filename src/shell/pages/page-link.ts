@@ -131,7 +131,10 @@ export class PageLink {
 
   private take(payload: string, context: number): void {
     const [kind, key, channel, values] = valueCodec.decode(payload);
-    if (kind === 'news') return this.owner.onNews(values);
+    if (kind === 'news') {
+      this.owner.onNews(values);
+      return;
+    }
     const frame = {
       isMainFrame: this.isRoot(context),
       url: this.urlOf.get(this.frameOf.get(context) ?? '') ?? '',

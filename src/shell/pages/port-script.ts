@@ -7,7 +7,7 @@ export type PageNews =
   | { is: 'focus'; on: boolean }
   | { is: 'full-screen'; on: boolean }
   | { is: 'title'; title: string }
-  | { is: 'bridge-error'; error: string }
+  | { is: 'bridge-error'; script: string; error: string }
   | { is: 'drag'; phase: 'start' | 'move' | 'end' | 'double-click'; x: number; y: number };
 
 export interface PortConfig {
@@ -19,7 +19,8 @@ export interface PortConfig {
   global: string;
   pageId: number;
   windowId: number;
-  hasBridge: boolean;
+  /** Its name; "" for a page without one. */
+  bridge: string;
   nestedFrames: boolean;
   asksStart: boolean;
 }
@@ -51,8 +52,7 @@ function runInPage(config: PortConfig, makeCodec: typeof makeValueCodec, runBrid
   if (!carry || !(isRootFrame || config.nestedFrames)) return;
 
   const { stringify } = JSON;
-  const { XMLHttpRequest, Promise, reportError } = window;
-  const { addEventListener } = window;
+  const { XMLHttpRequest, addEventListener, reportError } = window;
   const bytesToText = (bytes: Uint8Array): string => {
     let text = '';
     for (let i = 0; i < bytes.length; i += 8192) {
@@ -132,7 +132,7 @@ function runInPage(config: PortConfig, makeCodec: typeof makeValueCodec, runBrid
     watchPage();
     watchDragging();
   }
-  if (config.hasBridge) startBridge();
+  if (config.bridge) startBridge();
 
   /** To its own scripts a view is a page of its own. */
   function makeTopLevel(): void {
@@ -226,7 +226,11 @@ function runInPage(config: PortConfig, makeCodec: typeof makeValueCodec, runBrid
       scope[config.global] = port;
       runBridge();
     } catch (error) {
-      tell({ is: 'bridge-error', error: error instanceof Error ? `${error.stack}` : `${error}` });
+      tell({
+        is: 'bridge-error',
+        script: config.bridge,
+        error: error instanceof Error ? `${error.stack}` : `${error}`,
+      });
     } finally {
       delete scope[config.global];
     }

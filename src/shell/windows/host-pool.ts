@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { Engine, EngineRecord, EngineSession } from '../engine/session';
 import { ShellError } from '../errors';
+import { inBackground } from '../in-background';
 import { Host } from './host';
 
 interface Expected {
@@ -24,7 +25,7 @@ export class HostPool {
       this.meetFirst = resolve;
     });
     engine.onSession(session => {
-      if (session.target.type === 'page') void this.meet(session).catch(() => {});
+      if (session.target.type === 'page') inBackground(this.meet(session));
     });
   }
 
@@ -55,7 +56,7 @@ export class HostPool {
       return false;
     }
     this.hosts.delete(host);
-    this.engine.browser.send('Target.closeTarget', { targetId: host.session.target.id }).catch(() => {});
+    inBackground(this.engine.browser.send('Target.closeTarget', { targetId: host.session.target.id }));
     return true;
   }
 

@@ -1,6 +1,7 @@
 import type { EngineRecord, EngineSession } from '../engine/session';
 import { ShellError } from '../errors';
 import { Events } from '../events';
+import { inBackground } from '../in-background';
 import { HOST_ADDRESS, HOST_BINDING, HOST_GLOBAL, type HostCalls, type HostNews } from './host-page';
 
 export type HostEvents = {
@@ -32,7 +33,7 @@ export class Host extends Events<HostEvents> {
     session.on('Inspector.targetCrashed', () => this.emit('crashed'));
     session.onClosed(() => this.emit('closed'));
     this.ready = this.load();
-    this.ready.catch(() => {});
+    inBackground(this.ready);
   }
 
   private async load(): Promise<void> {
@@ -76,14 +77,14 @@ export class Host extends Events<HostEvents> {
   private answerDialog({ type, hasBrowserHandler }: EngineRecord): void {
     if (type !== 'beforeunload') {
       // Without a display nobody could answer, and the page would wait for ever.
-      if (!hasBrowserHandler) this.quietly('Page.handleJavaScriptDialog', { accept: type === 'alert' });
+      if (!hasBrowserHandler) this.answer({ accept: type === 'alert' });
       return;
     }
-    this.quietly('Page.handleJavaScriptDialog', { accept: false });
+    this.answer({ accept: false });
     this.emit('close-wanted');
   }
 
-  private quietly(method: string, params: EngineRecord): void {
-    this.session.send(method, params).catch(() => {});
+  private answer(params: EngineRecord): void {
+    inBackground(this.session.send('Page.handleJavaScriptDialog', params));
   }
 }

@@ -1,6 +1,7 @@
 import type { RunningEngine } from '../application/engine-start';
-import type { EngineSession } from '../engine/session';
+import type { EngineRecord, EngineSession } from '../engine/session';
 import { ShellError } from '../errors';
+import { inBackground } from '../in-background';
 import type { MessageRegistry } from '../messages/messages';
 import type { PageFinder, RequestingFrame, ReservedAnswer, ReservedRequest } from '../network/page-finder';
 import { BlockingAnswers } from '../pages/blocking-answers';
@@ -10,6 +11,7 @@ import type {
   Page,
   PageOptions,
   Picture,
+  ProcessGoneDetails,
   Rectangle,
   View,
   Window,
@@ -47,6 +49,8 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
     this.defaultUserAgent = userAgent;
     this.isHeadless = userAgent.includes('Headless');
     engine.onSession(session => this.prepare(session));
+    engine.browser.on('Target.targetCrashed', event => this.crashed(event));
+    await engine.browser.send('Target.setDiscoverTargets', { discover: true });
     this.pool = new HostPool(engine);
     await engine.follow();
   }
@@ -56,6 +60,10 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
     const page = this.pageOfFrame.get(session.target.id);
     if (page) await page.takeSession(session);
     else await this.pageOfSession(session.parent)?.takeNested(session);
+  }
+
+  private crashed({ targetId, status, errorCode }: EngineRecord): void {
+    this.pageOfFrame.get(targetId)?.crashed({ reason: goneReason(status), exitCode: errorCode });
   }
 
   private pageOfSession(session: EngineSession | null): ShellPage | undefined {
@@ -136,12 +144,13 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
   }
 
   seatView({ page }: ShellView, window: ShellWindow): void {
-    void page;
-    void window;
+    window.forgetPlace(page);
+    this.seats.set(page, this.move(page, this.seats.get(page), window.host));
   }
 
   parkView({ page }: ShellView): void {
-    void page;
+    const seat = this.seats.get(page);
+    if (seat) inBackground(seat.then(({ host }) => host.call('park', page.id)));
   }
 
   destroy(view: ShellView): void {
@@ -153,7 +162,7 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
     this.windows.splice(this.windows.indexOf(window), 1);
     this.setFocused(window, false);
     this.endPage(window.page);
-    window.host.then(host => this.pool?.release(host)).catch(() => {});
+    inBackground(window.host.then(host => this.pool?.release(host)));
   }
 
   setFocused(window: ShellWindow, on: boolean): void {
@@ -170,12 +179,7 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
     this.pagesById.delete(page.id);
     const seat = this.seats.get(page);
     this.seats.delete(page);
-    seat
-      ?.then(({ host, frameId }) => {
-        this.pageOfFrame.delete(frameId);
-        return host.call('remove', page.id);
-      })
-      .catch(() => {});
+    if (seat) inBackground(seat.then(place => this.leave(page, place)));
     page.end();
   }
 
@@ -200,21 +204,52 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
     const frameId = await host.addFrame(page.id);
     this.pageOfFrame.set(frameId, page);
     page.followHost(host.session, frameId);
+    const forget = host.on('closed', () => this.loseSeat(page, frameId));
+    page.once('destroyed', forget);
     return { host, frameId };
+  }
+
+  private async leave(page: ShellPage, { host, frameId }: Seat): Promise<void> {
+    this.pageOfFrame.delete(frameId);
+    await host.call('remove', page.id);
+  }
+
+  /** A frame cannot leave its window: in another one the page starts again. */
+  private async move(
+    page: ShellPage,
+    before: Promise<Seat> | undefined,
+    opening: Promise<Host>,
+  ): Promise<Seat> {
+    const [seat, host] = await Promise.all([before?.catch(() => undefined), opening]);
+    if (seat?.host === host) return seat;
+    if (seat) inBackground(this.leave(page, seat));
+    const next = await this.makeSeat(page, opening);
+    page.moved();
+    return next;
+  }
+
+  /** Its window was closed while the view waited in it for another one. */
+  private loseSeat(page: ShellPage, frameId: string): void {
+    if (this.pageOfFrame.get(frameId) !== page) return;
+    this.pageOfFrame.delete(frameId);
+    this.seats.delete(page);
+    page.moved();
   }
 
   async capture(subject: ShellPage | ShellWindow, rectangle?: Rectangle): Promise<Picture> {
     const window = subject instanceof ShellWindow ? subject : (this.windowOf(subject) as ShellWindow | null);
     if (!window) throw new ShellError('refused', 'the page is in no window');
     const host = await window.host;
-    const { width, height } = rectangle ?? window.getContentSize();
-    const clip = { x: rectangle?.x ?? 0, y: rectangle?.y ?? 0, width, height, scale: 1 };
-    const { data } = await host.session.send('Page.captureScreenshot', { format: 'png', clip });
-    return new EnginePicture({ width, height }, data, host.session);
+    if (subject === window) return takePicture(host, { x: 0, y: 0, ...window.getContentSize() });
+    return window.withoutViewsAbove(subject as ShellPage, area => takePicture(host, partOf(area, rectangle)));
   }
 
   zoomChanged(page: ShellPage): void {
     (this.windowOf(page) as ShellWindow | null)?.arrange();
+  }
+
+  focusMoved(page: ShellPage): void {
+    for (const other of this.pagesById.values()) if (other !== page) other.setFocused(false);
   }
 
   drag(_page: ShellPage, _news: Extract<PageNews, { is: 'drag' }>): void {}
@@ -223,9 +258,9 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
 
   findFrame(frameId: string, session: EngineSession): RequestingFrame | null {
     const own = this.pageOfFrame.get(frameId);
-    if (own) return { page: own, isMainFrame: true, url: own.engineUrlOf(frameId) };
+    if (own) return { page: own, isMainFrame: true, url: own.port.urlOfFrame(frameId) };
     const page = this.pageOfSession(session);
-    return page ? { page, isMainFrame: false, url: page.engineUrlOf(frameId) } : null;
+    return page ? { page, isMainFrame: false, url: page.port.urlOfFrame(frameId) } : null;
   }
 
   isHostFrame(frameId: string): boolean {
@@ -239,4 +274,24 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
     if (kind !== 'window' || !this.isHostFrame(frameId)) return { status: 204, body: '' };
     return { headers: { 'content-type': 'text/html' }, body: hostPage() };
   }
+}
+
+/** An empty rectangle means the whole area. */
+function partOf(area: Rectangle, rectangle?: Rectangle): Rectangle {
+  if (!rectangle?.width || !rectangle.height) return area;
+  const { x, y, width, height } = rectangle;
+  return { x: area.x + x, y: area.y + y, width, height };
+}
+
+async function takePicture(host: Host, area: Rectangle): Promise<Picture> {
+  const { data } = await host.session.send('Page.captureScreenshot', {
+    format: 'png',
+    clip: { ...area, scale: 1 },
+  });
+  return new EnginePicture({ width: area.width, height: area.height }, data, host.session);
+}
+
+function goneReason(status: string): ProcessGoneDetails['reason'] {
+  if (status === 'oom' || status === 'killed') return status;
+  return status === 'abnormal termination' ? 'abnormal-exit' : 'crashed';
 }

@@ -1,4 +1,5 @@
 import type { EngineRecord } from '../engine/session';
+import { inBackground } from '../in-background';
 import type { Rectangle, Size } from '../types';
 import { sameRectangle } from './geometry';
 import type { Host } from './host';
@@ -36,12 +37,7 @@ export class WindowPlacer {
     this.wanted = wanted;
     if (this.isAtWork) return;
     this.isAtWork = true;
-    this.work()
-      .catch(() => {})
-      .finally(() => {
-        this.isAtWork = false;
-        this.host.then(host => host.call('report')).catch(() => {});
-      });
+    inBackground(this.work());
   }
 
   private async work(): Promise<void> {
@@ -53,6 +49,8 @@ export class WindowPlacer {
       await this.setMode(host, this.engineMode(mode));
       if (this.mode === 'normal') await this.setBounds(host, this.toOuter(bounds));
     }
+    this.isAtWork = false;
+    await host.call('report');
   }
 
   /** The engine cannot hide a window: it is minimised instead, and without a display left alone. */

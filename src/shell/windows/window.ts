@@ -1,7 +1,8 @@
 import { readFileSync } from 'node:fs';
 import { extname } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { Events } from '../events';
+import { Events, type Unsubscribe } from '../events';
+import { inBackground } from '../in-background';
 import type { ShellPage } from '../pages/page';
 import type {
   CloseEvent,
@@ -17,7 +18,7 @@ import { clampSize, type SizeLimits } from './geometry';
 import type { Host } from './host';
 import type { HostCalls, HostNews, Placement } from './host-page';
 import type { ShellView } from './view';
-import { type WindowMode, WindowPlacer } from './window-placer';
+import { type ObservedWindow, type WindowMode, WindowPlacer } from './window-placer';
 
 export interface WindowOwner {
   /** The page moves into this window's frame; nothing happens when it is there already. */
@@ -46,6 +47,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   private content: Size;
   private stack: ShellView[] = [];
   private isClosing = false;
+  private readonly subscriptions: Unsubscribe[] = [];
   private readonly placer: WindowPlacer;
 
   constructor(
@@ -70,7 +72,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     this.background = options.backgroundColor ?? (options.transparent ? 'transparent' : 'white');
     if (options.fullscreen) this.mode = 'fullscreen';
     this.placer = new WindowPlacer(host, options.frame === false, owner.isHeadless);
-    host.then(opened => this.settle(opened, options)).catch(() => {});
+    inBackground(host.then(opened => this.settle(opened, options)));
     this.place();
     this.forwardPageEvents();
   }
@@ -80,9 +82,12 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   }
 
   private settle(host: Host, options: WindowOptions): void {
-    host.on('news', news => this.hear(news));
-    host.on('close-wanted', () => this.close());
-    host.on('closed', () => this.end());
+    if (this.isDestroyed) return;
+    this.subscriptions.push(
+      host.on('news', news => this.hear(news)),
+      host.on('close-wanted', () => this.close()),
+      host.on('closed', () => this.end()),
+    );
     if (this.title) this.call('setTitle', this.title);
     if (options.icon) this.setIcon(options.icon);
     this.call('setBackground', this.background);
@@ -99,7 +104,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   }
 
   private call<K extends keyof HostCalls>(name: K, ...args: Parameters<HostCalls[K]>): void {
-    this.host.then(host => host.call(name, ...args)).catch(() => {});
+    inBackground(this.host.then(host => host.call(name, ...args)));
   }
 
   // --- state
@@ -140,15 +145,17 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
 
   /** What the window's user or its system has done. */
   private hear(news: HostNews): void {
-    if (news.is === 'focus') return this.owner.setFocused(this, news.on);
-    void this.placer.read(news).then(now => {
-      if (!now || this.isDestroyed || !this.isShown) return;
-      const before = this.mode;
-      this.mode = now.mode;
-      if (before !== now.mode) this.announceMode(before, now.mode);
-      this.setContentSize(now.content);
-      if (now.mode === 'normal') this.takeBounds(now.bounds);
-    });
+    if (news.is === 'focus') this.owner.setFocused(this, news.on);
+    else inBackground(this.placer.read(news).then(now => now && this.take(now)));
+  }
+
+  private take({ mode, content, bounds }: ObservedWindow): void {
+    if (this.isDestroyed || !this.isShown) return;
+    const before = this.mode;
+    this.mode = mode;
+    if (before !== mode) this.announceMode(before, mode);
+    this.setContentSize(content);
+    if (mode === 'normal') this.takeBounds(bounds);
   }
 
   /** The engine knows no limits: they are put right afterwards. */
@@ -196,7 +203,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   focus(): void {
     if (this.isDestroyed || !this.isShown) return;
     this.owner.setFocused(this, true);
-    this.host.then(host => host.session.send('Page.bringToFront')).catch(() => {});
+    inBackground(this.host.then(host => host.session.send('Page.bringToFront')));
   }
 
   isFocused(): boolean {
@@ -223,8 +230,8 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
       this.isClosing = false;
       if (!isPrevented) this.destroy();
     };
-    if (work.length === 0) return finish();
-    void Promise.race([Promise.allSettled(work), delay(CLOSE_LIMIT)]).then(finish);
+    if (work.length === 0) finish();
+    else inBackground(Promise.race([Promise.allSettled(work), delay(CLOSE_LIMIT)]).then(finish));
   }
 
   destroy(): void {
@@ -234,6 +241,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   private end(): void {
     if (this.isDestroyed) return;
     this.isDestroyed = true;
+    for (const unsubscribe of this.subscriptions) unsubscribe();
     for (const view of this.stack.splice(0)) this.owner.parkView(view);
     this.owner.ended(this);
     this.emit('closed');
@@ -277,13 +285,14 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   // --- place and size
 
   center(): void {
-    void this.placer.screen().then(screen => {
+    const centred = this.placer.screen().then(screen => {
       const { width, height } = this.bounds;
       this.setBounds({
         x: screen.x + (screen.width - width) / 2,
         y: screen.y + (screen.height - height) / 2,
       });
     });
+    inBackground(centred);
   }
 
   setBounds(change: Partial<Rectangle>): void {
@@ -403,13 +412,13 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   arrange(): void {
     const own = { bounds: null, visible: true, clickThrough: false, background: 'transparent' };
     this.placePage(this.page, { ...own, level: 0, zoom: this.page.zoomFactor });
-    this.stack.forEach((view, index) => this.placePage(view.page, this.placementOf(view, index + 1)));
+    for (const view of this.stack) this.placePage(view.page, this.placementOf(view));
   }
 
-  placementOf(view: ShellView, level = this.stack.indexOf(view) + 1): Placement {
+  placementOf(view: ShellView): Placement {
     return {
       bounds: view.getBounds(),
-      level,
+      level: this.stack.indexOf(view) + 1,
       visible: view.isVisible(),
       clickThrough: view.clickThrough,
       background: view.background,
@@ -423,10 +432,27 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     const text = JSON.stringify(placement);
     if (this.placed.get(page) === text) return;
     this.placed.set(page, text);
-    page
-      .whenSeated()
-      .then(({ host }) => host.call('place', page.id, placement))
-      .catch(() => {});
+    inBackground(this.placeNow(page, placement));
+  }
+
+  /** Runs `work` with the page's area while nothing lies above the page. */
+  async withoutViewsAbove<T>(page: ShellPage, work: (area: Rectangle) => Promise<T>): Promise<T> {
+    const own = this.stack.findIndex(view => view.page === page);
+    const area = this.stack[own]?.getBounds() ?? { x: 0, y: 0, ...this.content };
+    const above = this.stack.slice(own + 1).filter(view => view.isVisible());
+    const show = (visible: boolean) =>
+      Promise.all(above.map(view => this.placeNow(view.page, { ...this.placementOf(view), visible })));
+    await show(false);
+    try {
+      return await work(area);
+    } finally {
+      await show(true);
+    }
+  }
+
+  private async placeNow(page: ShellPage, placement: Placement): Promise<void> {
+    const { host } = await page.whenSeated();
+    await host.call('place', page.id, placement);
   }
 
   /** Its frame is a new one or lies elsewhere: it has to be placed again. */

@@ -1,0 +1,194 @@
+import { pathToFileURL } from 'node:url';
+import type { EngineRecord, EngineSession } from '../engine/session';
+import { ShellError } from '../errors';
+import { inBackground } from '../in-background';
+import { addressMap } from '../network/address-map';
+import type { LoadFailure, LoadFileOptions } from '../types';
+import { type LoadListener, LoadTracker } from './load-tracker';
+import type { Seat, ShellPage } from './page';
+import { PageHistory } from './page-history';
+
+/** What a page shows and what it is about to show. */
+export class PageLoading implements LoadListener {
+  url = '';
+  private readonly tracker = new LoadTracker(this);
+  private readonly history = new PageHistory();
+  private openLoads = 0;
+  /** A load was asked for and the engine has not started it yet. */
+  private isAsked = false;
+  private hasCrashed = false;
+
+  constructor(private readonly page: ShellPage) {}
+
+  get isLoading(): boolean {
+    return this.isAsked || this.tracker.isLoading;
+  }
+
+  async loadURL(url: string): Promise<void> {
+    this.url = url;
+    this.openLoads += 1;
+    this.isAsked = true;
+    try {
+      await this.load(url);
+    } finally {
+      this.openLoads -= 1;
+      if (this.openLoads === 0) this.isAsked = false;
+      this.page.scripts.runWaiting();
+    }
+  }
+
+  loadFile(path: string, { query, search, hash }: LoadFileOptions): Promise<void> {
+    const address = pathToFileURL(path);
+    address.search = search ?? String(new URLSearchParams(query));
+    address.hash = hash ?? '';
+    return this.loadURL(address.href);
+  }
+
+  private async load(url: string): Promise<void> {
+    const seat = await this.page.whenSeated();
+    this.page.checkAlive();
+    const id = await this.navigate(seat, addressMap.toEngine(url));
+    if (!id) return;
+    try {
+      await this.tracker.outcome(id);
+    } catch (error) {
+      const isThere = this.page.isDestroyed || this.hasCrashed || seat === (await this.page.whenSeated());
+      if (isThere) throw error;
+      // The view went to another window meanwhile: the load goes on there.
+      await this.load(url);
+    }
+  }
+
+  /** Answers the load's id; none for a step within the document. */
+  private async navigate({ host, frameId }: Seat, url: string): Promise<string | undefined> {
+    if (this.hasCrashed) {
+      const next = this.tracker.nextStart();
+      await host.call('restart', this.page.id, url);
+      return next;
+    }
+    // Until its first document is there a frame belongs to its window's page.
+    const session = this.page.session ?? host.session;
+    const { loaderId, errorText } = await session.send('Page.navigate', { url, frameId });
+    if (errorText) this.tracker.fail(loaderId, errorText, url);
+    return loaderId;
+  }
+
+  reload(): void {
+    if (this.url) this.start(this.url);
+  }
+
+  stop(): void {
+    if (this.page.session) inBackground(this.page.session.send('Page.stopLoading'));
+  }
+
+  get canGoBack(): boolean {
+    return this.history.canGoBack;
+  }
+
+  goBack(): void {
+    const url = this.history.back();
+    if (url !== undefined) this.start(url);
+  }
+
+  /** A failure is announced; nobody waits for this load. */
+  private start(url: string): void {
+    this.loadURL(url).catch(() => {});
+  }
+
+  /** The page is in another frame now, where nothing has been loaded yet. */
+  moved(): void {
+    this.tracker.abandon(new ShellError('load-failed', 'the page has moved to another window'));
+    if (this.openLoads === 0) this.reload();
+    else this.isAsked = true;
+  }
+
+  /** Ends all waits. After a crash the frame stays and can load again. */
+  abandon(error: ShellError): void {
+    this.hasCrashed = error.kind === 'crashed';
+    this.isAsked = false;
+    this.tracker.abandon(error);
+  }
+
+  // --- what the engine tells
+
+  /** A frame's first document is announced by its window's page. */
+  followHost(host: EngineSession, frameId: string): void {
+    const stops = [
+      host.on('Page.frameStartedNavigating', event => event.frameId === frameId && this.loadStarted(event)),
+      host.on('Page.frameStoppedLoading', event => {
+        if (event.frameId === frameId && !this.page.session) this.tracker.stopped();
+      }),
+    ];
+    this.page.once('destroyed', () => {
+      for (const stop of stops) stop();
+    });
+  }
+
+  follow(session: EngineSession): void {
+    const own = session.target.id;
+    this.hasCrashed = false;
+    session.on('Page.frameStartedNavigating', event => event.frameId === own && this.loadStarted(event));
+    session.on('Page.frameNavigated', ({ frame }) => {
+      if (frame.id !== own) return;
+      this.tracker.committed(frame.loaderId, frame.url + (frame.urlFragment ?? ''), frame.unreachableUrl);
+      this.tellHeldUp();
+    });
+    session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
+      if (frameId === own) this.page.emit('did-navigate-in-page', this.arrived(url));
+    });
+    session.on('Page.lifecycleEvent', ({ frameId, loaderId, name }) => {
+      if (frameId !== own) return;
+      if (name === 'DOMContentLoaded') this.tracker.domReady(loaderId);
+      if (name === 'load') this.tracker.finished(loaderId);
+    });
+    session.on('Page.frameStoppedLoading', ({ frameId }) => {
+      if (frameId === own) this.tracker.stopped();
+      this.tellHeldUp();
+    });
+    session.on('Network.loadingFailed', ({ requestId, type, errorText }) => {
+      if (type === 'Document') this.tracker.failedRequest(requestId, errorText);
+    });
+  }
+
+  private loadStarted({ loaderId, url, navigationType }: EngineRecord): void {
+    if (navigationType === 'sameDocument') return;
+    this.tracker.started(loaderId, url);
+    this.tellHeldUp();
+  }
+
+  private tellHeldUp(): void {
+    this.page.port.setHeldUp(this.tracker.isWaitingForDocument);
+  }
+
+  private arrived(url: string): string {
+    this.url = addressMap.fromEngine(url);
+    this.history.arrived(this.url);
+    return this.url;
+  }
+
+  onStarted(): void {
+    this.isAsked = false;
+    this.page.emit('did-start-loading');
+  }
+
+  onCommitted(url: string): void {
+    this.page.emit('did-navigate', this.arrived(url));
+  }
+
+  onDomReady(): void {
+    this.page.emit('dom-ready');
+  }
+
+  onFinished(): void {
+    this.page.emit('did-finish-load');
+  }
+
+  onFailed(failure: LoadFailure): void {
+    this.page.emit('did-fail-load', { ...failure, url: addressMap.fromEngine(failure.url) });
+  }
+
+  onStopped(): void {
+    this.page.emit('did-stop-loading');
+    this.page.scripts.runWaiting();
+  }
+}

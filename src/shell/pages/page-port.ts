@@ -1,0 +1,119 @@
+import { randomUUID } from 'node:crypto';
+import type { EngineSession } from '../engine/session';
+import { inBackground } from '../in-background';
+import { valueCodec } from '../messages/value-codec';
+import { addressMap } from '../network/address-map';
+import type { BridgeScript, MessageEvent, Transferable } from '../types';
+import { ANSWER_ADDRESS } from '../windows/host-page';
+import type { PageSurroundings, ShellPage } from './page';
+import { type LinkOwner, PageLink, type Question } from './page-link';
+import { makePortConfig, type PageNews, pageScript } from './port-script';
+
+const BINDING = 'velmoraCarry';
+
+/** The shell's end of the port that a page's scripts talk through. */
+export class PagePort implements LinkOwner {
+  readonly binding = BINDING;
+  readonly secret: string = randomUUID();
+  private link: PageLink | null = null;
+
+  constructor(
+    private readonly page: ShellPage,
+    private readonly bridge: BridgeScript | undefined,
+    private readonly surroundings: PageSurroundings,
+  ) {}
+
+  /** Puts the port into the page itself, before its first script runs. */
+  async openRoot(session: EngineSession): Promise<void> {
+    this.link = new PageLink(session, true, this);
+    await this.open(session);
+  }
+
+  /** The same for a nested frame with a process of its own; nothing where the bridge stays out of nested frames. */
+  async openNested(session: EngineSession): Promise<void> {
+    if (!this.bridge?.nestedFrames) return;
+    new PageLink(session, false, this);
+    await this.open(session);
+  }
+
+  private async open(session: EngineSession): Promise<void> {
+    const { bridge, page } = this;
+    const config = makePortConfig({
+      binding: BINDING,
+      secret: this.secret,
+      blockingAddress: ANSWER_ADDRESS,
+      pageId: page.id,
+      windowId: page.window?.id ?? 0,
+      bridge: bridge?.name ?? '',
+      nestedFrames: bridge?.nestedFrames ?? false,
+      asksStart: bridge?.start !== undefined,
+    });
+    await Promise.all([
+      // The port's blocking requests must pass whatever the page's own policy says.
+      session.send('Page.setBypassCSP', { enabled: true }),
+      session.send('Runtime.addBinding', { name: BINDING }),
+      session.send('Page.addScriptToEvaluateOnNewDocument', {
+        source: pageScript(config, bridge?.source ?? ''),
+      }),
+    ]);
+  }
+
+  /** In the engine's form; "" where it is not known. */
+  urlOfFrame(frameId: string): string {
+    return this.link?.urlOfFrame(frameId) ?? '';
+  }
+
+  push(channel: string, args: Transferable[]): void {
+    this.link?.push(channel, args);
+  }
+
+  setHeldUp(isHeldUp: boolean): void {
+    this.link?.setHeldUp(isHeldUp);
+  }
+
+  passBy(message: unknown): void {
+    inBackground(this.page.whenSeated().then(({ host }) => host.call('post', this.page.id, message)));
+  }
+
+  onNews(news: PageNews): void {
+    this.page.hear(news);
+  }
+
+  onQuestion(question: Question): void {
+    const { channel, args } = question;
+    const event = this.eventOf(question);
+    if (question.kind === 'send') this.surroundings.messages.tell(event, channel, args);
+    else if (question.kind === 'ask') inBackground(this.answer(question, event));
+    else this.answerAtOnce(question, event);
+  }
+
+  private eventOf({ frame }: Question): MessageEvent {
+    return {
+      page: this.page,
+      window: this.page.window,
+      frame: { ...frame, url: addressMap.fromEngine(frame.url) },
+      reply: (channel, ...values) => this.page.send(channel, ...values),
+    };
+  }
+
+  private async answer({ channel, args, answer }: Question, event: MessageEvent): Promise<void> {
+    try {
+      const value = await this.surroundings.messages.ask(event, channel, args);
+      answer('answer', valueCodec.encode(value));
+    } catch (error) {
+      answer('failure', messageOf(error));
+    }
+  }
+
+  private answerAtOnce({ kind, key, channel, args }: Question, event: MessageEvent): void {
+    const { blockingAnswers, messages } = this.surroundings;
+    try {
+      const value = kind === 'start' ? this.bridge?.start?.() : messages.askSync(event, channel, args);
+      blockingAnswers.settle(key, { body: valueCodec.encode(value) });
+    } catch (error) {
+      blockingAnswers.settle(key, { status: 500, body: messageOf(error) });
+    }
+  }
+}
+
+const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));

@@ -1,0 +1,66 @@
+import { randomUUID } from 'node:crypto';
+import type { EngineRecord } from '../engine/session';
+import { ShellError } from '../errors';
+import type { Transferable } from '../types';
+import type { ShellPage } from './page';
+
+/** Scripts and style sheets that the client puts into a page. */
+export class PageScripts {
+  /** Scripts that wait until the page has stopped loading, in order. */
+  private waiting: (() => void)[] = [];
+  private readonly styleSheets = new Map<string, string>();
+
+  constructor(private readonly page: ShellPage) {}
+
+  async run<T = Transferable>(code: string, userGesture: boolean): Promise<T> {
+    const { page } = this;
+    if (page.hasCrashed && !page.isLoading) throw page.crashError();
+    if (!page.session || page.isLoading || this.waiting.length > 0) {
+      await new Promise<void>(resolve => this.waiting.push(resolve));
+    }
+    const result = await this.evaluate(code, { userGesture, awaitPromise: true, returnByValue: true });
+    return result.value;
+  }
+
+  /** Called whenever a load has ended. */
+  runWaiting(): void {
+    if (this.page.isLoading) return;
+    for (const run of this.waiting.splice(0)) run();
+  }
+
+  /** Runs at once, or as soon as the next document is there. */
+  private async evaluate(expression: string, options: EngineRecord): Promise<EngineRecord> {
+    const { page } = this;
+    page.checkAlive();
+    if (!page.session) throw new ShellError('closed', `page ${page.id} shows nothing`);
+    const answer = await page.session.send('Runtime.evaluate', { expression, ...options });
+    if (!answer.exceptionDetails) return answer.result;
+    const { exception, text } = answer.exceptionDetails;
+    throw new ShellError('page-error', exception?.description ?? String(exception?.value ?? text));
+  }
+
+  async insertCSS(css: string): Promise<string> {
+    const expression = `(() => {
+      const sheet = new CSSStyleSheet();
+      sheet.replaceSync(${JSON.stringify(css)});
+      document.adoptedStyleSheets.push(sheet);
+      return sheet;
+    })()`;
+    const { objectId } = await this.evaluate(expression, {});
+    const key = randomUUID();
+    this.styleSheets.set(key, objectId);
+    return key;
+  }
+
+  async removeInsertedCSS(key: string): Promise<void> {
+    const objectId = this.styleSheets.get(key);
+    if (!this.styleSheets.delete(key)) return;
+    const functionDeclaration = `function () {
+      document.adoptedStyleSheets = document.adoptedStyleSheets.filter(sheet => sheet !== this);
+    }`;
+    // After a navigation the sheet has gone with its document.
+    await this.page.session
+      ?.send('Runtime.callFunctionOn', { objectId, functionDeclaration })
+      .catch(() => {});
+  }
+}
