@@ -15,7 +15,7 @@ import type {
 } from '../types';
 import { ChildProcesses } from './child-processes';
 import type { RunningEngine, StartEngine } from './engine-start';
-import { engineVersion } from './engine-version';
+import { engineVersion, noteEngineVersion } from './engine-version';
 import { findFolder } from './folders';
 import { ProcessMetrics } from './metrics';
 import { profileIsFree } from './profile-in-use';
@@ -142,6 +142,8 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
     });
     this.engine = engine;
     engine.onGone(details => this.engineGone(details));
+    const { product } = await engine.browser.send('Browser.getVersion');
+    noteEngineVersion(product);
     await this.parts.attach(engine);
     this.isReady = true;
     this.emit('ready');

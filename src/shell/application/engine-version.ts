@@ -12,6 +12,11 @@ export function engineVersion(): string {
   return known;
 }
 
+/** The running browser tells its version for nothing, as "Chrome/156.0.8078.159". */
+export function noteEngineVersion(product: string): void {
+  known = VERSION.exec(product)?.[0] ?? known;
+}
+
 function readVersion(): string {
   const program = findBrowser();
   if (!program) return '';
