@@ -23,6 +23,7 @@ export {
   type WindowGeneration,
 } from './home-window';
 export { globalBwController, LaunchWindow } from './launch-window';
+export { modifyUpdateConfig, setMenu } from './mac';
 export type { ToastOptions } from './overlay-bounds';
 export type { RoomWindow } from './overlay-hub';
 export { type CaptureOptions, getScreenShot, SaveImg, sanitizeFileName } from './page-capture';

@@ -1,0 +1,51 @@
+/**
+ * A lesson page as courseware packages bring it: driven by hooks, fed with signals. Two arguments of its address make
+ * it misbehave: `silent` names hooks that it never acknowledges, `twice` makes it acknowledge every hook twice.
+ */
+const behaviour = new URLSearchParams(location.search);
+const silent = (behaviour.get('silent') ?? '').split(',');
+const questions = [
+  [1, 2],
+  [3, 4],
+  [2, 5],
+];
+const part = id => document.getElementById(id);
+
+function ask(number) {
+  const [top, bottom] = questions[number % questions.length];
+  part('question').textContent = `涂色部分是 ${top}/${bottom} 吗？`;
+  part('pie').style.setProperty('--share', `${(100 * top) / bottom}%`);
+  part('hint').textContent = '';
+}
+
+const hooks = {
+  BOOTSTRAP(params) {
+    part('lesson').textContent = params.lessonName ?? '分数与图形';
+    ask(0);
+  },
+  UPDATE(params) {
+    ask(Number(params.data?.question ?? 0));
+  },
+  RESET() {
+    part('question').textContent = '等待老师开始';
+  },
+};
+
+globalThis.__CONTAINER_SDK__ = {
+  triggerHook(name, params) {
+    hooks[name]?.(params);
+    report(name);
+  },
+};
+
+globalThis.receiveSignal = signals => {
+  part('hint').textContent = signals.map(({ data }) => data?.text ?? '').join(' ');
+};
+
+function report(hookName) {
+  if (silent.includes(hookName)) return;
+  hookFinished({ hookName });
+  if (behaviour.has('twice')) hookFinished({ hookName });
+}
+
+report('LOAD');

@@ -1,0 +1,173 @@
+/** Views of a classroom window and courseware in them, in a real browser. */
+import { fileURLToPath } from 'node:url';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { type Peer, Service } from '../../service/server';
+import type { HostWindowAdaptor } from '../../src/containers';
+import type { Page, Window } from '../../src/shell/types';
+import { type Color, colorAt } from '../support/pixels';
+import { prepareShell } from '../support/running-shell';
+
+const COURSEWARE = fileURLToPath(new URL('../../service/peers/courseware', import.meta.url));
+
+/** "/red" is red all over, "/glass" only in its upper half, and lets the rest through. */
+const COLORS: Peer = {
+  name: 'colors',
+  routes: [
+    {
+      path: /^\/(\w+)$/,
+      answer: (_, match) => ({
+        headers: { 'content-type': 'text/html' },
+        body:
+          match![1] === 'glass'
+            ? '<!doctype html><style>body{margin:0}div{height:50vh;background:#00f}</style><div></div>'
+            : `<!doctype html><style>body{background:${match![1]}}</style>`,
+      }),
+    },
+  ],
+};
+
+/** The host object of in-class pages, as far as these need it. */
+const BRIDGE = `const port = globalThis.__velmoraPort;
+globalThis.EV2Client = {};
+globalThis.hookFinished = report => port.send('hookFinished', report);`;
+
+const RED: Color = [255, 0, 0];
+const GREEN: Color = [0, 128, 0];
+const BLUE: Color = [0, 0, 255];
+const YELLOW: Color = [255, 255, 0];
+const ALL = { x: 0, y: 0, width: 400, height: 300 };
+
+let service: Service;
+let shell: Awaited<ReturnType<typeof prepareShell>>;
+let client: typeof import('../../src/windows');
+let containers: typeof import('../../src/containers');
+let window: Window;
+let manager: InstanceType<typeof client.BrowserViewManager>;
+
+beforeAll(async () => {
+  service = await new Service([COLORS]).start();
+  shell = await prepareShell({ service: service.origin, files: { 'bridge-scripts/bv.js': BRIDGE } });
+  client = await import('../../src/windows');
+  containers = await import('../../src/containers');
+  const { studentAppConfig } = await import('../../src/config');
+  studentAppConfig._bootstrap();
+  await shell.application.start();
+});
+afterAll(async () => {
+  await shell?.end();
+  await service?.close();
+});
+
+beforeEach(async () => {
+  window?.destroy();
+  window = shell.windows.create({ width: 400, height: 300, minWidth: 100, minHeight: 100, frame: false });
+  await window.page.loadURL(`${service.origin}/yellow`);
+  manager = new client.BrowserViewManager(window);
+});
+
+async function open(name: string, page = name): Promise<Page> {
+  manager.createBrowserView({ name, url: `${service.origin}/${page}`, bounding: ALL });
+  const view = manager.getBrowserViewPageContents({ name })!;
+  await new Promise<void>(resolve => view.once('did-finish-load', resolve));
+  return view;
+}
+
+/** What the student sees in the upper and in the lower half. */
+async function seen(): Promise<[Color, Color]> {
+  const png = await (await window.capture()).toPNG();
+  const { width, height } = window.getContentSize();
+  const x = Math.round(Math.min(width, 400) / 2);
+  return [colorAt(png, x, 40), colorAt(png, x, Math.min(height, 300) - 40)];
+}
+const shows = (upper: Color, lower = upper) => expect.poll(seen, { timeout: 5000 }).toEqual([upper, lower]);
+
+test('views are stacked, raised, lowered, hidden and ended by name', async () => {
+  await open('red');
+  await open('green');
+  await open('glass');
+  await shows(BLUE, GREEN);
+  await manager.setTopBrowserView('red');
+  await shows(RED);
+  await manager.setBottomBrowserView('red');
+  await shows(BLUE, GREEN);
+  manager.setBrowserViewStatus({ name: 'green', status: 'hide' });
+  await shows(BLUE, RED);
+  await manager.destroyBrowserView({ name: 'red' });
+  await shows(BLUE, YELLOW);
+  manager.setBrowserViewStatus({ name: 'green', status: 'show' });
+  await shows(GREEN);
+  await manager.destroy();
+  await shows(YELLOW);
+});
+
+test('a crashed view is reported by its name, and its neighbours go on', async () => {
+  const { roomControllerEvent } = await import('../../src/base/event-bus');
+  const gone: unknown[] = [];
+  roomControllerEvent.on('render-process-gone', (details: { name: string }) => gone.push(details.name));
+  const red = await open('red');
+  const green = await open('green');
+  process.kill(await red.getOSProcessId(), 'SIGKILL');
+  await expect.poll(() => gone).toEqual(['red']);
+  expect(await green.executeJavaScript('1 + 1')).toBe(2);
+});
+
+test('a hundred views leave nothing behind', async () => {
+  const pages = shell.windows.pages().length;
+  const frames = () => window.page.executeJavaScript('document.querySelectorAll("*").length');
+  const before = await frames();
+  const heap = () => {
+    globalThis.gc?.();
+    return process.memoryUsage().heapUsed;
+  };
+  await openAndEnd(10);
+  const used = heap();
+  await openAndEnd(100);
+  expect(shell.windows.pages()).toHaveLength(pages);
+  expect(window.views).toEqual([]);
+  expect(window.listenerCount('closed')).toBeLessThanOrEqual(1);
+  expect(await frames()).toBe(before);
+  expect(heap() - used).toBeLessThan(5_000_000);
+});
+
+async function openAndEnd(count: number): Promise<void> {
+  for (let number = 0; number < count; number++) {
+    await open(`view${number}`, 'red');
+    await manager.destroyBrowserView({ name: `view${number}` });
+  }
+}
+
+test('a courseware package is driven by signals, whatever its page does', async () => {
+  const dispatcher = new containers.ContainerDispatcher();
+  const register = new containers.ContainerRegister();
+  dispatcher._bootstrap(register);
+  const host: HostWindowAdaptor = {
+    async load({ name, url, sourceType, urlSearch }) {
+      manager.createBrowserView({ name, url, sourceType, urlSearch, bounding: ALL });
+      return {
+        page: manager.getBrowserViewPageContents({ name })!,
+        remove: () => void manager.destroyBrowserView({ name }),
+      };
+    },
+    checkAlive: name => manager.getBrowserViewByName(name) !== undefined,
+    destroyBrowserView: name => manager.destroyBrowserView({ name }),
+  };
+  const course = {
+    containerName: 'courseContainer',
+    sourceType: 81,
+    rootPath: COURSEWARE,
+    location: ALL,
+    hostWindow: host,
+    urlSearch: { query: { twice: 1 } },
+  };
+  await register.registerContainerConfig([course]);
+  await dispatcher._handleSignalDispatch([
+    { sig_no: 24001, data: {} },
+    { sig_no: '24002', data: { question: 1 } },
+    { sig_no: 24005, data: { text: '再想一想' } },
+  ]);
+  const page = manager.getBrowserViewPageContents({ name: 'courseContainer' })!;
+  const text = () => page.executeJavaScript('document.body.innerText');
+  await vi.waitFor(async () => expect(await text()).toMatch(/3\/4.*再想一想/s));
+  await dispatcher._handleSignalDispatch([{ sig_no: 24004 }]);
+  expect(manager.getBrowserViews()).toEqual([]);
+});
