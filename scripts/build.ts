@@ -104,7 +104,7 @@ async function buildPages(folder: string, input: string[], outDir: string): Prom
       outDir,
       emptyOutDir: false,
       target: 'chrome100',
-      rollupOptions: { input: input.map(path => join(root, path)) },
+      rolldownOptions: { input: input.map(path => join(root, path)), checks: { pluginTimings: false } },
     },
   });
 }
