@@ -102,6 +102,10 @@ export class Interception {
       return;
     }
 
+    // A player that seeks asks again where it was sent, and can't ask an address of a scheme it doesn't know.
+    const isOwnScheme = this.parts.map.declared.includes(schemeOf(request.url));
+    if (isOwnScheme && event.resourceType === 'Media') return this.redirect(session, requestId, request.url);
+
     const frame = this.parts.finder.findFrame(frameId, session);
     const details = this.describe(event, frame);
     if (event.networkId) this.remember(event.networkId, details);

@@ -1,0 +1,305 @@
+/** The network context with a real browser: what pages and the main process get, whoever asks. */
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { application, network, windows } from '../../src/shell';
+import type { Page, RequestDetails, Window } from '../../src/shell/types';
+
+const folder = mkdtempSync(join(tmpdir(), 'velmora-network-'));
+const root = join(folder, 'application');
+
+/** Silence of 8 bits a sample, long enough for the player to leave the middle out. */
+const SECONDS = 1000;
+
+function sound(): Buffer {
+  const rate = 32_000;
+  const size = SECONDS * rate;
+  const head = Buffer.alloc(44);
+  head.write('RIFF', 0).toString();
+  head.writeUInt32LE(36 + size, 4);
+  head.write('WAVEfmt ', 8);
+  for (const [value, at] of [
+    [16, 16],
+    [rate, 24],
+    [rate, 28],
+    [size, 40],
+  ] as const)
+    head.writeUInt32LE(value, at);
+  for (const [value, at] of [
+    [1, 20],
+    [1, 22],
+    [1, 32],
+    [8, 34],
+  ] as const)
+    head.writeUInt16LE(value, at);
+  head.write('data', 36);
+  return Buffer.concat([head, Buffer.alloc(size, 128)]);
+}
+
+const html = (response: ServerResponse, body: string, headers: Record<string, string | string[]> = {}) =>
+  response
+    .writeHead(200, { 'content-type': 'text/html; charset=utf-8', ...headers })
+    .end(`<!doctype html>${body}`);
+
+const routes: Record<string, (request: IncomingMessage, response: ServerResponse) => void> = {
+  '/page': (_, response) => html(response, '<title>page</title>'),
+  '/login': (_, response) =>
+    html(response, '<script>first = document.cookie</script>', {
+      'set-cookie': [
+        'none=1; SameSite=None; Secure',
+        'lax=1; SameSite=Lax',
+        'absent=1',
+        'hidden=1; HttpOnly; SameSite=Strict',
+      ],
+      'x-frame-options': 'DENY',
+      'content-security-policy': "frame-ancestors 'none'",
+    }),
+  '/echo': async (request, response) => {
+    let body = '';
+    for await (const part of request) body += part;
+    const { method, headers } = request;
+    response.end(JSON.stringify({ method, body, cookie: headers.cookie ?? '', mark: headers['x-mark'] }));
+  },
+  '/to-own': (_, response) =>
+    response.writeHead(302, { location: 'vedozeroz://static/page.html?from=web' }).end(),
+};
+const server = createServer((request, response) =>
+  (routes[request.url!.split('?')[0]!] ?? routes['/page']!)(request, response),
+).listen(0, '127.0.0.1');
+
+let base: string;
+let window: Window;
+let page: Page;
+
+beforeAll(async () => {
+  mkdirSync(join(root, 'static'), { recursive: true });
+  writeFileSync(
+    join(root, 'static/page.html'),
+    '<!doctype html><title>own</title><script src="part.js"></script>',
+  );
+  writeFileSync(join(root, 'static/part.js'), 'globalThis.part = document.currentScript.src');
+  writeFileSync(
+    join(root, 'static/worker.js'),
+    'fetch("vedozeroz://static/part.js").then(r => postMessage(r.status))',
+  );
+  writeFileSync(join(root, 'static/a.wav'), sound());
+  writeFileSync(join(folder, 'secret.txt'), 'secret');
+
+  application.setPath('appData', join(folder, 'data'));
+  application.appendSwitch('disable-web-security');
+  application.appendSwitch('autoplay-policy', 'no-user-gesture-required');
+  const privileges = { standard: true, secure: true };
+  network.schemes.registerPrivileged([
+    { scheme: 'vedozeroz', privileges },
+    { scheme: 'brask', privileges },
+  ]);
+  // As careless as a handler can be: the address in its standard form is what keeps it inside.
+  const pathOf = (url: string) => join(root, url.replace(/^\w+:\/\//, '').replace(/[?#].*$/, ''));
+  network.schemes.handleFile('vedozeroz', url => ({ path: pathOf(url) }));
+  network.schemes.handleStream('brask', async url => ({
+    headers: { 'content-type': 'text/plain' },
+    data: url,
+  }));
+  network.allowFiles(join(root, 'static'));
+  await application.start();
+  base = `http://localhost:${(server.address() as AddressInfo).port}`;
+  window = windows.create({ show: false });
+  const view = windows.createView();
+  window.addView(view);
+  page = view.page;
+});
+
+afterEach(() => {
+  network.hooks.onBeforeRequest(null);
+  network.hooks.onBeforeSendHeaders(null);
+  network.hooks.onHeadersReceived(null);
+});
+
+afterAll(async () => {
+  const exit = vi.spyOn(process, 'exit').mockImplementation(() => undefined as never);
+  application.quit();
+  await vi.waitUntil(() => exit.mock.calls.length > 0, { timeout: 10_000 });
+  exit.mockRestore();
+  server.closeAllConnections();
+  server.close();
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 });
+});
+
+const run = <T>(code: string) => page.executeJavaScript<T>(code);
+
+test('a page of an own scheme has its query, its hash and an origin of its own', async () => {
+  await page.loadURL('vedozeroz://static/page.html?a=1#/room');
+  expect(page.url).toBe('vedozeroz://static/page.html?a=1#/room');
+  expect(await run('[location.host, location.search, location.hash, isSecureContext, part]')).toEqual([
+    'static',
+    '?a=1',
+    '#/room',
+    true,
+    'https://static/part.js',
+  ]);
+  await run("localStorage.setItem('mine', 'yes')");
+  await page.loadURL(`${base}/page`);
+  expect(await run("localStorage.getItem('mine')")).toBeNull();
+  await page.loadURL('vedozeroz://static/page.html');
+  expect(await run("localStorage.getItem('mine')")).toBe('yes');
+});
+
+test('no way of writing ".." leads out of the application folder', async () => {
+  await page.loadURL('vedozeroz://static/page.html');
+  const ways = [
+    '../secret.txt',
+    '../../secret.txt',
+    '%2e%2e/%2e%2e/secret.txt',
+    '..%2f..%2fsecret.txt',
+    '..\\..\\secret.txt',
+  ];
+  const statuses = await run(
+    `Promise.all(${JSON.stringify(ways)}.map(way => fetch('vedozeroz://static/' + way).then(r => r.status)))`,
+  );
+  expect(statuses).toEqual(ways.map(() => 404));
+});
+
+test('pages of the web reach own addresses by every road', async () => {
+  await page.loadURL(`${base}/page`);
+  const load = (tag: string, url: string) =>
+    run(`new Promise(done => { const e = document.createElement('${tag}'); e.onload = e.onloadedmetadata = () => done('loaded');
+      e.onerror = () => done('failed'); e.src = '${url}'; document.head.append(e); })`);
+  expect(await load('script', 'vedozeroz://static/part.js')).toBe('loaded');
+  expect(await run("fetch('brask://box/a?b').then(r => r.text())")).toBe('brask://box/a?b');
+  expect(await run("fetch(new Request('brask://box/c')).then(r => r.text())")).toBe('brask://box/c');
+  expect(
+    await run(
+      "new Promise(done => { new Worker('vedozeroz://static/worker.js').onmessage = e => done(e.data) })",
+    ),
+  ).toBe(200);
+});
+
+test('a page goes to an own address by itself, and is sent there by a server', async () => {
+  for (const [start, end] of [
+    [
+      "location.href = 'vedozeroz://static/page.html?by=script#x'",
+      'vedozeroz://static/page.html?by=script#x',
+    ],
+    [`location.href = '${base}/to-own'`, 'vedozeroz://static/page.html?from=web'],
+  ] as const) {
+    await page.loadURL(`${base}/page`);
+    await run(`setTimeout(() => { ${start} })`);
+    await vi.waitUntil(() => page.url === end, { timeout: 5000 });
+    await vi.waitUntil(() => !page.isLoading);
+    expect(await run('document.title')).toBe('own');
+  }
+});
+
+test.each(['https', 'own', 'file'])('media can be sought in by an address of kind %s', async kind => {
+  await page.loadURL('vedozeroz://static/page.html');
+  const file = pathToFileURL(join(root, 'static/a.wav')).href;
+  const url = { https: 'a.wav', own: 'vedozeroz://static/a.wav', file }[kind];
+  const played = run(`new Promise((done, fail) => {
+    const audio = new Audio('${url}');
+    audio.onerror = () => fail(new Error(audio.error.message));
+    audio.onloadedmetadata = () => { audio.currentTime = 900; };
+    audio.onseeked = () => done([Math.round(audio.duration), audio.currentTime]);
+    setTimeout(() => fail(new Error('never sought')), 5000);
+  })`);
+  expect(await played).toEqual([SECONDS, 900]);
+});
+
+test('local files are shown from allowed folders only', async () => {
+  await page.loadURL(`${base}/page`);
+  const read = (path: string) =>
+    run(`fetch('${pathToFileURL(path).href}').then(async r => r.ok ? r.text() : r.status, () => 'failed')`);
+  expect(await read(join(root, 'static/part.js'))).toContain('globalThis.part');
+  expect(await read(join(folder, 'secret.txt'))).toBe(404);
+});
+
+test('a hook sends a request elsewhere once, with method, body and id', async () => {
+  await page.loadURL(`${base}/page`);
+  const seen: RequestDetails[] = [];
+  network.hooks.onBeforeRequest(details => {
+    seen.push(details);
+    return details.url.includes('/old') ? { redirectURL: details.url.replace('/old', '/echo') } : {};
+  });
+  network.hooks.onBeforeSendHeaders(({ requestHeaders }) => ({
+    requestHeaders: { ...requestHeaders, 'X-Mark': 'on' },
+  }));
+  const answer = await run(`fetch('/old?a', { method: 'POST', body: '学生' }).then(r => r.json())`);
+  expect(answer).toMatchObject({ method: 'POST', body: '学生', mark: 'on' });
+  expect(seen.map(({ url }) => url)).toEqual([`${base}/old?a`, `${base}/echo?a`]);
+  expect(new Set(seen.map(({ id }) => id)).size).toBe(1);
+  expect(seen[0]).toMatchObject({
+    resourceType: 'xhr',
+    page,
+    frame: { isMainFrame: true, url: `${base}/page` },
+  });
+
+  seen.length = 0;
+  const own = await network.request({ url: `${base}/old?b`, method: 'POST', body: 'main' });
+  expect(await own.json()).toMatchObject({ method: 'POST', body: 'main', mark: 'on' });
+  expect(seen.map(({ url, page }) => [url, page])).toEqual([
+    [`${base}/old?b`, null],
+    [`${base}/echo?b`, null],
+  ]);
+});
+
+test('a document that a hook moves keeps its hash and shows its new address', async () => {
+  network.hooks.onBeforeRequest(({ url, resourceType }) =>
+    resourceType === 'mainFrame' && !url.includes('id=') ? { redirectURL: `${url}?id=7` } : {},
+  );
+  await page.loadURL(`${base}/moved#/room`);
+  expect(await run('location.search + location.hash')).toBe('?id=7#/room');
+});
+
+test('whatever cookies the service sets, views send them again and the main process knows them', async () => {
+  await page.loadURL(`${base}/login`);
+  const names = (text: string) => text.split('; ').toSorted();
+  expect(names(await run('first'))).toEqual(['absent=1', 'lax=1', 'none=1']);
+  await run("document.cookie = 'script=1; path=/; SameSite=Lax'");
+  const all = ['absent=1', 'hidden=1', 'lax=1', 'none=1', 'script=1'];
+  expect(names((await run<{ cookie: string }>("fetch('/echo').then(r => r.json())")).cookie)).toEqual(all);
+  expect(names((await (await network.request({ url: `${base}/echo` })).json()).cookie)).toEqual(all);
+
+  await network.cookies.set({
+    url: base,
+    name: 'main',
+    value: '2',
+    sameSite: 'no_restriction',
+    secure: true,
+  });
+  expect(await run('document.cookie')).toContain('main=2');
+  await network.cookies.remove(base, 'main');
+  expect(await run('document.cookie')).not.toContain('main=2');
+  await network.cookies.clear();
+  expect(await network.cookies.get({ url: base })).toEqual([]);
+});
+
+test('a hook changes cookies before the page can see them', async () => {
+  network.hooks.onHeadersReceived(({ responseHeaders }) => ({
+    setCookie: responseHeaders['set-cookie']?.map(line => line.replace('=1', '=changed')),
+  }));
+  await page.loadURL(`${base}/login`);
+  expect(await run('first')).toContain('lax=changed');
+});
+
+test('failures have the name of their reason', async () => {
+  await page.loadURL(`${base}/page`);
+  const failed: string[] = [];
+  network.hooks.onFailed(({ url, error }) => failed.push(`${url} ${error}`));
+  network.hooks.onBeforeRequest(({ url }) => ({ cancel: url.includes('blocked') }));
+  await run("Promise.allSettled([fetch('http://127.0.0.1:9/a'), fetch('/blocked')])");
+  await vi.waitUntil(() => failed.length === 2);
+  expect(failed.toSorted()).toEqual([
+    expect.stringMatching(/^http:\/\/127\.0\.0\.1:9\/a net::ERR_/),
+    expect.stringMatching(/blocked net::ERR_BLOCKED_BY_CLIENT/),
+  ]);
+});
+
+test('caches are cleared on request', async () => {
+  await network.clearCache();
+  await network.clearHostResolverCache();
+  await network.clearCodeCache();
+  expect(windows.all()).toEqual([window]);
+});
