@@ -11,6 +11,8 @@ export async function asyncPool<Item, Result>(
     results.push(result);
     if (limit > items.length) continue;
     const done: Promise<unknown> = result.then(() => running.delete(done));
+    // Whoever waits for the results hears of a failure; this copy may have nobody.
+    done.catch(() => {});
     running.add(done);
     if (running.size >= limit) await Promise.race(running);
   }

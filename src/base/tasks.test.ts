@@ -1,0 +1,78 @@
+import { setImmediate as turn } from 'node:timers/promises';
+import { afterEach, expect, test, vi } from 'vitest';
+import { AsyncSeriesTask, asyncPool, handleRetryContainer } from './tasks';
+
+afterEach(() => {
+  vi.restoreAllMocks();
+});
+
+test.each([
+  [2, 2],
+  [5, 5],
+  [10, 5],
+])('a pool of %i has %i of five tasks under way at most', async (limit, most) => {
+  let running = 0;
+  let peak = 0;
+  const work = async (item: string, _items: readonly string[], position: number) => {
+    peak = Math.max(peak, ++running);
+    for (let turns = 6 - position; turns > 0; turns--) await turn();
+    running--;
+    return item + position;
+  };
+  expect(await asyncPool(limit, ['a', 'b', 'c', 'd', 'e'], work)).toEqual(['a1', 'b2', 'c3', 'd4', 'e5']);
+  expect(peak).toBe(most);
+});
+
+test('a failed task ends the pool: nothing more is started, nothing is left unhandled', async () => {
+  const started: number[] = [];
+  const work = async (item: number) => {
+    started.push(item);
+    await turn();
+    throw new Error(`no ${item}`);
+  };
+  await expect(asyncPool(2, [1, 2, 3, 4], work)).rejects.toThrow('no 1');
+  await turn();
+  expect(started).toEqual([1, 2]);
+  const onlyLast = (item: number) => (item === 3 ? work(item) : item);
+  await expect(asyncPool(2, [1, 2, 3], onlyLast)).rejects.toThrow('no 3');
+  expect(await asyncPool(2, [], work)).toEqual([]);
+});
+
+test('a series runs one task after the other, also those that come while it runs', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const series = new AsyncSeriesTask();
+  const steps: string[] = [];
+  series.add('a', async () => {
+    await turn();
+    steps.push(`a, current ${series.currTask?.name}`);
+    series.add('c', () => steps.push('c'));
+  });
+  series.add('b', () => {
+    steps.push('b');
+    throw new Error('no');
+  });
+  const first = series.run();
+  expect(await series.run()).toBe(false);
+  expect(await first).toBe(true);
+  expect(steps).toEqual(['a, current a', 'b', 'c']);
+  expect([series.isRunning, series.currTask]).toEqual([false, undefined]);
+});
+
+test.each([
+  ['always false', () => false, 3],
+  ['throwing', () => Promise.reject(new Error('no')), 3],
+  ['true at once', () => true, 1],
+  [
+    'giving up',
+    (bail: (error: unknown) => void) => {
+      bail(new Error('enough'));
+      return false;
+    },
+    1,
+  ],
+])('a container step that is %s is called %s times', async (_name, step, calls) => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const task = vi.fn(step);
+  expect(await handleRetryContainer(task)).toBe(true);
+  expect(task).toHaveBeenCalledTimes(calls);
+});

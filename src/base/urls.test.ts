@@ -1,0 +1,62 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import {
+  addURLIgnoreArg,
+  fillFileProtocol,
+  fixPathSuffixBackslash,
+  formatProtocolURL,
+  getDomain,
+  getSearchParams,
+  getUrlparams,
+  removeURLIgnoreArg,
+  withQuery,
+} from './urls';
+
+beforeEach(() => {
+  vi.spyOn(console, 'log').mockImplementation(() => {});
+});
+
+test.each<[(...given: never[]) => unknown, unknown[], unknown]>([
+  [getDomain, ['https://a.com:81/x'], 'a.com:81'],
+  [getDomain, ['/home/a'], ''],
+  [getSearchParams, ['https://a.com/?lessonId=5&b=', 'lessonId'], '5'],
+  [getSearchParams, ['https://a.com/?lessonId=5&b=', 'b'], 0],
+  [getSearchParams, ['https://a.com/?lessonId=5', 'courseId'], 0],
+  [getUrlparams, ['https://a.com/?y=%E4%B8%80&x=1#/top', 'x'], '1#/top'],
+  [getUrlparams, ['https://a.com/?y=%E4%B8%80&x=1', 'y'], '一'],
+  [getUrlparams, ['https://a.com/x=1', 'x'], null],
+  [formatProtocolURL, ['app://host/a/b?x=1#/'], { url: 'host/a/b', search: '?x=1' }],
+  [formatProtocolURL, ['app://host/a/b#/'], { url: 'host/a/b', search: '' }],
+  [formatProtocolURL, ['app://host/a#top?x=1'], { url: 'host/a#top?x=1', search: '' }],
+  [fixPathSuffixBackslash, ['C:\\a\\'], 'C:\\a\\/'],
+  [fixPathSuffixBackslash, ['/a/'], '/a/'],
+  [fixPathSuffixBackslash, [''], ''],
+  [fillFileProtocol, ['C:\\a'], 'file://C:\\a'],
+  [fillFileProtocol, ['file:///a'], 'file:///a'],
+  [
+    withQuery,
+    ['https://a.com/?a=%7e#x', { b: '一 ', c: undefined, d: 0 }],
+    'https://a.com/?a=%7e&b=%E4%B8%80+&d=0#x',
+  ],
+])('%o of %j is %j', (tool, given, expected) => {
+  expect(tool(...(given as never[]))).toEqual(expected);
+});
+
+const flag = 'pc_ignore_cloud_match=1';
+
+test.each([
+  ['https://a.com/x', `https://a.com/x?${flag}`],
+  ['https://a.com/x?sign=a~b%7e+c&empty', `https://a.com/x?sign=a~b%7e+c&empty&${flag}`],
+  ['https://a.com/x#?top', `https://a.com/x?${flag}#?top`],
+])('%s is marked and unmarked without another change', (plain, marked) => {
+  expect(addURLIgnoreArg(plain)).toBe(marked);
+  expect(addURLIgnoreArg(marked)).toBe(marked);
+  expect(removeURLIgnoreArg(marked)).toBe(plain);
+});
+
+test('a mark between two parameters goes without a trace, and what is no address stays', () => {
+  expect(removeURLIgnoreArg(`https://a.com/?a=1&${flag}&b=2`)).toBe('https://a.com/?a=1&b=2');
+  expect([addURLIgnoreArg('no address'), removeURLIgnoreArg(`no ${flag}`)]).toEqual([
+    'no address',
+    `no ${flag}`,
+  ]);
+});
