@@ -7,7 +7,7 @@ import { appState, STATE } from '../base/state-hub';
 import { runtimeConfig } from '../config';
 import { IAPMToolPointName } from '../vocabulary';
 import { apmTool } from './apm';
-import { memory, primaryDisplay, processor } from './machine';
+import { memory, processor, screenFacts } from './machine';
 import { NO_GRAPHICS, slowFacts } from './slow-facts';
 import {
   checkSystemPath,
@@ -65,8 +65,9 @@ export class SYSInfo {
     try {
       const stored = asRecord(localData.get(STORED));
       const isCached = isCurrent(stored);
-      if (isCached) await this.takeStored(stored);
-      else await this.startQuery();
+      if (isCached) this.takeStored(stored);
+      else this.startQuery();
+      inBackground('screen', this.completeScreen());
       this.costTime = Date.now();
       this.publishAppInfo();
       this.reportMetrics(isCached);
@@ -77,18 +78,18 @@ export class SYSInfo {
     return true;
   }
 
-  private async takeStored(stored: SystemInformation): Promise<void> {
-    this.sysInfo = { ...stored, ...(await screenFacts()) };
+  private takeStored(stored: SystemInformation): void {
+    this.sysInfo = stored;
     this.publish();
     reportBrand(this.sysInfo.deviceInfo);
     SystemInfoLog.info('sysinfo already exists');
   }
 
-  private async startQuery(): Promise<void> {
+  private startQuery(): void {
     this.sysInfo = defaults();
     inBackground('getGPUInfo', this.getGPUInfo());
     inBackground('getDeviceInfo', this.getDeviceInfo());
-    Object.assign(this.sysInfo, systemFacts(), versionFacts(), await screenFacts());
+    Object.assign(this.sysInfo, systemFacts(), versionFacts());
     this.sysInfo.MAC = hardwareAddress(networkInterfaces());
     localData.set('systemTypeName', this.sysInfo.systemTypeName);
     this.publish();
@@ -96,6 +97,12 @@ export class SYSInfo {
 
   private publish(): void {
     appState.setState(STATE.APP.QEL_SYS_INFO, this.sysInfo);
+    localData.set(STORED, this.sysInfo);
+  }
+
+  /** Asked of a page, which is busy loading while the client starts. */
+  private async completeScreen(): Promise<void> {
+    Object.assign(this.sysInfo, await screenFacts());
     localData.set(STORED, this.sysInfo);
   }
 
@@ -140,18 +147,6 @@ export class SYSInfo {
       type: 'node',
     });
   }
-}
-
-async function screenFacts(): Promise<SystemInformation> {
-  const display = await primaryDisplay();
-  if (!display) return {};
-  const { size, workArea } = display;
-  return {
-    ResolutionX: size.width,
-    ResolutionY: size.height,
-    ResolutionHeight: workArea.height,
-    ResolutionWidth: workArea.width,
-  };
 }
 
 /** Processor, memory and system version, as this collector and the first-generation queries tell them. */

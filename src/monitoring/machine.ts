@@ -4,7 +4,6 @@ import { cpus, freemem, homedir, hostname, networkInterfaces, release, totalmem,
 import { parse } from 'node:path';
 import { isMac, isWindows, macVersion } from '../base/environment';
 import { desktop } from '../shell';
-import type { Rectangle, Size } from '../shell/types';
 import { limited } from './slow-facts';
 
 export function processor() {
@@ -30,10 +29,19 @@ export async function systemDisk() {
   return { diskName: root, diskTotal: blocks * bsize, diskAvailable: bavail * bsize };
 }
 
-const DISPLAY_LIMIT = 3000;
+const DISPLAY_LIMIT = 10_000;
 
-export function primaryDisplay(): Promise<{ size: Size; workArea: Rectangle } | undefined> {
-  return limited(desktop.primaryDisplay(), DISPLAY_LIMIT, undefined);
+/** Size and work area of the primary display, as both collectors name them. */
+export async function screenFacts(): Promise<Record<string, number>> {
+  const display = await limited(desktop.primaryDisplay(), DISPLAY_LIMIT, undefined);
+  if (!display) return {};
+  const { size, workArea } = display;
+  return {
+    ResolutionX: size.width,
+    ResolutionY: size.height,
+    ResolutionWidth: workArea.width,
+    ResolutionHeight: workArea.height,
+  };
 }
 
 const FAMILIES = {

@@ -6,7 +6,7 @@ import { appState, STATE } from '../base/state-hub';
 import { appInfoDefault, runtimeConfig, systemDefault } from '../config';
 import { IAPMToolPointName } from '../vocabulary';
 import { apmTool } from './apm';
-import { localAddress, memory, operatingSystem, primaryDisplay, processor, systemDisk } from './machine';
+import { localAddress, memory, operatingSystem, processor, screenFacts, systemDisk } from './machine';
 import { slowFacts } from './slow-facts';
 import {
   checkSystemPath,
@@ -59,19 +59,29 @@ export class SystemInfoService {
   }
 
   private async takeStored(stored: SystemInformation): Promise<void> {
-    this.systemInfo = { ...stored, ...(await screenFacts()), ...(await diskFacts()) };
+    this.systemInfo = { ...stored, ...(await diskFacts()) };
     appState.setState(STATE.APP.QEL_SYS_INFO, this.systemInfo);
+    inBackground('screen', this.completeScreen());
     SystemInfoLog.info('数据来自缓存: ', this.systemInfo);
     reportBrand(this.systemInfo.deviceInfo);
   }
 
   private async _query(): Promise<void> {
-    const [screen, disk] = await Promise.all([screenFacts(), diskFacts()]);
-    Object.assign(this.systemInfo, processorAndMemoryFacts(), disk, screen, networkFacts(), systemFacts());
+    const disk = await diskFacts();
+    Object.assign(this.systemInfo, processorAndMemoryFacts(), disk, networkFacts(), systemFacts());
     localData.set('systemTypeName', this.systemInfo.systemTypeName);
     this._done();
     SystemInfoLog.info('本机无缓存信息或未收集完毕, 执行查询');
+    inBackground('screen', this.completeScreen());
     inBackground('device query', this.completeLater());
+  }
+
+  /** Asked of a page, which is busy loading while the client starts. */
+  private async completeScreen(): Promise<void> {
+    const screen = await screenFacts();
+    const { ResolutionX: screenResolutionX = 0, ResolutionY: screenResolutionY = 0 } = screen;
+    Object.assign(this.systemInfo, screen, { screenResolutionX, screenResolutionY });
+    this._done();
   }
 
   /** What takes seconds on some computers. */
@@ -132,20 +142,6 @@ function processorAndMemoryFacts(): SystemInformation {
 
 async function diskFacts(): Promise<SystemInformation> {
   return systemDisk().catch(() => ({}));
-}
-
-async function screenFacts(): Promise<SystemInformation> {
-  const display = await primaryDisplay();
-  if (!display) return {};
-  const { size, workArea } = display;
-  return {
-    ResolutionX: size.width,
-    ResolutionY: size.height,
-    ResolutionWidth: workArea.width,
-    ResolutionHeight: workArea.height,
-    screenResolutionX: size.width,
-    screenResolutionY: size.height,
-  };
 }
 
 function networkFacts(): SystemInformation {

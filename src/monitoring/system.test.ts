@@ -14,10 +14,7 @@ vi.mock('../base/local-data', () => import('./testing'));
 vi.mock('../base/net-request', () => import('./testing'));
 vi.mock('./machine', async original => ({
   ...(await original<object>()),
-  primaryDisplay: async () => ({
-    size: { width: 1920, height: 1080 },
-    workArea: { x: 0, y: 0, width: 1920, height: 1040 },
-  }),
+  screenFacts: async () => ({ ResolutionX: 1920, ResolutionY: 1080, ResolutionHeight: 1040 }),
 }));
 vi.mock('./apm', () => ({ apmTool: { _log2APMV2: (point: APMPointData) => points.push(point) } }));
 
