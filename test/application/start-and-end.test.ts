@@ -1,0 +1,117 @@
+/** Clients are started, started twice, killed and ended: nothing stays behind and nothing keeps the next one away. */
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { symlink } from 'node:fs/promises';
+import { hostname, tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+
+const CLIENT = join(import.meta.dirname, 'small-client.ts');
+
+let data: string;
+let clients: Client[];
+
+class Client {
+  readonly lines: string[] = [];
+  readonly ended: Promise<unknown[]>;
+  private readonly child: ChildProcess;
+
+  constructor(...args: string[]) {
+    this.child = spawn(process.execPath, ['--import', 'tsx', CLIENT, data, ...args], {
+      stdio: ['ignore', 'pipe', 'ignore'],
+    });
+    this.child.stdout!.on('data', text => this.lines.push(...String(text).split('\n').filter(Boolean)));
+    this.ended = once(this.child, 'exit');
+    clients.push(this);
+  }
+
+  get pid(): number {
+    return this.child.pid!;
+  }
+
+  async line(start: string): Promise<string> {
+    return vi.waitUntil(() => this.lines.find(line => line.startsWith(start)), { timeout: 20_000 });
+  }
+
+  async browserPid(): Promise<number> {
+    return Number((await this.line('ready')).split(' ')[1]);
+  }
+
+  kill(signal: NodeJS.Signals = 'SIGKILL'): void {
+    this.child.kill(signal);
+  }
+}
+
+const isRunning = (pid: number): boolean => {
+  try {
+    return process.kill(pid, 0);
+  } catch {
+    return false;
+  }
+};
+const isGone = (pid: number) => vi.waitUntil(() => !isRunning(pid), { timeout: 5000 });
+
+beforeEach(() => {
+  clients = [];
+  data = mkdtempSync(join(tmpdir(), 'velmora-client-'));
+});
+afterEach(async () => {
+  for (const client of clients) client.kill();
+  await Promise.all(clients.map(client => client.ended));
+  rmSync(data, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
+});
+
+test('of two clients started at once one stays and hears the other one out', async () => {
+  const both = [new Client('velmora://a b'), new Client('velmora://a b')];
+  const first = await Promise.race(both.map(client => client.line('ready').then(() => client)));
+  const second = both.find(client => client !== first)!;
+  await second.ended;
+  expect(second.lines).toEqual(['second']);
+  const third = new Client('velmora://open?id=1');
+  await third.ended;
+  expect(await first.line('heard velmora://open')).toBe('heard velmora://open?id=1');
+});
+
+test('a killed client leaves no browser, and the next one starts over what it left', async () => {
+  const first = new Client();
+  const browser = await first.browserPid();
+  first.kill();
+  await first.ended;
+  await isGone(browser);
+  // As after a kill of the browser itself, and on a copied folder.
+  const lock = join(data, 'velmora/engine/SingletonLock');
+  rmSync(lock, { force: true });
+  await symlink(`${hostname()}-${process.pid}`, lock);
+  expect(await new Client().browserPid()).not.toBe(browser);
+});
+
+test('a client whose browser dies says so, saves its work and ends', async () => {
+  const client = new Client();
+  process.kill(await client.browserPid(), 'SIGKILL');
+  expect(await client.ended).toEqual([1, null]);
+  expect(client.lines.slice(1)).toEqual(['gone Browser killed', 'will-quit', 'saved', 'quit 1']);
+});
+
+test('a client that is asked to end does so in order', async () => {
+  const client = new Client();
+  const browser = await client.browserPid();
+  client.kill('SIGTERM');
+  expect(await client.ended).toEqual([0, null]);
+  expect(client.lines.slice(1)).toEqual(['before-quit', 'saved', 'will-quit', 'saved', 'quit 0']);
+  expect(isRunning(browser)).toBe(false);
+});
+
+test('a relaunched client waits for the end of the one before it', async () => {
+  const first = new Client('--relaunch');
+  expect(await first.ended).toEqual([0, null]);
+  const folder = join(data, 'velmora/instance');
+  const holder = () => {
+    const lock = readdirSync(folder).find(name => name.startsWith('lock-'))!;
+    return JSON.parse(readFileSync(join(folder, lock), 'utf8')).pid as number;
+  };
+  const next = await vi.waitUntil(() => holder() !== first.pid && holder(), { timeout: 20_000 });
+  expect(isRunning(next)).toBe(true);
+  process.kill(next, 'SIGKILL');
+  await isGone(next);
+});
