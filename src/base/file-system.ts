@@ -1,7 +1,7 @@
 /** The few file operations that the services here share: quiet, and free to fail. */
 import { constants, cpSync, renameSync, rmSync, statSync } from 'node:fs';
 import { cp, rename, rm } from 'node:fs/promises';
-import { basename, dirname, join } from 'node:path';
+import { basename, dirname, isAbsolute, join, relative } from 'node:path';
 
 export type FileKind = 'file' | 'dir' | 'other';
 
@@ -33,6 +33,9 @@ export const copyPathSync = (from: string, to: string, options?: CopyOptions) =>
 
 /** Replaces what is at `to`, also over the border of a disk. */
 export async function movePath(from: string, to: string): Promise<void> {
+  if (!existenceKind(from)) throw new Error(`nothing to move at "${from}"`);
+  const inner = relative(to, from);
+  if (!inner.startsWith('..') && !isAbsolute(inner)) throw new Error(`"${from}" lies in what it would replace`);
   await rm(to, { recursive: true, force: true });
   try {
     await rename(from, to);
