@@ -214,6 +214,8 @@ export interface Page extends Events<PageEvents> {
 
   /** Settles at finished load; rejects with kind "load-failed" and the failure, also when a redirect aborts it. */
   loadURL(url: string): Promise<void>;
+  /** Takes the place of the current address: the way back skips that one. */
+  replaceURL(url: string): Promise<void>;
   loadFile(path: string, options?: LoadFileOptions): Promise<void>;
   reload(): void;
   stop(): void;

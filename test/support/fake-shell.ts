@@ -60,6 +60,9 @@ export class FakePage extends Events<PageEvents> implements Page {
     this.url = url;
     return this.loading();
   }
+  replaceURL(url: string): Promise<void> {
+    return this.loadURL(url);
+  }
   loadFile(path: string, options?: LoadFileOptions): Promise<void> {
     this.files.push({ path, options });
     this.url = `file://${path}`;

@@ -1,7 +1,7 @@
 /** The engine keeps one history for all frames of a window, so each page keeps its own. */
 export class PageHistory {
   private readonly addresses: string[] = [];
-  private isGoingBack = false;
+  private replacesCurrent = false;
 
   get canGoBack(): boolean {
     return this.addresses.length > 1;
@@ -11,13 +11,18 @@ export class PageHistory {
   back(): string | undefined {
     if (!this.canGoBack) return undefined;
     this.addresses.pop();
-    this.isGoingBack = true;
+    this.replacesCurrent = true;
     return this.addresses.at(-1);
   }
 
+  /** The next address takes the place of the current one. */
+  replaceCurrent(): void {
+    this.replacesCurrent = true;
+  }
+
   arrived(url: string): void {
-    if (this.isGoingBack) this.addresses.pop();
-    this.isGoingBack = false;
+    if (this.replacesCurrent) this.addresses.pop();
+    this.replacesCurrent = false;
     if (this.addresses.at(-1) !== url) this.addresses.push(url);
   }
 }

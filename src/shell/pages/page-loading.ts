@@ -37,6 +37,11 @@ export class PageLoading implements LoadListener {
     }
   }
 
+  replaceURL(url: string): Promise<void> {
+    this.history.replaceCurrent();
+    return this.loadURL(url);
+  }
+
   loadFile(path: string, { query, search, hash }: LoadFileOptions): Promise<void> {
     const address = pathToFileURL(path);
     address.search = search ?? String(new URLSearchParams(query));

@@ -86,6 +86,11 @@ export class ShellPage extends Events<PageEvents> implements Page {
     await this.loading.loadURL(url);
   }
 
+  async replaceURL(url: string): Promise<void> {
+    this.checkAlive();
+    await this.loading.replaceURL(url);
+  }
+
   async loadFile(path: string, options: LoadFileOptions = {}): Promise<void> {
     this.checkAlive();
     await this.loading.loadFile(path, options);
