@@ -7,7 +7,11 @@ let showsPage: boolean;
 let answer: (value: unknown) => void;
 const lookUp = vi.fn();
 const report = vi.fn();
-const page = { url: 'https://home.test/', executeJavaScript: vi.fn() };
+const page = {
+  url: 'https://home.test/',
+  replaceURL: vi.fn(),
+  once: (_event: string, listener: () => void) => listener(),
+};
 
 beforeEach(() => {
   isOn = true;
@@ -51,7 +55,7 @@ test('one look-up serves all that asks meanwhile; only the page that began it is
     ['https://bad.test/2', true, 0],
     ['https://bad.test/3', true, 0],
   ]);
-  expect(page.executeJavaScript).toHaveBeenCalledTimes(1);
+  expect(page.replaceURL).toHaveBeenCalledTimes(1);
 });
 
 test.each([
@@ -63,14 +67,14 @@ test.each([
   await navigate('https://bad.test/1');
   expect(lookUp).toHaveBeenCalledTimes(2);
   expect(report).toHaveBeenCalledWith(expect.objectContaining({ isBlock: 0, blockFailed: 1 }));
-  expect(page.executeJavaScript).not.toHaveBeenCalled();
+  expect(page.replaceURL).not.toHaveBeenCalled();
 });
 
 test('the two switches: no look-up at all, or none of its consequences', async () => {
   showsPage = false;
   lookUp.mockResolvedValue({ errNo: 0, data: { block: 1 } });
   await navigate('https://bad.test/1');
-  expect(page.executeJavaScript).not.toHaveBeenCalled();
+  expect(page.replaceURL).not.toHaveBeenCalled();
   isOn = false;
   await navigate('https://bad.test/1');
   expect(lookUp).toHaveBeenCalledTimes(1);

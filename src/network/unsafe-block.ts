@@ -21,6 +21,8 @@ interface Verdict {
   queryTime: number;
 }
 
+type Navigation = Pick<RequestDetails, 'url' | 'resourceType' | 'page'>;
+
 export interface UnSafeBlockNeighbours {
   isOn(): boolean;
   showsPage(): boolean;
@@ -68,19 +70,16 @@ export class UnSafeBlock {
     APM.info('安全拦截数据统计：', { passCount, queryCount });
   }
 
-  private async lookUpHost(
-    host: string,
-    url: string,
-    request: { url: string; page: Page | null },
-  ): Promise<void> {
+  private async lookUpHost(host: string, url: string, request: Navigation): Promise<void> {
     this.followers.set(host, []);
+    const arrival = arrivalOf(request);
     const start = Date.now();
     const verdict = await this.requestForBlock(request.url, request.page?.url || 'pc_electron');
     this.reportData(host, url, { ...verdict, queryTime: Date.now() - start });
     if (verdict.blockFailed) return;
     this.queryCount += 1;
-    await this.toInterceptPage(request.page, verdict.isBlock);
     HttpLog.info('处理不安全链接', `url: ${url}, isBlock: ${verdict.isBlock}`);
+    if (verdict.isBlock) await this.toInterceptPage(request.page, arrival);
   }
 
   private async requestForBlock(url: string, refurl: string): Promise<Omit<Verdict, 'queryTime'>> {
@@ -104,16 +103,23 @@ export class UnSafeBlock {
     }
   }
 
-  private async toInterceptPage(page: Page | null, isBlock: unknown): Promise<void> {
-    if (!isBlock || !this.neighbours.showsPage()) return;
+  private async toInterceptPage(page: Page | null, arrival: Promise<unknown>): Promise<void> {
+    if (!this.neighbours.showsPage()) return;
     try {
       if (!page) throw new Error('no page to replace');
-      // Not a new entry in the page's history: the way back must not lead to the unsafe address.
-      await page.executeJavaScript(`location.replace(${JSON.stringify(renderProtocol.unSafe)})`);
+      await arrival;
+      // The way back must not lead to the unsafe address.
+      await page.replaceURL(renderProtocol.unSafe);
     } catch (error) {
       logFailure(error);
     }
   }
+}
+
+/** Settles when the page shows what it has asked for: before that, the page on the way back would be replaced. */
+function arrivalOf({ page, resourceType }: Navigation): Promise<void> {
+  if (!page || resourceType !== 'mainFrame') return Promise.resolve();
+  return new Promise(resolve => page.once('did-navigate', () => resolve()));
 }
 
 function logFailure(error: unknown): void {

@@ -1,0 +1,190 @@
+/** What pages and the main process get from the network layer, in a real browser. */
+import { mkdir, writeFile } from 'node:fs/promises';
+import { createServer } from 'node:https';
+import type { AddressInfo } from 'node:net';
+import { dirname, join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { packages, peer as packagesPeer } from '../../service/peers/packages';
+import { settings, peer as settingsPeer } from '../../service/peers/settings';
+import { type Peer, Service } from '../../service/server';
+import type { Page } from '../../src/shell/types';
+import { prepareShell } from '../support/client-shell';
+import { certificate } from './certificate';
+
+const PAGES: Peer = {
+  name: 'pages',
+  routes: [
+    { path: /^\/pages\/(.+)$/, answer: (_, match) => html(`<title>${match![1]}</title>`) },
+    { path: /^\/liveui\//, answer: ({ host }) => ({ body: { host } }) },
+  ],
+};
+const html = (body: string) => ({ body: `<!doctype html>${body}`, headers: { 'content-type': 'text/html' } });
+
+const MODULE = {
+  'index.html': `<!doctype html><link rel="stylesheet" href="css/a.css"><script src="js/a.js"></script><p>`,
+  'js/a.js': 'globalThis.answer = 42',
+  'css/a.css': 'p { width: 77px }',
+};
+
+let service: Service;
+let shell: Awaited<ReturnType<typeof prepareShell>>;
+let client: typeof import('../../src/network');
+let page: Page;
+
+/** Serves the module's page and nothing else: its server is as good as gone once the page is there. */
+const fronts = createServer(certificate, (request, response) => {
+  if (request.url?.startsWith('/static/fe/room/index.html')) response.end(MODULE['index.html']);
+  else request.socket.destroy();
+});
+
+beforeAll(async () => {
+  service = await new Service([settingsPeer, packagesPeer, PAGES]).start();
+  await Promise.all([service.openHost('old'), service.openHost('new')]);
+  await new Promise<void>(resolve => fronts.listen(0, '127.0.0.1', resolve));
+  shell = await prepareShell({
+    service: service.origin,
+    config: { pc_unsafe_block: 1, oskal_force: { pc_unsafe_block_showpage_combine: 1, pc_lorq_switch: 1 } },
+    files: {
+      'static/own/page.html': '<!doctype html><title>own</title><script src="part.js"></script>',
+      'static/own/part.js': 'globalThis.part = 1',
+      'dist-render/render/pages/unSafe/index.html': '<!doctype html><title>unsafe</title>',
+    },
+  });
+  client = await import('../../src/network');
+  const { studentAppConfig } = await import('../../src/config');
+  const { grayControl } = await import('../../src/settings/gray-control');
+  const { application, windows } = shell;
+
+  const { port } = fronts.address() as AddressInfo;
+  application.appendSwitch('ignore-certificate-errors');
+  application.appendSwitch(
+    'host-resolver-rules',
+    `MAP fronts.test 127.0.0.1:${port}, MAP unsafe.test ${new URL(service.origin).host}`,
+  );
+  studentAppConfig._bootstrap();
+  grayControl.setInitConfig();
+  await client.protocolManager._bootstrap();
+  await application.start();
+  client.protocolManager._whenAppReady();
+  client.localLoadManager._initProtocol();
+  await client.doubleCloud.initLocalRules();
+  client.requestInterceptor.initIntercept();
+  page = windows.create({ show: false }).page;
+});
+afterAll(async () => {
+  fronts.close();
+  await shell?.end();
+  await service?.close();
+});
+beforeEach(() => {
+  service.requests.length = 0;
+});
+
+const asked = (path: string) => service.requests.filter(request => request.path === path);
+const hostOf = (name: string) => new URL(service.originOf(name)).host;
+
+test('a request to an old host arrives once, at the host that the rules name', async () => {
+  settings.beforeClassRules = { cfg: [{ domain: hostOf('new'), patterns: ['/liveui/'] }] };
+  await new Promise(resolve => setTimeout(resolve, 600));
+  await client.doubleCloud.updateBeforeClassRules();
+
+  await page.loadURL(`${service.origin}/pages/a`);
+  const call = `fetch('${service.originOf('old')}/liveui/a', { method: 'POST', body: 'text' }).then(r => r.json())`;
+  expect(await page.executeJavaScript(call)).toEqual({ host: 'new' });
+  expect(asked('/liveui/a')).toMatchObject([
+    { host: 'new', method: 'POST', body: 'text', headers: { na__qel_source__: 'velmora-student' } },
+  ]);
+
+  const { netRequest } = await import('../../src/base/net-request');
+  const answer = await netRequest(`${service.originOf('old')}/liveui/b`, { method: 'GET' });
+  expect(await answer.json()).toEqual({ host: 'new' });
+  expect(asked('/liveui/b')).toHaveLength(1);
+  expect(Object.keys(asked('/liveui/b')[0]!.headers)).not.toContain('m-cfbcgwb-qcvvzo-z2rks2');
+});
+
+test('an unsafe page is replaced, and the way back does not lead to it', async () => {
+  settings.unsafe.hosts = ['unsafe.test'];
+  await page.loadURL(`${service.origin}/pages/good`);
+  await page.executeJavaScript(`location.href = 'http://unsafe.test/pages/bad'`);
+  await vi.waitUntil(() => page.title === 'unsafe', { timeout: 10_000 });
+  expect(page.url).toBe('vedozeroz://dist-render/render/pages/unSafe/index.html');
+  page.goBack();
+  await vi.waitUntil(() => page.title === 'good', { timeout: 10_000 });
+});
+
+test("the client's own pages see their query and fragment, and nothing outside the application", async () => {
+  await page.loadURL('vedozeroz://static/own/page.html?a=1#/room');
+  const seen = '[document.title, part, location.search, location.hash, location.host]';
+  expect(await page.executeJavaScript(seen)).toEqual(['own', 1, '?a=1', '#/room', 'static']);
+  const outside = ['%2e%2e/%2e%2e/%2e%2e/data', '..%2f..%2f..%2f..%2fetc/passwd', '/etc/passwd'];
+  const statuses = `Promise.all(${JSON.stringify(outside)}.map(path =>
+    fetch('vedozeroz://static/' + path).then(r => r.status)))`;
+  expect(await page.executeJavaScript(statuses)).toEqual([404, 404, 404]);
+});
+
+test('a cached module gets its parts from the disk while its server is gone', async () => {
+  const { APP_USER_DATA_PATH } = await import('../../src/config');
+  const { grayControl } = await import('../../src/settings/gray-control');
+  const tree = join(APP_USER_DATA_PATH, 'preload');
+  await writeFiles(join(tree, 'room/v1'), MODULE);
+  const room = { localRoutes: [join(tree, 'room/v1/index.html')] };
+  await writeFiles(tree, { 'prefix.json': JSON.stringify({ prefix_path: '/static/fe', room }) });
+  grayControl.cacheVantorConfig({
+    pcStudentGlobalConfig: '{"zorudurez":{"lorq":{"open":true,"modules":[]}}}',
+  });
+  packages.modules = {};
+  await client.localLoadManager.init();
+
+  await page.loadURL('https://fronts.test/static/fe/room/index.html');
+  expect(await page.executeJavaScript('[answer, document.querySelector("p").offsetWidth]')).toEqual([42, 77]);
+});
+
+test('a courseware recording can be sought in', async () => {
+  const { APP_USER_LOCAL_TEMP_PATH } = await import('../../src/config');
+  await writeFiles(join(APP_USER_LOCAL_TEMP_PATH, 'Courseware/app'), { '课 1.wav': silence(600) });
+  client.HttpServer.serverRestart();
+  await page.loadURL('https://fronts.test/static/fe/room/index.html');
+  const seek = `new Promise((resolve, reject) => {
+    const video = document.createElement('video');
+    video.onerror = () => reject(new Error(video.error.message));
+    video.onloadedmetadata = () => { video.currentTime = 500; };
+    video.onseeked = () => resolve([video.seekable.end(0), video.currentTime]);
+    video.src = 'https://cdn.test/x/courseware_local_app/课 1.wav';
+  })`;
+  expect(await page.executeJavaScript(seek)).toEqual([600, 500]);
+});
+
+test('a switch that changes in the service has its new value after the next fetch', async () => {
+  const { grayControl } = await import('../../src/settings/gray-control');
+  for (const value of [5, 6]) {
+    settings.switches.rtcUseDOH1 = value;
+    await grayControl.whenLogin(`user-${value}`);
+    expect(grayControl.queryGrayConfig('rtcUseDOH1')).toBe(value);
+  }
+});
+
+async function writeFiles(folder: string, files: Record<string, string | Buffer>): Promise<void> {
+  for (const [name, content] of Object.entries(files)) {
+    await mkdir(dirname(join(folder, name)), { recursive: true });
+    await writeFile(join(folder, name), content);
+  }
+}
+
+/** A recording of so many seconds, 8000 bytes each. */
+function silence(seconds: number): Buffer {
+  const size = seconds * 8000;
+  const header = Buffer.alloc(44);
+  header.write('RIFF', 0);
+  header.writeUInt32LE(36 + size, 4);
+  header.write('WAVEfmt ', 8);
+  header.writeUInt32LE(16, 16);
+  header.writeUInt16LE(1, 20);
+  header.writeUInt16LE(1, 22);
+  header.writeUInt32LE(8000, 24);
+  header.writeUInt32LE(8000, 28);
+  header.writeUInt16LE(1, 32);
+  header.writeUInt16LE(8, 34);
+  header.write('data', 36);
+  header.writeUInt32LE(size, 40);
+  return Buffer.concat([header, Buffer.alloc(size, 128)]);
+}

@@ -1,0 +1,52 @@
+/**
+ * The one shell that the client's modules work with, in the test's own process, over folders and a configuration of
+ * the test's. These modules are imported after `prepareShell`: they read paths and settings when they load.
+ */
+import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { vi } from 'vitest';
+import { allPlayedBy } from '../../src/config/endpoints';
+
+const CONFIG = fileURLToPath(new URL('../../config/appConfig/runtime.json', import.meta.url));
+
+export interface ShellSetting {
+  /** The server that plays every host of the service. */
+  service: string;
+  /** Laid over the development configuration. */
+  config?: Record<string, unknown>;
+  /** Files of the application folder, by path. */
+  files?: Record<string, string>;
+}
+
+export async function prepareShell({ service, config, files = {} }: ShellSetting) {
+  const folder = await mkdtemp(join(tmpdir(), 'velmora-'));
+  const root = join(folder, 'application');
+  const runtime = {
+    ...JSON.parse(await readFile(CONFIG, 'utf8')),
+    appHost: service,
+    endpoints: allPlayedBy(service),
+    ...config,
+  };
+  for (const [name, content] of Object.entries({
+    ...files,
+    'config/appConfig/runtime.json': JSON.stringify(runtime),
+  })) {
+    await mkdir(dirname(join(root, name)), { recursive: true });
+    await writeFile(join(root, name), content);
+  }
+  process.env.VELMORA_APP_ROOT = root;
+  const shell = await import('../../src/shell');
+  shell.application.setPath('appData', join(folder, 'data'));
+
+  const end = async () => {
+    // Quitting ends the process, and this one has more to do.
+    const exit = vi.spyOn(process, 'exit').mockImplementation(() => undefined as never);
+    shell.application.quit();
+    await vi.waitUntil(() => exit.mock.calls.length > 0, { timeout: 10_000 });
+    exit.mockRestore();
+    await rm(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 });
+  };
+  return { ...shell, folder, end };
+}
