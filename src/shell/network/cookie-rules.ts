@@ -23,10 +23,12 @@ export function cookieToStore(line: string, url: string): EngineRecord | null {
 
 /** Insecure addresses take no secure cookies; there one without a same-site rule is used across sites. */
 export function usableAcrossSites(url: string): { sameSite?: 'None'; secure: boolean } {
-  const { protocol, hostname } = new URL(url);
-  const isSecure = protocol === 'https:' || /(^|\.)localhost$|^127\./.test(hostname);
-  return isSecure ? { sameSite: 'None', secure: true } : { secure: false };
+  return takesSecureCookies(new URL(url)) ? { sameSite: 'None', secure: true } : { secure: false };
 }
+
+/** The engine trusts the machine it runs on. */
+const takesSecureCookies = ({ protocol, hostname }: URL) =>
+  protocol === 'https:' || /(^|\.)localhost$|^127\./.test(hostname);
 
 /** The engine deletes a cookie whose time has passed. */
 const PAST = 1;
@@ -73,13 +75,15 @@ export function toEngine({ expirationDate, sameSite, ...cookie }: Cookie & { url
 
 /** Whether a request to the address carries the cookie. */
 export function isSentTo(cookie: Cookie, url: string): boolean {
-  const { hostname, pathname, protocol } = new URL(url);
+  const address = new URL(url);
+  const { hostname, pathname } = address;
   const domain = cookie.domain ?? '';
   const isOwnHost = domain.startsWith('.')
     ? domainMatch(hostname, domain.slice(1)) === true
     : hostname === domain;
-  const isSecure = protocol === 'https:' || hostname === 'localhost';
-  return isOwnHost && pathMatch(pathname, cookie.path ?? '/') && (isSecure || !cookie.secure);
+  return (
+    isOwnHost && pathMatch(pathname, cookie.path ?? '/') && (!cookie.secure || takesSecureCookies(address))
+  );
 }
 
 /** A filter's domain names itself and everything below it. */
