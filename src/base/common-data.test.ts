@@ -65,7 +65,10 @@ test.each([
 
 test('the student template brings interactions, styles and the teaching type', () => {
   const entry = { name: 'teach_type', valid: 1, value: '{"teachType":2}' };
-  data.setStudentTplConf({ interactConf: JSON.stringify({ teach_type: entry }), styleConf: '{"fast_mode":1}' });
+  data.setStudentTplConf({
+    interactConf: JSON.stringify({ teach_type: entry }),
+    styleConf: '{"fast_mode":1}',
+  });
   expect([data.getTeachingType(), data.getStyleConfValue('fast_mode')]).toEqual([2, 1]);
 
   data.setStudentTplConf({ styleConf: 'no json' });
@@ -87,7 +90,9 @@ test.each([
   for (const [key, value] of Object.entries(stored)) store.set(key, value);
   store.set('OSKAL_CONFIG', switches);
   expect(Object.values(data.getD3DConfig())).toEqual(flags);
-  expect(['USE_D3D', 'USE_D3D_AI', 'USE_D3D_REPLAY', 'USE_D3D_LIVE'].map(key => store.get(key))).toEqual(flags);
+  expect(['USE_D3D', 'USE_D3D_AI', 'USE_D3D_REPLAY', 'USE_D3D_LIVE'].map(key => store.get(key))).toEqual(
+    flags,
+  );
 });
 
 test('consumed signals stay under their key until there are others', () => {

@@ -4,4 +4,10 @@ export function failureRecord(error: unknown): unknown {
 }
 
 /** The same as JSON text, for log lines. */
-export const failureText = (error: unknown): string => JSON.stringify(failureRecord(error)) ?? String(error);
+export function failureText(error: unknown): string {
+  try {
+    return JSON.stringify(failureRecord(error)) ?? String(error);
+  } catch {
+    return String(error);
+  }
+}

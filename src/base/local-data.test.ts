@@ -23,8 +23,12 @@ test('what is written is there after a restart', async () => {
   store.set('uid', 7);
   await vi.waitFor(() => expect(onDisk()).toEqual({ uid: 7 }));
   store.set('uid', 8);
+  store.set('appInfo', { name: '一' });
   store.flushSync();
-  expect(new LocalData(path).get('uid')).toBe(8);
+  store.set('appInfo.name', '二');
+  store.del('uid');
+  store.flushSync();
+  expect(new LocalData(path).toJSON()).toEqual({ appInfo: { name: '二' } });
 });
 
 test('many writes make few files, and the last value wins', async () => {

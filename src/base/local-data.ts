@@ -6,6 +6,8 @@ import { StoreDocument, type StoreRecord } from './store-document';
 /** The persisted store: one JSON document, read when it is first asked for. */
 export class LocalData extends StoreDocument {
   private file: DocumentFile | undefined;
+  /** The entries as they stand in the file: a write renews only what has changed, however large the rest is. */
+  private readonly texts = new Map<string, string>();
 
   constructor(private readonly path: string) {
     super();
@@ -33,11 +35,23 @@ export class LocalData extends StoreDocument {
 
   private open(): void {
     if (this.file) return;
-    const file = new DocumentFile(this.path, () => JSON.stringify(super.toJSON()));
+    const file = new DocumentFile(this.path, () => this.text());
     this.file = file;
     this.load(file.read());
-    this.onChange(() => file.markChanged());
+    this.onChange(({ key }) => {
+      this.texts.delete(key.split('.')[0]!);
+      file.markChanged();
+    });
     process.once('exit', () => file.flushSync());
+  }
+
+  private text(): string {
+    const entries = Object.entries(super.toJSON()).map(([key, value]) => {
+      const text = this.texts.get(key) ?? `${JSON.stringify(key)}:${JSON.stringify(value)}`;
+      this.texts.set(key, text);
+      return text;
+    });
+    return `{${entries.join(',\n')}}\n`;
   }
 }
 
