@@ -35,6 +35,8 @@ export interface Endpoints {
   testDomain: string;
   /** HTTPS pages of these domains are never looked up as unsafe. */
   safeDomains: readonly string[];
+  /** Pages of these may start programs; when absent, those of the home page's host and of the main API. */
+  trustedOrigins?: readonly string[];
 
   /** Sites whose answers say whether the network is there. */
   reachability: readonly string[];
@@ -134,8 +136,8 @@ export function allPlayedBy(origin: string): Endpoints {
     testDomain: 'velmora-test.example',
     safeDomains: [hostname],
     reachability: [origin],
-    clocks: [origin],
-    ntpServers: [hostname],
+    clocks: [`${origin}/clock`],
+    ntpServers: [host],
     pingCourseware: hostname,
     pingWeb: hostname,
   };

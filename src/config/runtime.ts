@@ -1,5 +1,5 @@
 import { existsSync, readFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { type AccessKeys, DEFAULT_ENDPOINTS, DEFAULT_KEYS, type Endpoints } from './endpoints';
 
@@ -82,10 +82,14 @@ export const isCoreConfigMode = process.env.QEL_CONFIG_MODE === 'core';
 const CONFIG_FILE = isCoreConfigMode ? 'runtime.json' : 'config/appConfig/runtime.json';
 
 /** The application root: holds `static`, `dist-render`, `bridge-scripts` and the configuration. */
-export const PROJECT_PATH = process.env.VELMORA_APP_ROOT || findRoot(dirname(fileURLToPath(import.meta.url)));
+export const PROJECT_PATH = process.env.VELMORA_APP_ROOT
+  ? resolve(process.env.VELMORA_APP_ROOT)
+  : findRoot(dirname(fileURLToPath(import.meta.url)));
 
 /** `VELMORA_RUNTIME_CONFIG` names another file: several clients with different settings share one build. */
-export const RUNTIME_CONFIG_PATH = process.env.VELMORA_RUNTIME_CONFIG || join(PROJECT_PATH, CONFIG_FILE);
+export const RUNTIME_CONFIG_PATH = resolve(
+  process.env.VELMORA_RUNTIME_CONFIG || join(PROJECT_PATH, CONFIG_FILE),
+);
 
 /** The nearest folder above that has a configuration: the built client, or the source tree. */
 function findRoot(folder: string): string {

@@ -1,0 +1,34 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeEach, expect, test, vi } from 'vitest';
+
+const folder = mkdtempSync(join(tmpdir(), 'velmora-config-'));
+const file = join(folder, 'runtime.json');
+afterAll(() => rmSync(folder, { recursive: true }));
+
+function load(content: string) {
+  writeFileSync(file, content);
+  return import('./runtime');
+}
+
+beforeEach(() => {
+  vi.resetModules();
+  vi.stubEnv('VELMORA_RUNTIME_CONFIG', file);
+});
+
+test('a build overrides single addresses, and neither they nor the keys are part of what pages are given', async () => {
+  const build = {
+    appName: 'Pirna',
+    endpoints: { mainApi: 'http://127.0.0.1:1' },
+    keys: { uploadFile: 'secret' },
+  };
+  const { runtimeConfig, endpoints, accessKeys } = await load(JSON.stringify(build));
+  expect(runtimeConfig).toEqual({ appName: 'Pirna' });
+  expect(endpoints).toMatchObject({ mainApi: 'http://127.0.0.1:1', webSite: 'www.velmora.example' });
+  expect(accessKeys).toMatchObject({ uploadFile: 'secret', collector: 'tamrexu' });
+});
+
+test('a damaged configuration stops the start and is named', async () => {
+  await expect(load('{"appName":')).rejects.toThrow(file);
+});
