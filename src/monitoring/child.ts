@@ -10,12 +10,17 @@ import {
   Output,
   WEBM,
 } from 'mediabunny';
-import * as library from 'systeminformation';
+import * as mac from 'systeminformation/darwin';
+import * as linux from 'systeminformation/linux';
+import * as windows from 'systeminformation/windows';
 import type { Answer, Question } from './task-thread';
+
+// The package's main entry loads the same modules by `import()`, which does not survive bundling.
+const library = { win32: windows, darwin: mac }[process.platform as string] ?? linux;
 
 export const tasks = {
   device: () => library.system(),
-  graphics: () => library.graphics(),
+  graphicsAdapters: () => library.gpu(),
   processor: () => library.cpu(),
   disks: () => library.diskLayout(),
   networkInterfaces: () => library.networkInterfaces(),

@@ -117,7 +117,7 @@ export class SYSInfo {
 
   private async getGPUInfo(): Promise<void> {
     const found = await slowFacts.graphics();
-    const adapter = typeof found === 'string' ? undefined : found.controllers[0];
+    const adapter = typeof found === 'string' ? undefined : found[0];
     this.sysInfo.GpuInfo = adapter ? `${adapter.model}(${adapter.vram})MB` : NO_GRAPHICS;
     this.reportMetrics(false);
     this.checkAllDone();

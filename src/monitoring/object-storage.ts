@@ -65,7 +65,8 @@ function addressOf({ Bucket, Region, Key }: StoredObject): string {
 async function sendFile(url: URL, headers: Record<string, string>, path: string): Promise<StorageAnswer> {
   const { size } = await stat(path);
   const request = url.protocol === 'https:' ? requestHttps : requestHttp;
-  const upload = request(url, { method: 'PUT', headers: { ...headers, 'content-length': size } });
+  const type = { 'content-type': 'application/octet-stream', 'content-length': size };
+  const upload = request(url, { method: 'PUT', headers: { ...headers, ...type } });
   upload.setTimeout(IDLE_LIMIT, () => upload.destroy(new Error('the storage does not answer')));
   const answered = new Promise<StorageAnswer>((resolve, reject) => {
     upload.on('error', reject).on('response', answer => {

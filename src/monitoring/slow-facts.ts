@@ -24,7 +24,7 @@ export const NO_GRAPHICS = '获取GPU信息失败';
 /** What a computer may need seconds to tell. A text, or nothing, takes the place of what did not come. */
 export const slowFacts = {
   device: () => limited(taskThread.run('device'), 15_000, TIMEOUT),
-  graphics: () => limited(taskThread.run('graphics'), 10_000, NO_GRAPHICS),
+  graphics: () => limited(taskThread.run('graphicsAdapters'), 10_000, NO_GRAPHICS),
   processor: () => limited(taskThread.run('processor'), 15_000, undefined),
   disks: () => limited(taskThread.run('disks'), 15_000, undefined),
 };

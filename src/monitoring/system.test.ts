@@ -26,7 +26,7 @@ beforeEach(() => {
   appState.reset();
   for (const key of ['SYSTEM_INFO', 'SYSTEM_INFO_COLLECTED', 'IS_SYS_INFO', 'appInfo']) localData.del(key);
   slowFacts.device = async () => device as never;
-  slowFacts.graphics = async () => ({ controllers: [{ model: 'Card', vram: 512 }] }) as never;
+  slowFacts.graphics = async () => [{ model: 'Card', vram: 512 }] as never;
   slowFacts.processor = async () => ({ physicalCores: 4 }) as never;
   slowFacts.disks = async () => [{ type: 'SSD' }] as never;
 });

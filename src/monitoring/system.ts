@@ -161,7 +161,7 @@ export const systemInfo = {
   getNetwork: () => taskThread.run('networkInterfaces'),
   /** The names of all graphics adapters. */
   getGraphics: async () => {
-    const { controllers } = await taskThread.run('graphics');
-    return controllers.map(adapter => adapter.model).join(' / ');
+    const adapters = await taskThread.run('graphicsAdapters');
+    return adapters.map(adapter => adapter.model).join(' / ');
   },
 };
