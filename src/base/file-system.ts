@@ -35,7 +35,8 @@ export const copyPathSync = (from: string, to: string, options?: CopyOptions) =>
 export async function movePath(from: string, to: string): Promise<void> {
   if (!existenceKind(from)) throw new Error(`nothing to move at "${from}"`);
   const inner = relative(to, from);
-  if (!inner.startsWith('..') && !isAbsolute(inner)) throw new Error(`"${from}" lies in what it would replace`);
+  if (!inner.startsWith('..') && !isAbsolute(inner))
+    throw new Error(`"${from}" lies in what it would replace`);
   await rm(to, { recursive: true, force: true });
   try {
     await rename(from, to);
