@@ -52,6 +52,8 @@ export class LocalLoadManager {
   private initProtocolDone = false;
   private lorqConfig: LorqConfig = { open: false, modules: [] };
   private isEnabled = false;
+  /** A fast student may be in class before the switches are known. */
+  private isInClass = false;
   private refreshTimer: NodeJS.Timeout | undefined;
   private readonly reported = new Set<string>();
 
@@ -72,7 +74,7 @@ export class LocalLoadManager {
       const { preloadHelper } = this.neighbours;
       preloadHelper.whenRefreshDone(() => this.readPrefixSoon(REFRESH_DEBOUNCE));
       await this._queryPrefix();
-      inBackground('module prefetch', preloadHelper._bootstrap());
+      if (!this.isInClass) inBackground('module prefetch', preloadHelper._bootstrap());
       LorqLog.info('启动Lorq服务');
     } catch (error) {
       LorqLog.error(`Lorq启动失败，失败详情: ${error}`);
@@ -81,11 +83,13 @@ export class LocalLoadManager {
 
   /** A class is over, or was not entered after all. */
   _start(): void {
+    this.isInClass = false;
     if (this.isEnabled) this.neighbours.preloadHelper.start();
   }
 
   /** A class is about to begin. */
   _stop(): void {
+    this.isInClass = true;
     if (this.isEnabled) this.neighbours.preloadHelper.stop();
   }
 

@@ -2,11 +2,12 @@
  * Keeps the local packages of front-end modules up to date: asks the service which there are, has new versions
  * downloaded, deletes old ones, and writes down in prefix.json what is there. Pauses while a class is on.
  */
-import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { mkdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { inBackground } from '../../base/background';
 import { LorqLog } from '../../base/logger';
 import { getModuleLRUCache, type ModuleLRUCache } from '../modules/module-lru-cache';
+import { writeWhole } from '../whole-files';
 import type { DownloadProcess } from './download-process';
 import { type LorqListResponse, type LorqPrefix, listedModules, prefixOf } from './module-list';
 import { PackageTree } from './package-tree';
@@ -75,9 +76,9 @@ export class PreloadHelper {
 
   async _queryPrefix(): Promise<LorqPrefix> {
     try {
-      return JSON.parse(await readFile(this.prefixFile, 'utf8'));
+      return JSON.parse(await readFile(this.prefixFile, 'utf8')) ?? {};
     } catch (error) {
-      LorqLog.info(`读取prefix文件失败: ${error}`);
+      LorqLog.debug(`读取prefix文件失败: ${error}`);
       return {};
     }
   }
@@ -177,7 +178,7 @@ export class PreloadHelper {
 
   private async _writePrefix(prefix: LorqPrefix): Promise<void> {
     try {
-      await writeFile(this.prefixFile, JSON.stringify(prefix));
+      await writeWhole(this.prefixFile, JSON.stringify(prefix));
     } catch (error) {
       const { code } = error as NodeJS.ErrnoException;
       if (code === 'EACCES' || code === 'EPERM') {

@@ -2,10 +2,10 @@
  * The rules in force, written for components outside the main process: compact JSON with one group of rules from
  * before class and one of the class. Only the main process writes it, one group at a time.
  */
-import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
-import { dirname } from 'node:path';
+import { readFile, rm } from 'node:fs/promises';
 import { DoubleCloudLog } from '../../base/logger';
 import { CloudRulesTmpKey } from '../../vocabulary';
+import { writeWhole } from '../whole-files';
 import type { CloudRule, CloudRuleSet } from './rule-sets';
 
 const DOUBLE_CLOUDE_RETRY_MAX_COUNT = 3;
@@ -33,7 +33,7 @@ export class RulesFile {
     try {
       const document: RulesDocument = content ? JSON.parse(content) : emptyDocument();
       document.rule[type === CloudRulesTmpKey.Course ? 1 : 0]!.group = group;
-      await this.replace(document);
+      await writeWhole(this.path, JSON.stringify(document));
       if (content) this.failures = 0;
       const when = type === CloudRulesTmpKey.Course ? '课中' : '课前';
       DoubleCloudLog.info(`wirteRulesFile - 更新 rule.tmp 文件并写入${when}规则 - ${this.path}`);
@@ -55,13 +55,6 @@ export class RulesFile {
       DoubleCloudLog.error('wirteRulesFile - rules.tmp 文件读取失败', error);
       return null;
     }
-  }
-
-  private async replace(document: RulesDocument): Promise<void> {
-    await mkdir(dirname(this.path), { recursive: true });
-    const beside = `${this.path}.new`;
-    await writeFile(beside, JSON.stringify(document));
-    await rename(beside, this.path);
   }
 }
 
