@@ -10,12 +10,12 @@ const REMOVE = "require('node:fs').rmSync(process.argv[1], { recursive: true, fo
  * its lock: once moved aside, the old caches can't be mixed up with those of a client that starts in the meantime, and
  * a process of its own may take its time over deleting them.
  */
-export function clearCache(profile: string): void {
+export function clearCache(cacheFolder: string): void {
   try {
-    const aside = join(profile, 'cleared');
+    const aside = join(cacheFolder, 'cleared');
     mkdirSync(aside, { recursive: true });
     for (const name of ['Cache', 'Code Cache']) {
-      const folder = join(profile, 'Default', name);
+      const folder = join(cacheFolder, 'Default', name);
       if (existsSync(folder)) renameSync(folder, join(aside, `${name} ${Date.now()}`));
     }
     spawn(process.execPath, ['--eval', REMOVE, aside], { detached: true, stdio: 'ignore' }).unref();

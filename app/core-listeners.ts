@@ -29,7 +29,7 @@ export function InitBizEvents(services: SignInServices): void {
   globalEventHub.on(IAppGlobalEventEnumV2.APP_WILL_QUIT, () => {
     APPInitLog.info('应用程序即将退出');
     application.children.endAll();
-    application.once('quit', () => clearCache(application.profile));
+    application.once('quit', () => clearCache(application.cacheFolder));
   });
 
   globalEventHub.on(IAppGlobalEventEnumV2.APP_INDEXED_LAUNCHED, reportClock);

@@ -122,8 +122,8 @@ export interface Application extends Events<ApplicationEvents> {
   metrics(): Promise<ProcessMetric[]>;
   isOnline(): boolean;
   readonly children: StartedPrograms;
-  /** The engine's own folder; its caches lie in "Default/Cache" and "Default/Code Cache" below it. */
-  readonly profile: string;
+  /** Holds the engine's "Default/Cache" and "Default/Code Cache". */
+  readonly cacheFolder: string;
 }
 
 // ---------------------------------------------------------------------------------------------------------------

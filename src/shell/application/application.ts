@@ -16,7 +16,7 @@ import type {
 import { ChildProcesses } from './child-processes';
 import type { RunningEngine, StartEngine } from './engine-start';
 import { engineVersion, noteEngineVersion } from './engine-version';
-import { findFolder } from './folders';
+import { engineCacheFolder, findFolder } from './folders';
 import { ProcessMetrics } from './metrics';
 import { profileIsFree } from './profile-in-use';
 import { releaseForRelaunch, scheduleRelaunch } from './relaunch';
@@ -93,9 +93,13 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
     this.folders.set(folder, path);
   }
 
-  /** The engine's own folder; its caches lie in "Default/Cache" and "Default/Code Cache" below it. */
+  /** The engine's own folder. */
   get profile(): string {
     return join(this.getPath('userData'), 'engine');
+  }
+
+  get cacheFolder(): string {
+    return engineCacheFolder(this.profile);
   }
 
   requestSingleInstanceLock(): boolean {

@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { dirname, join, relative, sep } from 'node:path';
 import type { FolderName } from '../types';
 
 type UserFolder = 'desktop' | 'documents' | 'downloads';
@@ -40,6 +40,16 @@ export function findFolder(
     case 'resources':
       return resourcesFolder();
   }
+}
+
+/** The engine keeps what it can fetch again where the system wants such things, under the same names. */
+export function engineCacheFolder(profile: string, { platform, env, home } = systemFacts()): string {
+  const [settings, caches] =
+    platform === 'darwin'
+      ? [join(home, 'Library', 'Application Support'), join(home, 'Library', 'Caches')]
+      : [env.XDG_CONFIG_HOME || join(home, '.config'), env.XDG_CACHE_HOME || join(home, '.cache')];
+  const isMoved = platform !== 'win32' && profile.startsWith(settings + sep);
+  return isMoved ? join(caches, relative(settings, profile)) : profile;
 }
 
 /** Beside the packaged program; in a development start the folder of the started script. */

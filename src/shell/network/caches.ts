@@ -35,8 +35,8 @@ async function attached(targetId: string, sessions: OpenSessions): Promise<Engin
 }
 
 /** Compiled scripts; the engine makes the folder anew. */
-export async function removeCodeCache(profile: string): Promise<void> {
-  const folder = join(profile, 'Default', 'Code Cache');
+export async function removeCodeCache(cacheFolder: string): Promise<void> {
+  const folder = join(cacheFolder, 'Default', 'Code Cache');
   const entries = await readdir(folder).catch(() => []);
   await Promise.all(entries.map(entry => rm(join(folder, entry), { recursive: true, force: true })));
 }
