@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { inBackground } from '../base/background';
 import { ContainerLog } from '../base/logger';
 import { AsyncSeriesTask } from '../base/tasks';
-import { messages } from '../shell';
+import { messages, network } from '../shell';
 import type { Page, Rectangle, Unsubscribe } from '../shell/types';
 import { ContainerState, ContainerType, Hooks } from '../vocabulary';
 import {
@@ -206,7 +206,7 @@ else void __CONTAINER_SDK__.triggerHook('${hook}'${params && `, ${params}`});`,
   // --- the view
 
   private async load(options: LoadParams): Promise<'waits'> {
-    const { containerName, rootPath, hostWindow } = this.config;
+    const { containerName, rootPath, resourcePath, hostWindow } = this.config;
     const entry = join(rootPath, 'index.html');
     const isAlive = hostWindow.checkAlive(containerName);
     ContainerLog.info(`Hooks.LOAD name=${containerName} isAlive=${isAlive} url=${entry}`);
@@ -216,6 +216,8 @@ else void __CONTAINER_SDK__.triggerHook('${hook}'${params && `, ${params}`});`,
       await access(entry).catch(() => {
         throw new Error(`name=${containerName} entry is not exist ${entry}`);
       });
+      network.allowFiles(rootPath);
+      if (resourcePath) network.allowFiles(resourcePath);
       await this.borrowView({
         ...this.placement(options),
         name: containerName,

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { renderProtocol, STATIC_PATH } from '../config';
-import { messages } from '../shell';
+import { messages, network } from '../shell';
 import { IpcRenderUIChannel } from '../vocabulary';
 import { dialogBounds } from './overlay-bounds';
 import { type RoomWindow, UITYPE } from './overlay-hub';
@@ -25,7 +25,7 @@ export interface DialogOptions {
 
 export class Modal {
   private readonly views = new OverlayViews(UITYPE.DIALOG);
-  private relaysClicks = false;
+  private isPrepared = false;
 
   /** Answers the dialog's id once it is shown; nothing when the asking page is in no window. */
   async create(
@@ -35,7 +35,7 @@ export class Modal {
   ): Promise<number | undefined> {
     const { window } = request;
     if (!window) return undefined;
-    this.relayClicks();
+    this.prepare();
     const { mask = true, type, skin } = options;
     return this.views.open(request, window, room, {
       bounds: dialogBounds(window.getContentSize(), mask, type),
@@ -48,10 +48,11 @@ export class Modal {
     if (!this.views.close(id)) throw new Error(`there is no dialog ${id}`);
   }
 
-  /** A click closes nothing: the page that asked for the dialog decides. It gets the button and the dialog's id. */
-  private relayClicks(): void {
-    if (this.relaysClicks) return;
-    this.relaysClicks = true;
+  private prepare(): void {
+    if (this.isPrepared) return;
+    this.isPrepared = true;
+    network.allowFiles(STATIC_PATH);
+    // A click closes nothing: the page that asked for the dialog decides. It gets the button and the dialog's id.
     messages.on(IpcRenderUIChannel.UICallDialogEvent, ({ page }, button) => {
       this.views.find(page.id)?.asker.send(IpcRenderUIChannel.UIDialogOnClick, button, page.id);
     });

@@ -410,7 +410,7 @@ export const fakeShell = {
     },
     removeHandler: (channel: string) => handlers.delete(channel),
   },
-  network: {},
+  network: { allowFiles: () => {} },
   desktop: {},
   power: {},
   registry: {},

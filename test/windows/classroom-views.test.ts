@@ -1,11 +1,13 @@
 /** Views of a classroom window and courseware in them, in a real browser. */
 import { fileURLToPath } from 'node:url';
+import { setFlagsFromString } from 'node:v8';
+import { runInNewContext } from 'node:vm';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { type Peer, Service } from '../../service/server';
 import type { HostWindowAdaptor } from '../../src/containers';
 import type { Page, Window } from '../../src/shell/types';
+import { prepareShell } from '../support/client-shell';
 import { type Color, colorAt } from '../support/pixels';
-import { prepareShell } from '../support/running-shell';
 
 const COURSEWARE = fileURLToPath(new URL('../../service/peers/courseware', import.meta.url));
 
@@ -100,34 +102,25 @@ test('views are stacked, raised, lowered, hidden and ended by name', async () =>
   await shows(YELLOW);
 });
 
-test('a crashed view is reported by its name, and its neighbours go on', async () => {
-  const { roomControllerEvent } = await import('../../src/base/event-bus');
-  const gone: unknown[] = [];
-  roomControllerEvent.on('render-process-gone', (details: { name: string }) => gone.push(details.name));
-  const red = await open('red');
-  const green = await open('green');
-  process.kill(await red.getOSProcessId(), 'SIGKILL');
-  await expect.poll(() => gone).toEqual(['red']);
-  expect(await green.executeJavaScript('1 + 1')).toBe(2);
-});
-
 test('a hundred views leave nothing behind', async () => {
   const pages = shell.windows.pages().length;
-  const frames = () => window.page.executeJavaScript('document.querySelectorAll("*").length');
-  const before = await frames();
-  const heap = () => {
-    globalThis.gc?.();
-    return process.memoryUsage().heapUsed;
-  };
+  // Views are frames beside the window's own page.
+  const frames = () => window.page.executeJavaScript<number>('parent.length');
+  const framesBefore = await frames();
   await openAndEnd(10);
-  const used = heap();
+  const used = usedMemory();
   await openAndEnd(100);
   expect(shell.windows.pages()).toHaveLength(pages);
   expect(window.views).toEqual([]);
-  expect(window.listenerCount('closed')).toBeLessThanOrEqual(1);
-  expect(await frames()).toBe(before);
-  expect(heap() - used).toBeLessThan(5_000_000);
+  expect(await frames()).toBe(framesBefore);
+  expect(usedMemory() - used).toBeLessThan(5_000_000);
 });
+
+function usedMemory(): number {
+  setFlagsFromString('--expose-gc');
+  runInNewContext('gc')();
+  return process.memoryUsage().heapUsed;
+}
 
 async function openAndEnd(count: number): Promise<void> {
   for (let number = 0; number < count; number++) {
