@@ -5,6 +5,7 @@ import { runInNewContext } from 'node:vm';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { type Peer, Service } from '../../service/server';
 import type { HostWindowAdaptor } from '../../src/containers';
+import type { ShellPage } from '../../src/shell/pages/page';
 import type { Page, Window } from '../../src/shell/types';
 import { prepareShell } from '../support/client-shell';
 import { type Color, colorAt } from '../support/pixels';
@@ -67,8 +68,8 @@ beforeEach(async () => {
   manager = new client.BrowserViewManager(window);
 });
 
-async function open(name: string, page = name): Promise<Page> {
-  manager.createBrowserView({ name, url: `${service.origin}/${page}`, bounding: ALL });
+async function open(name: string, page = name, site = service.origin): Promise<Page> {
+  manager.createBrowserView({ name, url: `${site}/${page}`, bounding: ALL });
   const view = manager.getBrowserViewPageContents({ name })!;
   await new Promise<void>(resolve => view.once('did-finish-load', resolve));
   return view;
@@ -100,6 +101,18 @@ test('views are stacked, raised, lowered, hidden and ended by name', async () =>
   await shows(GREEN);
   await manager.destroy();
   await shows(YELLOW);
+});
+
+test('a crashed view is reported by its name, and its neighbours go on', async () => {
+  const { roomControllerEvent } = await import('../../src/base/event-bus');
+  const gone: unknown[] = [];
+  roomControllerEvent.on('render-process-gone', (details: { name: string }) => gone.push(details.name));
+  const green = await open('green');
+  const red = await open('red', 'red', service.origin.replace('127.0.0.1', 'localhost'));
+  // The engine's own way to crash a page never answers.
+  void (red as ShellPage).session?.send('Page.crash').catch(() => {});
+  await expect.poll(() => gone).toEqual(['red']);
+  expect(await green.executeJavaScript('1 + 1')).toBe(2);
 });
 
 test('a hundred views leave nothing behind', async () => {
