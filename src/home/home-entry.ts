@@ -4,7 +4,6 @@ import { runtimeConfig } from '../config';
 import { perfManager, pointName } from '../monitoring/reports';
 import type { Window } from '../shell/types';
 import { beforeClassBvManager, connectHomeWindow, windowAdapter } from '../windows';
-import { reviveLostPage } from './lost-page';
 
 /** One of the services over the home window. The next begins when it has started. */
 export interface HomeService {
@@ -72,8 +71,7 @@ export class BeforeZozodAddex {
 export const home = new BeforeZozodAddex();
 
 /** Before the home page can call: its calls have somebody to answer them. */
-function startPageActions(window: Window): void {
+function startPageActions(): void {
   if (windowAdapter.bwManager) isolatedInit();
   else ipcInit();
-  reviveLostPage(window);
 }

@@ -283,9 +283,11 @@ export const STORE_CHANNEL = {
   /** {action "get", "set" or "del", key, value}; the answer of "get" is the value. */
   sync: 'store-sync',
   async: 'store-async',
-  /** Answers a copy of the store; the page is told every change from then on. */
+  /** Answers a copy of the store; the page is told every change from then on, its own included. */
   follow: 'store-follow',
   changed: 'store-changed',
+  /** A change that the page has made in its copy. */
+  change: 'store-change',
 } as const;
 
 /** A page and the window that shows it. */

@@ -2,7 +2,10 @@
  * Every method of the host object's first generation: [method, arguments, the event that answers].
  * `folder` is one in which the client lets pages work.
  */
-export const answeredCalls = folder => [
+export const answeredCalls = (folder, isIsolated) => [
+  // Isolated pages know one method by a name without the blank, and get no answer to the other.
+  [isIsolated ? 'GetAppDataTemDirectory' : 'GetAppDataTemDirectory ', [], 'RetGetAppDataTemDirectory'],
+  isIsolated ? ['TESTMETHOD', ['a', 1]] : ['TESTMETHOD', ['a', 1], 'TESTMETHOD'],
   ['IsSupportEyepro', [], 'RetIsSupportEyepro'],
   ['getOSVersion', [], 'RetOSVersion'],
   ['Max', [], 'RetMax'],
@@ -30,9 +33,9 @@ export const answeredCalls = folder => [
   ],
   ['GetAppInfo', [], 'RetGetAppInfo'],
   ['isPC', [], 'ReisPC'],
-  ['PCTrySpawn', ['node'], 'RePCTrySpawn'],
+  ['PCTrySpawn', ['whoami'], 'RePCTrySpawn'],
   ['PCTryExec', ['node --version'], 'RePCTryExec'],
-  ['PCTryExecFile', ['node'], 'RePCTryExecFile'],
+  ['PCTryExecFile', ['whoami'], 'RePCTryExecFile'],
   ['ApmSwitchMatch', [], 'ReApmSwitchMatch'],
 ];
 
@@ -83,3 +86,44 @@ export const callsByHand = [
   ['ExitStudentInfo', []],
   ['endUpdate', []],
 ];
+
+/** Calls that answer a promise or a function of their own: [what the page shows, the call]. */
+export const otherCalls = (client, folder) => {
+  const files = client.openContextBridge ? client.FileManager : new client.FileManager();
+  const file = (method, options) => [
+    `FileManager.${method}`,
+    () => new Promise(resolve => files[method](options, resolve)),
+  ];
+  const v3 = (method, params) => [`V3 ${method}`, () => client.invokeMethodV3(method, params)];
+  const path = `${folder}/text.json`;
+  return [
+    file('getDir', { type: 'documents' }),
+    file('createDir', { path: `${folder}/new` }),
+    file('getPCPathConfig', {}),
+    file('writeFile', { path, content: 'text' }),
+    file('readFile', { path }),
+    file('exists', { path }),
+    file('listDir', { path: folder }),
+    file('deleteFile', { path }),
+    file('checkDiskSpace', { path: folder }),
+    file('getLectureTotalCache', { uid: 'u1' }),
+    file('removeLecture', { uid: 'u1', fileList: [] }),
+    v3('setLocalData', { key: 'a', value: 1 }),
+    v3('getLocalData', { key: 'a' }),
+    v3('delLocalData', { key: 'a' }),
+    v3('readFile', { filePath: path }),
+    v3('exerciseBookProgramList', {}),
+    [
+      'localData',
+      async () => {
+        client.localData.set('bridgePage.a', 1);
+        const [now, later] = [
+          client.localData.get('bridgePage.a'),
+          await client.localData.getAsync('bridgePage.a'),
+        ];
+        client.localData.del('bridgePage');
+        return { now, later, after: client.localData.get('bridgePage') };
+      },
+    ],
+  ];
+};

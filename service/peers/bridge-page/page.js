@@ -1,67 +1,62 @@
-import { answeredCalls, callsByHand, silentCalls } from './calls.js';
+import { answeredCalls, callsByHand, otherCalls, silentCalls } from './calls.js';
 
 const client = window.DacetClient;
 const table = document.querySelector('#calls');
-const WAIT = 8000;
+const NOTHING = '没有回复';
 
-/** Resolves with the first event of that name; one that never comes is the answer `undefined`. */
+const giveUp = () => new Promise(resolve => setTimeout(resolve, 8000, NOTHING));
+
 function nextEvent(name) {
   return new Promise(resolve => {
-    const end = payload => {
-      clearTimeout(limit);
-      client.removeEventListener(name, end);
+    const listener = payload => {
+      client.removeEventListener(name, listener);
       resolve(payload);
     };
-    const limit = setTimeout(end, WAIT);
-    client.addEventListener(name, end);
+    client.addEventListener(name, listener);
   });
 }
 
-async function call([method, args, answerName]) {
-  const row = showCall(method, args);
-  const answer = answerName && nextEvent(answerName);
-  const started = performance.now();
-  client.invokeMethod(method, ...args);
-  if (!answerName) return finish(row, 'sent', '已发送');
-  const value = await answer;
-  const time = `${Math.round(performance.now() - started)} ms`;
-  const text = JSON.stringify(value) ?? '没有回复';
-  return finish(
-    row,
-    value === undefined ? 'silent' : 'answered',
-    `${answerName} (${time}) ${text.slice(0, 300)}`,
-  );
-}
-
-function showCall(method, args) {
+/** Resolves with "answered", "silent" or, where no answer is awaited, "sent". */
+async function call(label, args, run) {
   const row = table.insertRow();
-  for (const text of [method, JSON.stringify(args).slice(0, 120), '…']) row.insertCell().textContent = text;
-  return row;
+  for (const text of [label, JSON.stringify(args).slice(0, 120), '…']) row.insertCell().textContent = text;
+  const started = performance.now();
+  const answer = run();
+  const value = answer ? await Promise.race([answer, giveUp()]) : undefined;
+  const time = answer ? `${Math.round(performance.now() - started)} ms ` : '已发送';
+  row.lastChild.textContent = time + (answer ? `${JSON.stringify(value)}`.slice(0, 300) : '');
+  row.dataset.state = answer ? (value === NOTHING ? 'silent' : 'answered') : 'sent';
+  return row.dataset.state;
 }
 
-function finish(row, state, text) {
-  row.dataset.state = state;
-  row.lastChild.textContent = text;
-  return state;
-}
+const callMethod = ([method, args, answerName]) =>
+  call(method, args, () => {
+    const answer = answerName && nextEvent(answerName);
+    client.invokeMethod(method, ...args);
+    return answer;
+  });
 
 async function callAll() {
   table.replaceChildren();
-  const { path } =
-    (client.invokeMethod('GetAppDataTempDirectory'), await nextEvent('RetAppDataTempDirectory'));
+  const folder = nextEvent('RetAppDataTempDirectory');
+  client.invokeMethod('GetAppDataTempDirectory');
+  const { path } = await folder;
+
   const states = [];
-  for (const one of [...answeredCalls(path), ...silentCalls]) states.push(await call(one));
+  for (const one of answeredCalls(path, client.openContextBridge)) states.push(await callMethod(one));
+  for (const [label, run] of otherCalls(client, path)) states.push(await call(label, [], run));
+  for (const one of silentCalls) states.push(await callMethod(one));
   const silent = states.filter(state => state === 'silent').length;
   document.querySelector('#summary').textContent = `${states.length} 次调用，${silent} 次没有回复`;
   return { calls: states.length, silent };
 }
 
 for (const one of callsByHand) {
-  const button = document.createElement('button');
-  button.textContent = one[0];
-  button.className = 'operate-item';
-  button.onclick = () => call(one);
-  document.querySelector('header').after(button);
+  const button = Object.assign(document.createElement('button'), {
+    textContent: one[0],
+    onclick: () => callMethod(one),
+  });
+  document.querySelector('nav').append(button);
 }
 document.querySelector('#all').onclick = callAll;
 window.callAll = callAll;

@@ -24,6 +24,10 @@ export function serveStore(messages: Messages): void {
     }
     return localData.toJSON();
   });
+  messages.handle(STORE_CHANNEL.change, (event, change: StoreChange) => {
+    refuseStrangers(event);
+    localData.apply(change);
+  });
   localData.onChange(change => {
     for (const page of followers) page.send(STORE_CHANNEL.changed, change);
   });

@@ -38,7 +38,7 @@ const CONSOLE_LINES: Partial<Record<DacetClientInvokeMethod, string>> = {
   ApmSwitchMatch: '策略开关',
   IsGoClassRoom: '已经进入教室',
 };
-/** The console is copied into the client's log: neither the sign-in's secrets nor whole pictures belong there. */
+/** The console is copied into the client's log: neither the sign-in's secrets nor pictures belong there. */
 const BARE_CONSOLE_LINES: Partial<Record<DacetClientInvokeMethod, string>> = {
   Login: '登陆成功',
   savePic: 'SavePic保存图片',
@@ -74,8 +74,10 @@ export function createPageMethods(port: Pick<PagePort, 'send'>, asker: () => num
 function logCall(name: DacetClientInvokeMethod, args: unknown[]): void {
   const bare = BARE_CONSOLE_LINES[name];
   if (bare) console.log(bare);
-  else if (CONSOLE_LINES[name]) console.log(CONSOLE_LINES[name], ...args);
+  else if (CONSOLE_LINES[name]) console.log(CONSOLE_LINES[name], ...args.map(shorten));
 }
+
+const shorten = (value: unknown) => (typeof value === 'string' ? value.slice(0, 300) : value);
 
 export type CallV3 = (name: string, params?: unknown) => Promise<V3Response>;
 

@@ -41,23 +41,25 @@ export function createPageStore(port: PagePort): PageStore {
 
 function mirror(port: PagePort): KeyValueStore {
   const copy = new StoreDocument(beginning(port));
-  // What the main process has not confirmed yet comes after every change that it announces meanwhile.
-  const unconfirmed = new Set<StoreChange>();
+  // The main process has not met these yet: they come after every change that it announces meanwhile.
+  const underway = new Map<string, StoreChange>();
   let isReceiving = false;
 
-  port.on(STORE_CHANNEL.changed, (change: StoreChange) => {
+  port.on(STORE_CHANNEL.changed, (change: StoreChange & { id?: string }) => {
+    if (underway.delete(change.id ?? '')) return;
     isReceiving = true;
     copy.apply(change);
-    for (const later of unconfirmed) copy.apply(later);
+    for (const later of underway.values()) copy.apply(later);
     isReceiving = false;
   });
   copy.onChange(change => {
     if (isReceiving) return;
-    unconfirmed.add(change);
+    const id = String(Math.random());
+    underway.set(id, change);
     port
-      .request(STORE_CHANNEL.async, change)
+      .request(STORE_CHANNEL.change, { ...change, id })
       .catch(error => console.error('localData', error))
-      .finally(() => unconfirmed.delete(change));
+      .finally(() => underway.delete(id));
   });
   return {
     get: key => copy.get(key),

@@ -21,8 +21,10 @@ export interface FrameScope {
   _SendToChild?: () => void;
 }
 
-/** Plain values carry no `fromid`, so everybody who listens gets them. */
+/** Plain values and lists carry no `fromid`, so everybody who listens gets them. */
 const WITHOUT_ASKER = new Set<string>([
+  'TESTMETHOD',
+  'ReApmSwitchMatch',
   'ReGetPCPathConfig',
   'RePCTrySpawn',
   'RePCTryExec',

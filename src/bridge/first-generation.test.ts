@@ -1,0 +1,231 @@
+/** Both host objects against the main process's side, joined without a browser. */
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
+import { connectPort } from '../../test/support/fake-port';
+import { type FakeWindow, fakeShell, made } from '../../test/support/fake-shell';
+import { localData } from '../base/local-data';
+import { IpcLog } from '../base/logger';
+import { appState, STATE } from '../base/state-hub';
+import { runtimeConfig } from '../config';
+import { windowAdapter } from '../windows';
+import { connectBridge } from './host/neighbours';
+import { ipcInit, isolatedInit } from './host/start';
+import { DacetClient } from './page/dacet-client';
+import { createContextBridgeAdapter } from './page/isolated-client';
+import type { FrameScope } from './page/reply-routing';
+
+vi.mock('../shell', async () => (await import('../../test/support/fake-shell')).fakeShell);
+
+const HOME = `${runtimeConfig.appHost}/student/home`;
+const folder = mkdtempSync(join(tmpdir(), 'bridge-'));
+const calls = { handleLogin: vi.fn(async () => {}), handleLogout: vi.fn(), entryHandle: vi.fn() };
+let home: FakeWindow;
+
+beforeAll(() => {
+  connectBridge(calls);
+  ipcInit();
+  isolatedInit();
+  // The second start of each must not answer everything twice.
+  ipcInit();
+  isolatedInit();
+});
+
+beforeEach(() => {
+  vi.clearAllMocks();
+  vi.spyOn(console, 'log').mockImplementation(() => {});
+  made.windows.splice(0);
+  home = fakeShell.windows.create();
+  home.page.url = HOME;
+  vi.spyOn(windowAdapter, 'beforeClassMainWindow').mockReturnValue(home);
+  vi.spyOn(windowAdapter, 'beforeClassLoadURL').mockImplementation(() => {});
+});
+
+type Client = Pick<DacetClient, 'invokeMethod' | 'invokeMethodV3' | 'localData'> & {
+  addEventListener(name: string, listener: (payload: unknown) => void): void;
+};
+
+function sharedClient(page = home.page): DacetClient {
+  const scope: FrameScope = { location: { href: page.url }, parent: null };
+  scope.DacetClient = new DacetClient(scope, connectPort(page));
+  return scope.DacetClient as DacetClient;
+}
+const isolatedClient = (page = home.page) => createContextBridgeAdapter(connectPort(page));
+const builds = { shared: sharedClient, isolated: isolatedClient };
+
+/** The first answer of that name. */
+function answer(client: Client, name: string): Promise<unknown> {
+  return new Promise(resolve => client.addEventListener(name, resolve));
+}
+
+const settled = () => new Promise(resolve => setTimeout(resolve, 20));
+
+describe.each(['shared', 'isolated'] as const)('a page of the %s build', build => {
+  const picture = join(folder, `${build}.jpg`);
+
+  test.each<[method: string, args: unknown[], name: string, shared: unknown, isolated: unknown]>([
+    ['Max', [], 'RetMax', { errNo: 0, errMsg: '', isFullScreen: true }, undefined],
+    ['Mini', [], 'RetMini', { errNo: 0, errMsg: '' }, undefined],
+    ['isPC', [], 'ReisPC', true, true],
+    ['IsNetWorkAlive', [], 'RetIsNetWorkAlive', { isAlive: true }, undefined],
+    ['IsSupportEyepro', [], 'RetIsSupportEyepro', { IsSupport: true, EyeState: true }, undefined],
+    [
+      'FeStorageLocalData',
+      [{ type: 'writefile', name: 'notes.page', data: 5 }],
+      'PC_WriteFileCB',
+      { callbackString: 'success' },
+      undefined,
+    ],
+    [
+      'FeStorageLocalData',
+      ['{"type":"readfile","name":"notes.page"}'],
+      'PC_ReadFileCB',
+      { 'notes.page': 5 },
+      undefined,
+    ],
+    ['CacheSharedData', [{ data: { a: 1 }, config: { cover: true } }], 'ReCacheSharedData', true, true],
+    ['CacheSharedData', [{ data: { b: 2 } }], 'ReCacheSharedData', true, false],
+    [
+      'savePic',
+      ['data:image/png;base64,aGk=', picture],
+      'RetSavePic',
+      { isSaveSuccess: true, errMsg: '' },
+      undefined,
+    ],
+    ['DeletePic', [picture], 'RetDeletePic', { isDeleteSuccess: 0 }, { isDeleteSuccess: true }],
+    [
+      'ScreenShot',
+      [picture, 0, 0, 10, 10],
+      'RetScreenShot',
+      { isScreenShotSuccess: 0, data: 'anBlZw==', screenShotPath: picture },
+      { isSreenShotSuccess: 0, data: 'anBlZw==', screenShotPath: picture },
+    ],
+    ['PCTryExecFile', ['/no/such/program'], 'RePCTryExecFile', true, false],
+    ['PCTrySpawn', [{ cmd: process.execPath, args: ['-v'] }], 'RePCTrySpawn', true, true],
+    ['PCTrySpawn', ['/no/such/program'], 'RePCTrySpawn', true, false],
+  ])('%s %j answers %s', async (method, args, name, shared, isolated) => {
+    const client = builds[build]();
+    const answered = answer(client, name);
+    client.invokeMethod(method, ...args);
+    const expected = build === 'isolated' ? (isolated ?? shared) : shared;
+    const isRecord = build === 'shared' && typeof expected === 'object';
+    expect(await answered).toEqual(isRecord ? { ...(expected as object), fromid: home.id } : expected);
+  });
+
+  test('maximising and restoring follow the window, not a flag that another window has set', async () => {
+    const client = builds[build]();
+    appState.setState(STATE.HOME.IS_MAX, true);
+    client.invokeMethod('Max');
+    expect(home.isMaximized()).toBe(true);
+    client.invokeMethod('Max');
+    expect(home.isMaximized()).toBe(false);
+    expect(home.getSize()).toEqual({ width: 1070, height: 680 });
+  });
+
+  test('sign-in and going to class reach the client with the asking window', async () => {
+    const client = builds[build]();
+    client.invokeMethod('Login', '13800000000', 'u1', 'cookie');
+    client.invokeMethod('GoClassRoom', '{"enter":"https://room"}');
+    expect(calls.handleLogin).toHaveBeenCalledWith(
+      home.page,
+      [home.id, ['13800000000', 'u1', 'cookie']],
+      build === 'isolated',
+    );
+    expect(calls.entryHandle).toHaveBeenCalledWith('GoClassRoomEntry', [home.id, '{"enter":"https://room"}']);
+  });
+
+  test('the third kind of call answers a record, whatever becomes of it', async () => {
+    const { invokeMethodV3 } = builds[build]();
+    writeFileSync(join(folder, 'a.txt'), 'text');
+    const success = { errNo: 0, errMsg: 'success' };
+    expect(await invokeMethodV3('setLocalData', { key: 'a', value: 1 })).toEqual({ ...success, data: true });
+    expect(await invokeMethodV3('getLocalData', { key: 'a' })).toEqual({ ...success, data: 1 });
+    expect(await invokeMethodV3('readFile', { filePath: join(folder, 'a.txt') })).toEqual({
+      errNo: 0,
+      errMsg: '',
+      data: 'text',
+    });
+    expect(await invokeMethodV3('readFile', {})).toMatchObject({ errNo: -1, data: '' });
+    expect(await invokeMethodV3('exerciseBookOpenCocos', {})).toMatchObject({ errNo: -1, data: null });
+    expect(await invokeMethodV3('noSuchMethod')).toMatchObject({ errNo: -1, data: null });
+  });
+
+  test('nonsense gets silence, and the next call works', async () => {
+    const client = builds[build]();
+    const errors = vi.spyOn(IpcLog, 'error').mockImplementation(() => {});
+    const nonsense: unknown[] = [
+      undefined,
+      null,
+      5,
+      'no json',
+      '__proto__',
+      [],
+      { type: 'writefile', name: '__proto__' },
+    ];
+    const methods = [
+      'GetCourseInfo',
+      'FeStorageLocalData',
+      'SetMaxSize',
+      'DeletePic',
+      'savePic',
+      'Explorer',
+      'PCTrySpawn',
+    ];
+    for (const method of [...methods, '__proto__', 'constructor', 'x'.repeat(1_000_000)]) {
+      for (const value of nonsense) client.invokeMethod(method, value);
+    }
+    await settled();
+    expect(errors).toHaveBeenCalled();
+    expect(Object.prototype).not.toHaveProperty('type');
+    const answered = answer(client, 'ReisPC');
+    client.invokeMethod('isPC');
+    expect(await answered).toBe(true);
+  });
+
+  test.each([
+    ['a strange page', 'https://stranger.example/', true],
+    ['a frame within the home page', HOME, false],
+  ])('%s starts no program, reads no data and leaves a line', async (_, url, isMainFrame) => {
+    const refusal = vi.spyOn(IpcLog, 'error').mockImplementation(() => {});
+    const client = builds[build]();
+    home.page.url = url;
+    home.page.isMainFrame = isMainFrame;
+    const started = join(folder, `started-${build}-${isMainFrame}`);
+    client.invokeMethod('PCTryExec', `echo > ${started}`);
+    await settled();
+    expect(refusal).toHaveBeenCalledTimes(1);
+    expect(() => readFileSync(started)).toThrow();
+  });
+});
+
+test("a page file cannot take the place of the client's own entries", () => {
+  localData.set('appInfo', { uid: 'u1' });
+  sharedClient().invokeMethod('FeStorageLocalData', { type: 'writefile', name: 'appInfo', data: 1 });
+  expect(localData.get('appInfo')).toEqual({ uid: 'u1' });
+});
+
+test('an isolated page that gives a function gets its own arguments back, and nothing happens', () => {
+  const reply = vi.fn();
+  isolatedClient().invokeMethod('GoClassRoom', 'room', reply);
+  expect(reply).toHaveBeenCalledExactlyOnceWith(['room', { callback: true }]);
+  expect(calls.entryHandle).not.toHaveBeenCalled();
+});
+
+test('a value that anyone has stored is what every page reads next', async () => {
+  const view = fakeShell.windows.create().page;
+  view.url = HOME;
+  localData.set('lesson', { id: 1 });
+  const [one, other] = [sharedClient().localData, isolatedClient(view).localData];
+  expect(one.get('lesson.id')).toBe(1);
+  localData.set('lesson.id', 2);
+  expect([one.get('lesson.id'), other.get('lesson.id')]).toEqual([2, 2]);
+  one.set('lesson.id', 3);
+  expect([one, localData, other].map(store => store.get('lesson'))).toEqual([
+    { id: 3 },
+    { id: 3 },
+    { id: 3 },
+  ]);
+  other.del('lesson');
+  expect(one.get('lesson')).toBeUndefined();
+});

@@ -1,0 +1,54 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { type DownloadHabits, LectureDownloads } from './lecture-downloads';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+function start(habits: Partial<DownloadHabits> = {}) {
+  const sent: [event: string, data: unknown][] = [];
+  let push = (_: unknown) => {};
+  const downloads = new LectureDownloads(
+    {
+      send: (event, data) => void sent.push([event, data]),
+      listen: listener => {
+        push = listener as typeof push;
+      },
+    },
+    { retriesUnlessTold: false, keepsRequestId: false, ...habits },
+  );
+  const tell = (data: object, openCdnRetry?: number) =>
+    push({ event: 'return_call', data: { subEvent: 'doneCallback', data }, openCdnRetry });
+  return { downloads, sent, tell };
+}
+
+test('a failed download starts again three times, with growing pauses; then the page is told', () => {
+  const { downloads, sent, tell } = start();
+  const reply = vi.fn();
+  downloads.start({ id: '12' }, reply);
+  for (const pause of [0, 1000, 5000]) {
+    tell({ id: '12', code: 203 }, 1);
+    vi.advanceTimersByTime(pause);
+    expect(sent.splice(0).at(-1)).toEqual(['startDownload', { id: '12' }]);
+  }
+  expect(reply).not.toHaveBeenCalled();
+  tell({ id: '12', code: 203 }, 1);
+  expect(reply).toHaveBeenCalledExactlyOnceWith({ id: '12', code: 203 });
+});
+
+test('a download that the student stops does not come back', () => {
+  const { downloads, sent, tell } = start({ retriesUnlessTold: true });
+  downloads.start({ id: '12' }, vi.fn());
+  tell({ id: '12', code: 203 });
+  downloads.stop('12');
+  vi.runAllTimers();
+  expect(sent.at(-1)).toEqual(['stopDownload', { id: '12' }]);
+});
+
+test('two requests for notes in one moment keep their own answers', () => {
+  const { downloads, sent, tell } = start();
+  const replies = [vi.fn(), vi.fn()];
+  for (const reply of replies) downloads.notes({}, reply);
+  const ids = sent.map(([, data]) => (data as { _nid: string })._nid);
+  tell({ _nid: ids[1], code: 200 });
+  expect(replies.map(reply => reply.mock.calls.length)).toEqual([0, 1]);
+});

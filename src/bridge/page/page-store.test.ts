@@ -1,0 +1,28 @@
+import { expect, test } from 'vitest';
+import type { StoreChange } from '../../base/store-document';
+import type { PagePort } from '../../shell/page';
+import { createPageStore } from './page-store';
+
+test("a page's own write stays, also when another's earlier one arrives after it", () => {
+  const written: StoreChange[] = [];
+  let tell = (_: StoreChange) => {};
+  const port: Partial<PagePort> = {
+    isRootFrame: true,
+    requestSync: () => ({ count: 0 }),
+    request: (_, change) => new Promise(() => written.push(change)),
+    on: (_, listener) => {
+      tell = listener;
+      return () => {};
+    },
+  };
+  const store = createPageStore(port as PagePort);
+
+  store.set('count', 1);
+  tell({ action: 'set', key: 'count', value: 5 });
+  expect(store.get('count')).toBe(1);
+
+  tell(written[0]!);
+  tell({ action: 'set', key: 'count', value: 7 });
+  expect(store.get('count')).toBe(7);
+  expect(written).toHaveLength(1);
+});

@@ -1,0 +1,59 @@
+import { expect, test, vi } from 'vitest';
+import { type FrameScope, ReplyRouting } from './reply-routing';
+
+const TOP = 'https://home.example/';
+const CHILD = 'https://home.example/frame';
+
+/** A page with one frame in it; pushes reach the page itself only. */
+function pageWithFrame({ windowId }: { windowId?: number } = {}) {
+  const subscriptions = new Map<string, (payload: unknown) => void>();
+  const on = vi.fn((name: string, listener: (payload: unknown) => void) => {
+    subscriptions.set(name, listener);
+    return () => {};
+  });
+  const topScope: FrameScope = { location: { href: TOP }, parent: null, ele_winId: windowId };
+  const childScope: FrameScope = { location: { href: CHILD }, parent: topScope };
+  const top = new ReplyRouting(topScope, { isRootFrame: true, on });
+  const child = new ReplyRouting(childScope, { isRootFrame: false, on });
+  return { top, child, on, push: (name: string, payload: unknown) => subscriptions.get(name)?.(payload) };
+}
+
+test('an answer goes to the frames that its asker stands for', () => {
+  const { top, child, push } = pageWithFrame({ windowId: 7 });
+  const [inTop, inChild] = [vi.fn(), vi.fn()];
+  top.add('RetMax', inTop);
+  child.add('RetMax', inChild);
+
+  push('RetMax', { fromid: 7 });
+  expect([inTop, inChild].map(listener => listener.mock.calls.length)).toEqual([1, 1]);
+  push('RetMax', { fromid: CHILD });
+  expect([inTop, inChild].map(listener => listener.mock.calls.length)).toEqual([1, 2]);
+  for (const payload of [{ fromid: '7' }, { fromid: 8 }, {}, true, undefined]) push('RetMax', payload);
+  expect([inTop, inChild].map(listener => listener.mock.calls.length)).toEqual([1, 2]);
+});
+
+test('plain values carry no asker and reach everybody', () => {
+  const { top, push } = pageWithFrame();
+  const listener = vi.fn();
+  top.add('ReisPC', listener);
+  push('ReisPC', true);
+  expect(listener).toHaveBeenCalledExactlyOnceWith(true);
+});
+
+test('a listener that was added twice and removed once is called once; its name is subscribed once', () => {
+  const { top, child, on, push } = pageWithFrame({ windowId: 7 });
+  const listener = vi.fn();
+  child.add('RetMini', listener);
+  child.add('RetMini', listener);
+  child.remove('RetMini', listener);
+  top.remove('RetMini', vi.fn());
+  push('RetMini', { fromid: 7 });
+  expect(listener).toHaveBeenCalledTimes(1);
+  expect(on).toHaveBeenCalledTimes(1);
+});
+
+test('a frame asks as its window, else as its host object says, else by its address', () => {
+  const { top, child } = pageWithFrame({ windowId: 0 });
+  expect(top.asker).toBe(0);
+  expect(child.asker).toBe(CHILD);
+});

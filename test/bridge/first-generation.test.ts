@@ -1,0 +1,163 @@
+/** The host object in real pages, in both builds. */
+import { setFlagsFromString } from 'node:v8';
+import { runInNewContext } from 'node:vm';
+import { build } from 'esbuild';
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
+import { peer } from '../../service/peers/bridge';
+import { type Peer, Service } from '../../service/server';
+import type { Page, Window } from '../../src/shell/types';
+import { prepareShell } from '../support/client-shell';
+
+const OFFLINE_HOME = 'common_resource/new-front-win-client/index.html';
+const FRAMES: Peer = {
+  name: 'frames',
+  routes: [
+    {
+      path: '/frames',
+      answer: () => ({
+        headers: { 'content-type': 'text/html' },
+        body: '<iframe src="/frames/inner"></iframe>',
+      }),
+    },
+    {
+      path: '/frames/inner',
+      answer: () => ({ headers: { 'content-type': 'text/html' }, body: '<p>inner</p>' }),
+    },
+  ],
+};
+
+let service: Service;
+let shell: Awaited<ReturnType<typeof prepareShell>>;
+let client: typeof import('../../src/windows');
+const loaded: string[] = [];
+
+async function bundled(name: string): Promise<string> {
+  const { outputFiles } = await build({
+    entryPoints: [`src/bridge/scripts/${name}.ts`],
+    bundle: true,
+    format: 'iife',
+    target: 'chrome100',
+    write: false,
+  });
+  return outputFiles[0]!.text;
+}
+
+beforeAll(async () => {
+  service = await new Service([peer, FRAMES]).start();
+  shell = await prepareShell({
+    service: service.origin,
+    files: {
+      'bridge-scripts/home.js': await bundled('home'),
+      'bridge-scripts/home-isolated.js': await bundled('home-isolated'),
+      [`static/${OFFLINE_HOME}`]: '<script>globalThis.found = { ...localStorage }</script>',
+    },
+  });
+  client = await import('../../src/windows');
+  vi.spyOn(client.windowAdapter, 'beforeClassLoadURL').mockImplementation(url => void loaded.push(url));
+  const { studentAppConfig } = await import('../../src/config');
+  const { protocolManager } = await import('../../src/network');
+  const { appState, STATE } = await import('../../src/base/state-hub');
+  const { userSettingManager } = await import('../../src/base/user-settings');
+  const { ipcInit, isolatedInit } = await import('../../src/bridge/host/start');
+  studentAppConfig._bootstrap();
+  await userSettingManager.initialize();
+  appState.setState(STATE.APP.QEL_SYS_INFO, { systemVersionCode: '10', systemVersion: '10.0' });
+  ipcInit();
+  isolatedInit();
+  await protocolManager._bootstrap();
+  await shell.application.start();
+  protocolManager._whenAppReady();
+});
+
+afterAll(async () => {
+  await shell?.end();
+  await service?.close();
+});
+
+/** The only window, so that it counts as the home window. */
+function openWindow(script: string): Window {
+  for (const window of shell.windows.all()) window.destroy();
+  const bridge = { ...client.bridgeScript(script), nestedFrames: script === 'home' };
+  const window = shell.windows.create({ bridge });
+  vi.spyOn(client.windowAdapter, 'beforeClassMainWindow').mockReturnValue(window);
+  return window;
+}
+
+describe.each(['home', 'home-isolated'])('%s', script => {
+  let page: Page;
+  beforeAll(async () => {
+    ({ page } = openWindow(script));
+    await page.loadURL(`${service.origin}/bridge-page`);
+  });
+
+  test('a page calls every method and gets its answers', async () => {
+    const { calls } = await page.executeJavaScript('callAll()');
+    const silent = await page.executeJavaScript(
+      `[...document.querySelectorAll('[data-state=silent]')].map(row => row.innerText)`,
+    );
+    expect(silent).toEqual([]);
+    expect(calls).toBeGreaterThan(60);
+  });
+
+  test('a call that only reads state is answered at once, and ten thousand leave nothing behind', async () => {
+    const time = (rounds: number, together: number) =>
+      page.executeJavaScript<number>(`(async () => {
+        const call = () => DacetClient.invokeMethodV3('getLocalData', { key: 'a' });
+        const times = [];
+        for (let i = 0; i < ${rounds}; i++) {
+          const started = performance.now();
+          await Promise.all(Array.from({ length: ${together} }, call));
+          times.push(performance.now() - started);
+        }
+        return times.sort((a, b) => a - b)[times.length >> 1];
+      })()`);
+    expect(await time(1000, 1)).toBeLessThan(2);
+    const before = usedMemory();
+    await time(100, 100);
+    expect(usedMemory() - before).toBeLessThan(2_000_000);
+  });
+
+  test('a text of 20 MB does not keep the next call from being answered', async () => {
+    const next = `(async () => {
+      DacetClient.invokeMethod('SetTargetOrigin', 'x'.repeat(20_000_000));
+      DacetClient.invokeMethod('GetCourseInfo', 'x'.repeat(20_000_000));
+      return DacetClient.invokeMethodV3('getLocalData', { key: 'none' });
+    })()`;
+    expect(await page.executeJavaScript(next)).toMatchObject({ errNo: 0 });
+  });
+
+  test('the offline home page finds the stored data of the online one before its first script', async () => {
+    const { qelLocalStorage } = await import('../../src/base/local-storage');
+    const user = JSON.stringify({ name: 'a', avatar: 'https://x/new-front-win-client/img/a.png' });
+    await qelLocalStorage.createFile([{ key: 'win_student_userInfo', val: user }]);
+    await page.loadURL(`vedozeroz://static/${OFFLINE_HOME}`);
+    const { win_student_userInfo } = await page.executeJavaScript('found');
+    expect(JSON.parse(win_student_userInfo)).toEqual({ name: 'a', avatar: 'img/a.png' });
+  });
+
+  test("a page that cannot be loaded gives way to the client's error page", async () => {
+    loaded.splice(0);
+    await page.loadURL('http://127.0.0.1:1/').catch(() => {});
+    await vi.waitUntil(() => loaded.length > 0, { timeout: 10_000 });
+    expect(loaded).toEqual(['vedozeroz://dist-render/render/pages/programError/index.html']);
+  });
+});
+
+test('a frame in the home page has its own host object and gets its own answers', async () => {
+  const { page } = openWindow('home');
+  await page.loadURL(`${service.origin}/frames`);
+  const asked = `new Promise(resolve => {
+    const { DacetClient } = frames[0];
+    DacetClient.localData.set('fromFrame', 1);
+    DacetClient.addEventListener('RetIsNetWorkAlive', answer => resolve([answer.isAlive, DacetClient.localData.get('fromFrame')]));
+    DacetClient.invokeMethod('IsNetWorkAlive');
+  })`;
+  expect(await page.executeJavaScript(asked)).toEqual([true, 1]);
+  await vi.waitUntil(() => page.executeJavaScript(`DacetClient.localData.get('fromFrame')`));
+});
+
+function usedMemory(): number {
+  setFlagsFromString('--expose-gc');
+  runInNewContext('gc')();
+  return process.memoryUsage().heapUsed;
+}
