@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { BwLog } from '../base/logger';
 import { BRIDGE_SCRIPTS_PATH } from '../config';
 import type { BridgeScript, PageOptions, Transferable } from '../shell/types';
 import type { PageSettings } from './page-settings';
@@ -11,12 +12,23 @@ export function bridgeScript(name: string, start?: () => Record<string, Transfer
   return {
     name,
     get source() {
-      const text = sources.get(name) ?? readFileSync(join(BRIDGE_SCRIPTS_PATH, `${name}.js`), 'utf8');
-      sources.set(name, text);
-      return text;
+      return readScript(name);
     },
     start,
   };
+}
+
+/** A page without its host object is still a page: the failure costs no more than that. */
+function readScript(name: string): string {
+  const path = join(BRIDGE_SCRIPTS_PATH, `${name}.js`);
+  try {
+    const text = sources.get(name) ?? readFileSync(path, 'utf8');
+    sources.set(name, text);
+    return text;
+  } catch (error) {
+    BwLog.error(`bridge script 加载失败, 路径: ${path}`, error);
+    return '';
+  }
 }
 
 /** What of the settings the shell acts on. */

@@ -64,6 +64,11 @@ export class BeforeClassWindow extends WindowController {
     this.instance();
   }
 
+  /** Reports tell the two generations apart. */
+  override apmReport(fields: Record<string, unknown>): void {
+    super.apmReport({ type: this.generation === 'new' ? 'after' : 'before', ...fields });
+  }
+
   @tryCatchDecorator()
   instance(): void {
     if (appState.getState(STATE.HOME.IS_RELOAD) !== 1) BeforeClassLog.info('[课前页]ipc创建结束');
