@@ -62,25 +62,25 @@ export class MainCrashMonitor implements CrashMonitor {
 
   private note(details: ProcessGoneDetails, page?: Page): void {
     if (!this.parameters || details.reason === 'clean-exit') return;
-    const parameters = (page && this.pages.get(page.id)) ?? this.parameters;
+    const parameters = (page && this.pages.get(page.id)) ?? { ...this.parameters, crash_type: 'renderer' };
     inBackground('crash dump', this.writeDump(this.parameters, { ...details, parameters }));
   }
 
   private async writeDump(own: CrashParameters, dump: Record<string, unknown>): Promise<void> {
-    const file = join(own.rootPath, `process-gone-${Date.now()}.json`);
-    await writeFile(file, JSON.stringify({ time: Date.now(), ...dump }));
+    const time = Date.now();
+    await writeFile(join(own.rootPath, `process-gone-${time}.json`), JSON.stringify({ time, ...dump }));
     await this.sendDumps(own);
   }
 
   /** A dump stays until the service has taken it. */
-  private async sendDumps(parameters: CrashParameters): Promise<void> {
-    if (!parameters.isUpLoad || !parameters.uploadCrash) return;
-    const { rootPath } = parameters;
-    for (const name of (await readdir(rootPath)).filter(file => file.endsWith('.json'))) {
-      const dump = withoutSecrets(JSON.parse(await readFile(join(rootPath, name), 'utf8')));
-      const hasArrived = await send(parameters.url, { parameters, dump });
-      await send(parameters.host, { parameters, dump });
-      if (hasArrived) await rm(join(rootPath, name), { force: true });
+  private async sendDumps(own: CrashParameters): Promise<void> {
+    if (!own.isUpLoad || !own.uploadCrash) return;
+    for (const name of (await readdir(own.rootPath)).filter(file => file.endsWith('.json'))) {
+      const path = join(own.rootPath, name);
+      const { parameters = own, ...dump } = withoutSecrets(JSON.parse(await readFile(path, 'utf8')));
+      const hasArrived = await send(own.url, { parameters, dump });
+      await send(own.host, { parameters, dump });
+      if (hasArrived) await rm(path, { force: true });
     }
   }
 }
