@@ -1,7 +1,7 @@
+import { inBackground } from '../src/base/background';
 import { PPAPILog } from '../src/base/logger';
 import { runtimeConfig } from '../src/config';
 import { application } from '../src/shell';
-import { proxyMainProcess } from './test-proxy';
 
 /** For pages that were given no agent of their own. */
 const DEFAULT_AGENT =
@@ -29,7 +29,11 @@ export function setupCommandLine(): void {
 function injectAgentConfig(): [name: string, value?: string][] {
   const address = testProxyAddress(runtimeConfig);
   if (!address) return [['no-proxy-server']];
-  proxyMainProcess(address);
+  // Its library is loaded in test runs only.
+  inBackground(
+    'test proxy',
+    import('./test-proxy').then(proxy => proxy.proxyMainProcess(address)),
+  );
   return [
     ['proxy-server', address],
     ['proxy-bypass-list', '<-loopback>'],
