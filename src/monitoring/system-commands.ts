@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process';
+import { application } from '../shell';
 
 export interface CommandEnd {
   /** Nothing when the program could not be started or was ended by a signal. */
@@ -13,7 +14,9 @@ export function runCommand(
   onOutput: (chunk: Buffer) => void,
 ): Promise<CommandEnd> {
   return new Promise(resolve => {
-    const child = spawn(program, args, { stdio: ['ignore', 'pipe', 'ignore'], windowsHide: true });
+    const child = application.children.track(
+      spawn(program, args, { stdio: ['ignore', 'pipe', 'ignore'], windowsHide: true }),
+    );
     child.stdout.on('data', onOutput);
     child.on('error', error => resolve({ code: null, error }));
     child.on('close', code => resolve({ code }));
