@@ -11,6 +11,8 @@ export interface DrivenOptions {
   env?: NodeJS.ProcessEnv;
   args?: string[];
   stdio?: 'inherit' | 'pipe' | 'ignore';
+  /** Node under another name makes the client take itself for an installed one. */
+  execPath?: string;
 }
 
 export class DrivenClient {
@@ -23,9 +25,9 @@ export class DrivenClient {
   private readonly waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
   private commands = 0;
 
-  constructor({ env = process.env, args = [], stdio = 'pipe' }: DrivenOptions = {}) {
+  constructor({ env = process.env, args = [], stdio = 'pipe', execPath }: DrivenOptions = {}) {
     const streams: StdioOptions = ['ignore', stdio, stdio, 'ipc'];
-    this.process = fork(DRIVEN_CLIENT, args, { env, stdio: streams });
+    this.process = fork(DRIVEN_CLIENT, args, { env, stdio: streams, execPath });
     this.process.stdout?.on('data', data => (this.output += data));
     this.process.stderr?.on('data', data => (this.output += data));
     this.process.on('message', message => this.hear(message as Report));
