@@ -1,0 +1,25 @@
+import { mkdtemp, readFile, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { expect, test } from 'vitest';
+import { TaskThread } from '../../src/monitoring/task-thread';
+
+const at = (path: string) => fileURLToPath(new URL(path, import.meta.url));
+
+test('the built thread knows its packages, and a new one follows one that has ended', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'thread-'));
+  const thread = new TaskThread(at('../../build/app/child/monitoring.js'));
+  const [device, adapters] = await Promise.all([thread.run('device'), thread.run('graphicsAdapters')]);
+  expect(device).toHaveProperty('manufacturer');
+  expect(adapters).toBeInstanceOf(Array);
+
+  const lost = thread.run('networkInterfaces');
+  thread.end();
+  await expect(lost).rejects.toThrow('ended');
+  const mp4 = join(folder, 'video.mp4');
+  await thread.run('remux', at('../../src/monitoring/fixtures/recording.webm'), mp4);
+  expect((await readFile(mp4)).subarray(4, 8).toString()).toBe('ftyp');
+  thread.end();
+  await rm(folder, { recursive: true });
+});
