@@ -154,13 +154,13 @@ export class LoggerHelper {
     return folder;
   }
 
-  /** The logs leave the log folder once they are safe in a zip, whether or not that has arrived. */
+  /** The logs leave the log folder as soon as they are safe in a zip, so that no start sends them twice. */
   private async sendFolder(folder: string): Promise<void> {
     try {
       const zip = await this.compressAndValidate(folder, this.uid || this.currentUid);
+      await this.removeLatestLogs();
       await this.pause(2000);
       if (zip) await this.retryUpload(zip);
-      await this.removeLatestLogs();
     } catch (error) {
       LogLogger.error(`日志文件压缩错误, Error: ${failureText(error)}`);
     }

@@ -20,7 +20,7 @@ export async function inetChecksite(url: string, limit = SITE_LIMIT): Promise<Si
   try {
     const answer = await fetch(url, { redirect: 'manual', signal: AbortSignal.timeout(limit) });
     const ms = Math.round(performance.now() - start);
-    void answer.body?.cancel();
+    answer.body?.cancel().catch(() => {});
     return { url, ok: answer.status < 400, status: answer.status, ms };
   } catch (error) {
     const isLate = error instanceof Error && error.name === 'TimeoutError';
