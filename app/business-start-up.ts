@@ -1,3 +1,4 @@
+import { inBackground } from '../src/base/background';
 import { APPInitLog } from '../src/base/logger';
 import { time } from '../src/base/server-time';
 import { appState, STATE } from '../src/base/state-hub';
@@ -19,6 +20,9 @@ import { windowAdapter } from '../src/windows';
 import { removeOldInstaller } from './old-installer';
 import { shellCore } from './shell-core';
 import { waitFor } from './waiting';
+
+/** Shorter than the limit of a step, which has to learn the outcome (ms). */
+const NETWORK_LIMIT = 10_000;
 
 export interface Step {
   name: string;
@@ -80,8 +84,8 @@ export async function InitBiz(): Promise<void> {
 export async function runSteps(steps: readonly Step[], limit?: number): Promise<void> {
   for (const { name, run, isAwaited, timer } of steps) {
     if (timer) console.time(timer);
-    const work = waitFor(name, run, undefined, limit);
-    if (isAwaited) await work;
+    if (isAwaited) await waitFor(name, run, undefined, limit);
+    else inBackground(name, (async () => run())());
     if (timer) console.timeEnd(timer);
   }
 }
@@ -96,7 +100,7 @@ function noteStartUpTime(): void {
 
 /** Without an answer in time the client starts offline. */
 async function checkNetwork(): Promise<void> {
-  const isOnline = await waitFor('network check', () => systemAdapter.checkNetWork(), false);
+  const isOnline = await waitFor('reachability', () => systemAdapter.checkNetWork(), false, NETWORK_LIMIT);
   const status = isOnline ? 'online' : 'offline';
   APPInitLog.info(`[初始化网络检测]是否可通信，结果： ${isOnline ? 'online{在线}' : 'offline{离线}'}`);
   appState.setState(STATE.APP.IS_ONLINE, status);

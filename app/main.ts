@@ -21,4 +21,6 @@ shellCore._whenLockCheck(() => {
     console.error('The client can not start:', error);
     application.exit(1);
   });
+  // Node loads its HTTP client with the first request: better now, while the browser starts, than before a window.
+  fetch('data:,').catch(() => {});
 });
