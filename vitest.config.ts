@@ -19,13 +19,18 @@ export default defineConfig({
     projects: [
       {
         extends: true,
-        test: { name: 'unit', include: ['{src,app,pages,service,scripts}/**/*.test.ts'] },
+        test: {
+          name: 'unit',
+          sequence: { groupOrder: 0 },
+          include: ['{src,app,pages,service,scripts}/**/*.test.ts'],
+        },
       },
       {
         extends: true,
         // Each starts browsers of its own: a few at a time, with room for a busy machine.
         test: {
           name: 'client',
+          sequence: { groupOrder: 1 },
           include: ['test/**/*.test.ts'],
           testTimeout: 60_000,
           hookTimeout: 60_000,
