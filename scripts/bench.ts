@@ -1,7 +1,8 @@
-/** `npm run bench [name ...]`: prints each measurement with the limit it has to keep. */
+/** `npm run bench [-- name ...]`: prints each measurement with the limit it has to keep. */
+import { runBenchmarks } from '../bench';
 import { ensureBrowser } from './browser';
 import { build } from './build';
 
 ensureBrowser();
 await build({ driven: true });
-await import('../bench/index');
+process.exit((await runBenchmarks(process.argv.slice(2))) ? 0 : 1);

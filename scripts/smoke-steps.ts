@@ -9,7 +9,9 @@ import type { DrivenClient } from '../test/driver/client';
 import { APP_ROOT } from './build';
 
 export interface Road {
-  client: DrivenClient;
+  readonly client: DrivenClient;
+  /** Starts the client again after it has ended. */
+  restart(): void;
   service: Service;
   env: NodeJS.ProcessEnv;
   /** The user's home folder. */
@@ -24,27 +26,41 @@ const TEL = '13800138006';
 const HOME_PAGE = '/student/home';
 
 export const steps: Step[] = [
-  ['the launch window opens', openLaunchWindow],
+  ['the launch window opens', openOlderLaunchWindow],
   ['the home page takes its place', openHomePage],
-  ['start-up announcements came in order', checkAnnouncements],
-  [
-    'the switches were fetched',
-    async ({ service }) => void (await requested(service, '/oskalui/switch/match')),
-  ],
-  ['the student signs in by typing', signIn],
+  ['the announcements of the start came in order', checkAnnouncements],
+  ['the student signs in by typing, switches are fetched', signIn],
+  ['the student quits from the page', quit],
+  ['the next start has the newer windows', startWithNewerWindows],
+  ['the student is still signed in', findSignedIn],
   ['the student looks at practice and downloads', lookAround],
   ['a second start hands its link to the first', startAgain],
   ['the window grows and shrinks back', maximise],
   ['the student signs out', signOut],
   ['a changed switch arrives at the next sign-in', signInWithChangedSwitch],
-  ['the student quits from the page', quit],
+  ['the student quits again', quit],
   ['the logs are on disk', checkLogs],
 ];
 
-async function openLaunchWindow({ client, photograph }: Road) {
-  const page = await client.page('/pages/launch/');
+async function openOlderLaunchWindow({ client, photograph }: Road) {
+  const page = await client.page('/qellaunch/');
   await client.until(page.id, `document.querySelector('img')?.complete`);
   await photograph('launch');
+}
+
+async function startWithNewerWindows(road: Road) {
+  road.restart();
+  const { client, photograph } = road;
+  const page = await client.page('/pages/launch/');
+  await client.until(page.id, `document.querySelector('img')?.complete`);
+  await photograph('newer-launch');
+}
+
+async function findSignedIn({ client, photograph }: Road) {
+  const { id } = await client.page(HOME_PAGE);
+  await client.until(id, `document.body.innerText.includes('今天也一起出发吧')`);
+  await client.announced('LOGIN');
+  await photograph('newer-home');
 }
 
 async function openHomePage({ client, photograph }: Road) {
@@ -80,6 +96,7 @@ async function signIn({ client, service, photograph }: Road) {
   await client.until(id, `document.body.innerText.includes('今天也一起出发吧')`);
   const uid = `21${TEL.slice(-8)}`;
   await requested(service, '/oskalui/switch/match', ({ body }) => body.includes(uid));
+  await client.until(id, `DacetClient.localData.get('OSKAL_CONFIG').PC_BW_MANAGER === 1`);
   await photograph('signed-in');
 }
 
@@ -128,10 +145,7 @@ async function signInWithChangedSwitch({ client, service }: Road) {
   const before = service.requests.length;
   await client.click(id, 'form .button');
   await requested(service, '/oskalui/switch/match', request => service.requests.indexOf(request) >= before);
-  await client.until(
-    id,
-    `JSON.stringify(DacetClient.localData.get('OSKAL_CONFIG')).includes('pc_action_switch')`,
-  );
+  await client.until(id, `DacetClient.localData.get('OSKAL_CONFIG').pc_action_switch === 1`);
 }
 
 async function quit({ client }: Road) {

@@ -10,7 +10,7 @@ import { DrivenClient } from '../test/driver/client';
 import { ensureBrowser } from './browser';
 import { build } from './build';
 import { printReports } from './reports';
-import { steps } from './smoke-steps';
+import { type Road, steps } from './smoke-steps';
 import { startStandIn } from './stand-in';
 
 const out = fileURLToPath(new URL('../out/smoke', import.meta.url));
@@ -32,15 +32,20 @@ const env = {
   DISPLAY: '',
   WAYLAND_DISPLAY: '',
 };
-const client = new DrivenClient({ env });
 
+let client = new DrivenClient({ env });
 let stage = 0;
-const road = {
-  client,
+const road: Road = {
+  get client() {
+    return client;
+  },
+  restart() {
+    client = new DrivenClient({ env });
+  },
   service,
   env,
   home,
-  photograph: (name: string) => client.photograph(out, `${String(++stage).padStart(2, '0')}-${name}`),
+  photograph: name => client.photograph(out, `${String(++stage).padStart(2, '0')}-${name}`),
 };
 
 try {

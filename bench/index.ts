@@ -1,0 +1,61 @@
+/** What the client promises about its speed, measured: `npm run bench`, or `npm run bench -- views chain`. */
+
+export interface Row {
+  name: string;
+  value: number;
+  unit: string;
+  limit: number;
+}
+
+/** Each is loaded when its turn comes, so that none runs in the shadow of another. */
+const GROUPS: Record<string, () => Promise<Row[]>> = {
+  async base() {
+    const { LIMIT, measureLogCall, measureStateWrite, measureStoreRead } = await import('./base');
+    const row = (name: string, value: number) => ({ name, value, unit: 'µs', limit: LIMIT });
+    return [
+      row('state write with ten subscribers', measureStateWrite()),
+      row('log call', measureLogCall()),
+      row('store read', measureStoreRead()),
+    ];
+  },
+  async chain() {
+    const { LIMIT, measureChain } = await import('./chain');
+    return [
+      { name: 'request chain, rules of 200 patterns', value: await measureChain(), unit: 'ms', limit: LIMIT },
+    ];
+  },
+  async network() {
+    const { LIMIT, measureNetwork } = await import('./network');
+    const { comparisons } = await measureNetwork();
+    return comparisons.map(({ name, shell, bare }) => ({
+      name,
+      value: shell / bare,
+      unit: 'times bare',
+      limit: LIMIT,
+    }));
+  },
+  async views() {
+    const { LIMITS, measureViews } = await import('./views');
+    const { show, raise } = await measureViews();
+    return [
+      { name: 'a view created and showing a local page', value: show, unit: 'ms', limit: LIMITS.show },
+      { name: 'a view raised', value: raise, unit: 'ms', limit: LIMITS.raise },
+    ];
+  },
+};
+
+export async function runBenchmarks(wanted: readonly string[]): Promise<boolean> {
+  let isGood = true;
+  for (const [group, measure] of Object.entries(GROUPS)) {
+    if (wanted.length > 0 && !wanted.includes(group)) continue;
+    for (const { name, value, unit, limit } of await measure()) {
+      const isKept = value <= limit;
+      isGood &&= isKept;
+      const number = value.toFixed(value < 10 ? 2 : 0).padStart(7);
+      console.log(
+        `${group.padEnd(8)} ${name.padEnd(44)} ${number} ${unit} (limit ${limit})${isKept ? '' : '  TOO SLOW'}`,
+      );
+    }
+  }
+  return isGood;
+}
