@@ -1,5 +1,6 @@
 /** The business layer: what this product does at the moments of the client's life. */
 import { inBackground } from '../src/base/background';
+import { isCoreConfigMode } from '../src/config';
 import {
   AppEvent,
   baseBeforeClassBvManager,
@@ -12,15 +13,22 @@ import type { HookMap } from './hooks';
 const { hotUpdate } = hotUpdateManager;
 const { MainLogger } = logger;
 
-export const businessHooks: HookMap = {
-  indexLaunched: followNetwork,
-  loggedIn: () => {
-    baseBeforeClassBvManager.execInit();
-    inBackground('hot update', hotUpdate.toUpdate());
-  },
-  beforeClassEnter: () => hotUpdate.abort(),
-  beforeAppQuit: () => hotUpdate.onAppQuit(),
-};
+const checkHotUpdate = () => inBackground('hot update', hotUpdate.toUpdate());
+
+/** The core by itself, as developers start it. */
+const coreHooks: HookMap = { loggedIn: checkHotUpdate, beforeAppQuit: () => hotUpdate.onAppQuit() };
+
+export const businessHooks: HookMap = isCoreConfigMode
+  ? coreHooks
+  : {
+      ...coreHooks,
+      indexLaunched: followNetwork,
+      loggedIn: () => {
+        baseBeforeClassBvManager.execInit();
+        checkHotUpdate();
+      },
+      beforeClassEnter: () => hotUpdate.abort(),
+    };
 
 /** The views over the home page need the network; the home page tells when it comes and goes. */
 function followNetwork(): void {

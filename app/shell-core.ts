@@ -54,14 +54,6 @@ export class ShellCore {
     application.on('second-instance', argv => windowAdapter.beforeClassSecondInstance(argv));
   }
 
-  _relaunch(options?: { args?: string[] }): void {
-    application.relaunch(options);
-  }
-
-  _quit(): void {
-    application.quit();
-  }
-
   _exit(): void {
     application.exit();
   }

@@ -46,9 +46,19 @@ test('the page learns of the system before the sign-in is announced, with rules 
   expect(happened).toEqual(['SystemInfo to 2', 'rules', 'switches', 'LOGIN 7', 'snapshot']);
 });
 
-test('a second call for the same student is refused while the first still waits, another student is not', async () => {
-  await Promise.all([signIn('7'), signIn('7'), signIn('8')]);
-  expect(happened.filter(what => what.startsWith('LOGIN'))).toEqual(['LOGIN 7', 'LOGIN 8']);
+test('a second call for the same student is refused while the first still waits', async () => {
+  await Promise.all([signIn('7'), signIn('7')]);
+  expect(happened.filter(what => what.startsWith('LOGIN'))).toEqual(['LOGIN 7']);
+});
+
+test('a sign-in that another student or a sign-out has overtaken ends quietly', async () => {
+  await Promise.all([signIn('7'), signIn('8')]);
+  expect(happened.filter(what => what.startsWith('LOGIN'))).toEqual(['LOGIN 8']);
+  const late = signIn('9');
+  handleLogout();
+  await late;
+  expect(happened).not.toContain('LOGIN 9');
+  expect(appState.getState(STATE.USER.COOKIE)).toBe('');
 });
 
 test('a sign-out leaves nothing of the session, and the same student can sign in again', async () => {

@@ -41,13 +41,16 @@ export async function handleLogin(
   }
   // All at once, so that a second call for the same student is refused while this one still waits.
   rememberUser(uid);
+  const isOver = () => appState.getState(STATE.USER.HAS_LOGIN) !== String(uid);
 
   await waitFor('session cookie for other sites', () => handleSameSite(), undefined);
   inBackground('plug-in description', ppapiHandle.createPPAPIJson());
   sender.send('SystemInfo', { ...appState.getState(STATE.APP.QEL_SYS_INFO), fromid: Number(windowId) });
+  if (isOver()) return;
   await waitFor('session', () => sessionHandle.handleLogined(cookie), true);
   await waitFor('request-domain rules', () => doubleCloud.updateBeforeClassRules(), undefined);
   await waitFor('gray switches', () => grayControl.whenLogin(uid), undefined);
+  if (isOver()) return;
 
   const trigger = IAppGlobalEventEnumV2.APP_LOGIN;
   windowAdapter.updateWindow({ trigger, uid }).catch(error => {

@@ -50,6 +50,3 @@ export const systemDefault = {
   osInfo: {},
   deviceInfo: {},
 };
-
-/** Image name of the client's own program. */
-export const PROCESS_NAME = { windows: `${runtimeConfig.appExeName}.exe`, mac: runtimeConfig.appTitle };

@@ -4,7 +4,6 @@ export * from './containers';
 export * from './exercise-book';
 export * from './files';
 export * from './lifecycle';
-export * from './logging';
 export * from './monitoring';
 export * from './offline-lessons';
 export * from './room-template';
