@@ -45,9 +45,8 @@ class Session implements EngineSession {
     const call = this.pending.get(message.id);
     if (!call) return;
     this.pending.delete(message.id);
-    if (message.error) {
-      call.reject(new ShellError('refused', `${call.method}: ${message.error.message}`));
-    } else call.resolve(message.result);
+    if (message.error) call.reject(refusal(call.method, message.error.message));
+    else call.resolve(message.result);
   }
 
   announce(event: string, params: EngineRecord): void {
@@ -63,6 +62,13 @@ class Session implements EngineSession {
     this.ends.removeAll();
     this.events.removeAll();
   }
+}
+
+/** The engine tells its reasons in words only. */
+function refusal(method: string, text: string): ShellError {
+  if (text === 'Target crashed') return new ShellError('crashed', `${method}: ${text}`);
+  const isGone = /^Inspected target navigated or closed|^No (target|session) with given id/.test(text);
+  return new ShellError(isGone ? 'closed' : 'refused', `${method}: ${text}`);
 }
 
 const closedError = (method: string) => new ShellError('closed', `${method}: the target has gone`);

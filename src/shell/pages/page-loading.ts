@@ -8,6 +8,9 @@ import { type LoadListener, LoadTracker } from './load-tracker';
 import type { Seat, ShellPage } from './page';
 import { PageHistory } from './page-history';
 
+/** A page that is busy for longer is given up when another one is to take its place. */
+const BUSY_LIMIT = 3000;
+
 /** What a page shows and what it is about to show. */
 export class PageLoading implements LoadListener {
   url = '';
@@ -16,12 +19,15 @@ export class PageLoading implements LoadListener {
   private openLoads = 0;
   /** A load was asked for and the engine has not started it yet. */
   private isAsked = false;
-  private hasCrashed = false;
 
   constructor(private readonly page: ShellPage) {}
 
   get isLoading(): boolean {
     return this.isAsked || this.tracker.isLoading;
+  }
+
+  get isWaitingForDocument(): boolean {
+    return this.tracker.isWaitingForDocument;
   }
 
   async loadURL(url: string): Promise<void> {
@@ -57,7 +63,8 @@ export class PageLoading implements LoadListener {
     try {
       await this.tracker.outcome(id);
     } catch (error) {
-      const isThere = this.page.isDestroyed || this.hasCrashed || seat === (await this.page.whenSeated());
+      const isThere =
+        this.page.isDestroyed || this.page.hasCrashed || seat === (await this.page.whenSeated());
       if (isThere) throw error;
       // The view went to another window meanwhile: the load goes on there.
       await this.load(url);
@@ -66,7 +73,8 @@ export class PageLoading implements LoadListener {
 
   /** Answers the load's id; none for a step within the document. */
   private async navigate({ host, frameId }: Seat, url: string): Promise<string | undefined> {
-    if (this.hasCrashed) {
+    if (this.page.hasCrashed || (await this.isStuck())) {
+      this.page.hasCrashed = false;
       const next = this.tracker.nextStart();
       await host.call('restart', this.page.id, url);
       return next;
@@ -76,6 +84,17 @@ export class PageLoading implements LoadListener {
     const { loaderId, errorText } = await session.send('Page.navigate', { url, frameId });
     if (errorText) this.tracker.fail(loaderId, errorText, url);
     return loaderId;
+  }
+
+  /** The engine would wait for ever for a page that hangs to make room: its process is ended. */
+  private async isStuck(): Promise<boolean> {
+    const { page } = this;
+    if (!page.session || this.isWaitingForDocument || (await page.pulse.answersWithin(BUSY_LIMIT)))
+      return false;
+    const gone = new Promise(resolve => page.once('process-gone', resolve));
+    inBackground(page.session.send('Page.crash'));
+    await gone;
+    return true;
   }
 
   reload(): void {
@@ -107,9 +126,8 @@ export class PageLoading implements LoadListener {
     else this.isAsked = true;
   }
 
-  /** Ends all waits. After a crash the frame stays and can load again. */
+  /** Ends all waits. */
   abandon(error: ShellError): void {
-    this.hasCrashed = error.kind === 'crashed';
     this.isAsked = false;
     this.tracker.abandon(error);
   }
@@ -131,7 +149,6 @@ export class PageLoading implements LoadListener {
 
   follow(session: EngineSession): void {
     const own = session.target.id;
-    this.hasCrashed = false;
     session.on('Page.frameStartedNavigating', event => event.frameId === own && this.loadStarted(event));
     session.on('Page.frameNavigated', ({ frame }) => {
       if (frame.id !== own) return;

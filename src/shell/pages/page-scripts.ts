@@ -8,6 +8,7 @@ import type { ShellPage } from './page';
 export class PageScripts {
   /** Scripts that wait until the page has stopped loading, in order. */
   private waiting: (() => void)[] = [];
+  private readonly running = new Set<(error: ShellError) => void>();
   private readonly styleSheets = new Map<string, string>();
 
   constructor(private readonly page: ShellPage) {}
@@ -33,10 +34,22 @@ export class PageScripts {
     const { page } = this;
     page.checkAlive();
     if (!page.session) throw new ShellError('closed', `page ${page.id} shows nothing`);
-    const answer = await page.session.send('Runtime.evaluate', { expression, ...options });
+    const answer = await this.untilCrash(page.session.send('Runtime.evaluate', { expression, ...options }));
     if (!answer.exceptionDetails) return answer.result;
     const { exception, text } = answer.exceptionDetails;
     throw new ShellError('page-error', exception?.description ?? String(exception?.value ?? text));
+  }
+
+  /** The engine gives no answer for a script whose page has crashed. */
+  private untilCrash<T>(answer: Promise<T>): Promise<T> {
+    return new Promise<T>((resolve, reject) => {
+      this.running.add(reject);
+      answer.then(resolve, reject).finally(() => this.running.delete(reject));
+    });
+  }
+
+  abandon(error: ShellError): void {
+    for (const reject of this.running) reject(error);
   }
 
   async insertCSS(css: string): Promise<string> {

@@ -1,3 +1,4 @@
+import { setTimeout as delay } from 'node:timers/promises';
 import type { EngineRecord, EngineSession } from '../engine/session';
 import { ShellError } from '../errors';
 import { Events } from '../events';
@@ -18,10 +19,12 @@ import type {
 } from '../types';
 import type { Host } from '../windows/host';
 import type { BlockingAnswers } from './blocking-answers';
+import { DevTools } from './dev-tools';
 import { PageLoading } from './page-loading';
 import { PagePort } from './page-port';
 import { PageScripts } from './page-scripts';
 import type { PageNews } from './port-script';
+import { Pulse } from './pulse';
 
 /** Where a page lives: a frame in some window's host page. */
 export interface Seat {
@@ -33,6 +36,7 @@ export interface PageSurroundings {
   readonly messages: MessageRegistry;
   readonly blockingAnswers: BlockingAnswers;
   readonly defaultUserAgent: string;
+  browser(): EngineSession;
   windowOf(page: ShellPage): Window | null;
   /** A view that is shown nowhere yet waits in some window, out of sight. */
   seat(page: ShellPage): Promise<Seat>;
@@ -42,6 +46,8 @@ export interface PageSurroundings {
   drag(page: ShellPage, news: Extract<PageNews, { is: 'drag' }>): void;
 }
 
+const PAINT_LIMIT = 250;
+
 export class ShellPage extends Events<PageEvents> implements Page {
   title = '';
   isDestroyed = false;
@@ -50,6 +56,8 @@ export class ShellPage extends Events<PageEvents> implements Page {
   session: EngineSession | null = null;
   readonly scripts: PageScripts;
   readonly port: PagePort;
+  readonly pulse = new Pulse(this);
+  private readonly devTools: DevTools;
   private readonly loading: PageLoading;
   private agent: string;
   private zoom = 1;
@@ -67,6 +75,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
     this.scripts = new PageScripts(this);
     this.port = new PagePort(this, options.bridge, surroundings);
     this.loading = new PageLoading(this);
+    this.devTools = new DevTools(this, () => surroundings.browser());
   }
 
   get window(): Window | null {
@@ -79,6 +88,10 @@ export class ShellPage extends Events<PageEvents> implements Page {
 
   get isLoading(): boolean {
     return this.loading.isLoading;
+  }
+
+  get isWaitingForDocument(): boolean {
+    return this.loading.isWaitingForDocument;
   }
 
   async loadURL(url: string): Promise<void> {
@@ -164,12 +177,16 @@ export class ShellPage extends Events<PageEvents> implements Page {
     this.openWindow = handler;
   }
 
-  openDevTools(): void {}
+  openDevTools(): void {
+    this.devTools.open();
+  }
 
-  closeDevTools(): void {}
+  closeDevTools(): void {
+    this.devTools.close();
+  }
 
   isDevToolsOpen(): boolean {
-    return false;
+    return this.devTools.isOpen;
   }
 
   async getOSProcessId(): Promise<number> {
@@ -188,6 +205,13 @@ export class ShellPage extends Events<PageEvents> implements Page {
 
   crashError(): ShellError {
     return new ShellError('crashed', `the process of page ${this.id} has gone`);
+  }
+
+  /** What the page's last script has changed can be seen; a page that paints nothing is not waited for. */
+  async painted(): Promise<void> {
+    const expression = 'new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done)))';
+    const frames = this.session?.send('Runtime.evaluate', { expression, awaitPromise: true }).catch(() => {});
+    if (frames) await Promise.race([frames, delay(PAINT_LIMIT)]);
   }
 
   followHost(host: EngineSession, frameId: string): void {
@@ -238,6 +262,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
     if (this.hasCrashed || this.isDestroyed) return;
     this.hasCrashed = true;
     this.loading.abandon(this.crashError());
+    this.scripts.abandon(this.crashError());
     this.emit('process-gone', details);
   }
 
@@ -245,6 +270,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
   end(): void {
     if (this.isDestroyed) return;
     this.isDestroyed = true;
+    this.devTools.close();
     this.loading.abandon(new ShellError('closed', `page ${this.id} has gone`));
     this.scripts.runWaiting();
     this.setFocused(false);

@@ -14,7 +14,9 @@ export interface Placement {
 
 /** What the host page tells; sizes in its own units. */
 export type HostNews =
-  { is: 'changed'; inner: [width: number, height: number]; outer: Rectangle } | { is: 'focus'; on: boolean };
+  | { is: 'ready' }
+  | { is: 'changed'; inner: [width: number, height: number]; outer: Rectangle }
+  | { is: 'focus'; on: boolean };
 
 /** What the shell calls in the host page. */
 export interface HostCalls {
@@ -52,7 +54,11 @@ iframe { position: absolute; border: 0; color-scheme: light; }
 #parked { display: none; }
 </style>
 <body><div id="shown"></div><div id="parked"></div>
-<script>'use strict'; { const __name = f => f; window.${HOST_GLOBAL} = (${runInHost})(${JSON.stringify(HOST_BINDING)}, ${JSON.stringify(ALLOWED)}); }</script>`;
+<script>'use strict'; {
+  // The development runner marks functions with this name.
+  const __name = f => f;
+  window.${HOST_GLOBAL} = (${runInHost})(${HOST_BINDING}, ${JSON.stringify(ALLOWED)});
+}</script>`;
 
 const FACILITIES = [
   'autoplay',
@@ -71,12 +77,11 @@ const FACILITIES = [
 ];
 const ALLOWED = FACILITIES.map(name => `${name} *`).join('; ');
 
-function runInHost(binding: string, allowed: string): HostCalls {
+function runInHost(carry: (text: string) => void, allowed: string): HostCalls {
   const frames = new Map<number, HTMLIFrameElement>();
   const shown = document.getElementById('shown')!;
   const parked = document.getElementById('parked')!;
-  const tell = (news: HostNews) =>
-    (window as unknown as Record<string, (text: string) => void>)[binding]!(JSON.stringify(news));
+  const tell = (news: HostNews) => carry(JSON.stringify(news));
 
   const tellSize = () =>
     tell({
@@ -105,6 +110,7 @@ function runInHost(binding: string, allowed: string): HostCalls {
     (parent as unknown as { moveBefore(node: Node, before: Node | null): void }).moveBefore(frame, null);
   };
 
+  tell({ is: 'ready' });
   return {
     add(page) {
       const frame = document.createElement('iframe');

@@ -4,6 +4,9 @@ import { ShellError } from '../errors';
 import { inBackground } from '../in-background';
 import { Host } from './host';
 
+/** Developer tools and what the engine shows of itself. */
+const ENGINE_PAGE = /^(devtools|chrome):/;
+
 interface Expected {
   address: string;
   arrived: (session: EngineSession) => void;
@@ -20,7 +23,7 @@ export class HostPool {
   private readonly first: Promise<Host>;
   private meetFirst: (host: Host) => void = () => {};
 
-  constructor(private readonly engine: Engine) {
+  constructor(readonly engine: Engine) {
     this.first = new Promise(resolve => {
       this.meetFirst = resolve;
     });
@@ -30,11 +33,11 @@ export class HostPool {
   }
 
   isHostFrame(frameId: string): boolean {
-    return [...this.hosts].some(host => host.session.target.id === frameId);
+    return this.hostOf(frameId) !== undefined;
   }
 
-  hostOf(session: EngineSession): Host | undefined {
-    return [...this.hosts].find(host => host.session === session);
+  hostOf(frameId: string): Host | undefined {
+    return [...this.hosts].find(host => host.session.target.id === frameId);
   }
 
   /** A window that is on no display yet, or the first one. */
@@ -56,6 +59,7 @@ export class HostPool {
       return false;
     }
     this.hosts.delete(host);
+    if (host.session.isClosed) return true;
     inBackground(this.engine.browser.send('Target.closeTarget', { targetId: host.session.target.id }));
     return true;
   }
@@ -97,9 +101,13 @@ export class HostPool {
     expected.arrived(session);
   }
 
-  /** A page opened it; the page's owner has been told the address. */
-  private async refuse({ target }: EngineSession): Promise<void> {
-    await this.engine.browser.send('Target.closeTarget', { targetId: target.id });
+  /** A page opened it; the page's owner has been told the address. Its opener stands still until it has begun. */
+  private async refuse(session: EngineSession): Promise<void> {
+    const { browser } = this.engine;
+    const { id: targetId } = session.target;
+    await session.send('Runtime.runIfWaitingForDebugger');
+    const { targetInfo } = await browser.send('Target.getTargetInfo', { targetId });
+    if (!ENGINE_PAGE.test(targetInfo.url)) await browser.send('Target.closeTarget', { targetId });
   }
 }
 

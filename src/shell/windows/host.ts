@@ -12,11 +12,15 @@ export type HostEvents = {
   closed: [];
 };
 
+/** Between a page's wish to navigate the window and the engine's question. */
+const NAVIGATION_TIME = 1000;
+
 /** The engine's side of one window: its host page and the frames in it. Calls take effect in the order made. */
 export class Host extends Events<HostEvents> {
   /** Frames come in the order in which they were asked for. */
   private readonly newFrames: string[] = [];
   private ready: Promise<void>;
+  private refusedAt = 0;
 
   constructor(
     readonly session: EngineSession,
@@ -30,30 +34,40 @@ export class Host extends Events<HostEvents> {
       if (name === HOST_BINDING) this.emit('news', JSON.parse(payload));
     });
     session.on('Page.javascriptDialogOpening', event => this.answerDialog(event));
-    session.on('Inspector.targetCrashed', () => this.emit('crashed'));
     session.onClosed(() => this.emit('closed'));
-    this.ready = this.load();
+    this.ready = this.prepare().then(() => this.load());
     inBackground(this.ready);
+  }
+
+  private async prepare(): Promise<void> {
+    await Promise.all([
+      this.session.send('Page.enable'),
+      this.session.send('Runtime.enable'),
+      this.session.send('Runtime.addBinding', { name: HOST_BINDING }),
+    ]);
   }
 
   private async load(): Promise<void> {
     const { session } = this;
-    const loaded = new Promise<void>((resolve, reject) => {
-      const stop = session.on('Page.domContentEventFired', () => {
+    const begun = new Promise<void>((resolve, reject) => {
+      const stop = this.on('news', news => {
+        if (news.is !== 'ready') return;
         stop();
         resolve();
       });
       session.onClosed(() => reject(new ShellError('closed', 'the window has gone')));
     });
-    await Promise.all([
-      session.send('Page.enable'),
-      session.send('Runtime.enable'),
-      session.send('Runtime.addBinding', { name: HOST_BINDING }),
-    ]);
-    await session.send('Page.navigate', { url: HOST_ADDRESS });
-    await loaded;
+    await Promise.all([session.send('Page.navigate', { url: HOST_ADDRESS }), begun]);
     // Only a page that a user has touched may ask before it closes.
     await session.send('Runtime.evaluate', { expression: '1', userGesture: true });
+  }
+
+  /** Its process has gone, and all frames with it. */
+  crashed(): void {
+    this.newFrames.length = 0;
+    this.ready = this.load();
+    inBackground(this.ready);
+    this.emit('crashed');
   }
 
   async call<K extends keyof HostCalls>(name: K, ...args: Parameters<HostCalls[K]>): Promise<void> {
@@ -74,6 +88,11 @@ export class Host extends Events<HostEvents> {
     return this.newFrames.shift()!;
   }
 
+  /** A page wants to put another page in the place of the whole window. */
+  refuseNavigation(): void {
+    this.refusedAt = Date.now();
+  }
+
   private answerDialog({ type, hasBrowserHandler }: EngineRecord): void {
     if (type !== 'beforeunload') {
       // Without a display nobody could answer, and the page would wait for ever.
@@ -81,7 +100,9 @@ export class Host extends Events<HostEvents> {
       return;
     }
     this.answer({ accept: false });
-    this.emit('close-wanted');
+    // The engine asks the same way before it leaves the page and before it closes the window.
+    if (Date.now() - this.refusedAt > NAVIGATION_TIME) this.emit('close-wanted');
+    this.refusedAt = 0;
   }
 
   private answer(params: EngineRecord): void {

@@ -26,12 +26,20 @@ import { EnginePicture } from './picture';
 import { ShellView, type ViewOwner } from './view';
 import { ShellWindow, type WindowOwner } from './window';
 
+const PULSE_INTERVAL = 2000;
+
+export interface WindowsListener {
+  created(window: Window): void;
+  pageGone(page: Page, details: ProcessGoneDetails): void;
+}
+
 /** All windows, views and pages, and the road from the engine's frames to them. */
 export class WindowManager implements Windows, PageFinder, PageSurroundings, ViewOwner, WindowOwner {
   readonly blockingAnswers = new BlockingAnswers();
+  /** A page that does not answer for so long counts as unresponsive. */
+  busyLimit = 10_000;
   defaultUserAgent = '';
   isHeadless = false;
-  onCreated: (window: Window) => void = () => {};
 
   private readonly windows: ShellWindow[] = [];
   private readonly pagesById = new Map<number, ShellPage>();
@@ -41,7 +49,10 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
   private focusedWindow: ShellWindow | null = null;
   private lastId = 0;
 
-  constructor(readonly messages: MessageRegistry) {}
+  constructor(
+    readonly messages: MessageRegistry,
+    private readonly listener: WindowsListener,
+  ) {}
 
   /** Takes up the running engine, after everything else that has to see its pages from the start. */
   async attach(engine: RunningEngine): Promise<void> {
@@ -53,17 +64,51 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
     await engine.browser.send('Target.setDiscoverTargets', { discover: true });
     this.pool = new HostPool(engine);
     await engine.follow();
+    const pulse = setInterval(() => this.checkPages(), PULSE_INTERVAL);
+    pulse.unref();
+    engine.onGone(() => clearInterval(pulse));
+  }
+
+  private checkPages(): void {
+    for (const page of this.pagesById.values()) inBackground(page.pulse.check(this.busyLimit));
   }
 
   private async prepare(session: EngineSession): Promise<void> {
     if (session.target.type !== 'iframe') return;
+    session.on('Page.frameRequestedNavigation', ({ frameId }) =>
+      this.pool?.hostOf(frameId)?.refuseNavigation(),
+    );
     const page = this.pageOfFrame.get(session.target.id);
     if (page) await page.takeSession(session);
     else await this.pageOfSession(session.parent)?.takeNested(session);
   }
 
   private crashed({ targetId, status, errorCode }: EngineRecord): void {
-    this.pageOfFrame.get(targetId)?.crashed({ reason: goneReason(status), exitCode: errorCode });
+    const details = { reason: goneReason(status), exitCode: errorCode };
+    const page = this.pageOfFrame.get(targetId);
+    if (page) this.pageCrashed(page, details);
+    else inBackground(this.hostCrashed(targetId, details));
+  }
+
+  private pageCrashed(page: ShellPage, details: ProcessGoneDetails): void {
+    page.crashed(details);
+    this.listener.pageGone(page, details);
+  }
+
+  /** The window starts again, empty; its pages can load again. */
+  private async hostCrashed(targetId: string, details: ProcessGoneDetails): Promise<void> {
+    const host = this.pool?.hostOf(targetId);
+    if (!host) return;
+    host.crashed();
+    for (const [page, seat] of this.seats) {
+      const { host: home, frameId } = await seat;
+      if (home !== host) continue;
+      this.seats.delete(page);
+      this.pageOfFrame.delete(frameId);
+      (this.windowOf(page) as ShellWindow | null)?.forgetPlace(page);
+      this.pageCrashed(page, details);
+    }
+    for (const window of this.windows) window.arrange();
   }
 
   private pageOfSession(session: EngineSession | null): ShellPage | undefined {
@@ -78,13 +123,17 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
     const window = new ShellWindow(page, this.openPool().open(), options, { width: 1280, height: 800 }, this);
     this.windows.push(window);
     window.arrange();
-    this.onCreated(window);
+    this.listener.created(window);
     if (options.show ?? true) window.focus();
     return window;
   }
 
   createView(options: PageOptions = {}): View {
     return new ShellView(this.createPage('view', options), options.transparent ?? false, this);
+  }
+
+  browser(): EngineSession {
+    return this.openPool().engine.browser;
   }
 
   private openPool(): HostPool {
@@ -240,6 +289,10 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
     const window = subject instanceof ShellWindow ? subject : (this.windowOf(subject) as ShellWindow | null);
     if (!window) throw new ShellError('refused', 'the page is in no window');
     const host = await window.host;
+    const views = window.views.filter(view => view.isVisible());
+    await Promise.all(
+      [window.page, ...views.map(view => view.page as ShellPage)].map(page => page.painted()),
+    );
     if (subject === window) return takePicture(host, { x: 0, y: 0, ...window.getContentSize() });
     return window.withoutViewsAbove(subject as ShellPage, area => takePicture(host, partOf(area, rectangle)));
   }
@@ -252,7 +305,9 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
     for (const other of this.pagesById.values()) if (other !== page) other.setFocused(false);
   }
 
-  drag(_page: ShellPage, _news: Extract<PageNews, { is: 'drag' }>): void {}
+  drag(page: ShellPage, news: Extract<PageNews, { is: 'drag' }>): void {
+    (this.windowOf(page) as ShellWindow | null)?.drag(news);
+  }
 
   // --- what the network context asks
 

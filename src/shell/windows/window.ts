@@ -7,6 +7,7 @@ import type { ShellPage } from '../pages/page';
 import type {
   CloseEvent,
   Picture,
+  Point,
   Rectangle,
   Size,
   View,
@@ -47,6 +48,10 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   private content: Size;
   private stack: ShellView[] = [];
   private isClosing = false;
+  private isResizable: boolean;
+  private isMovable: boolean;
+  /** Where in the window its user holds it. */
+  private grip: Point = { x: 0, y: 0 };
   private readonly subscriptions: Unsubscribe[] = [];
   private readonly placer: WindowPlacer;
 
@@ -68,6 +73,8 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     this.bounds = roundPlace({ ...middle, ...defined(options, ['x', 'y']), ...size });
     this.content = size;
     this.isShown = options.show ?? true;
+    this.isResizable = options.resizable ?? true;
+    this.isMovable = options.movable ?? true;
     this.title = options.title ?? '';
     this.background = options.backgroundColor ?? (options.transparent ? 'transparent' : 'white');
     if (options.fullscreen) this.mode = 'fullscreen';
@@ -146,7 +153,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   /** What the window's user or its system has done. */
   private hear(news: HostNews): void {
     if (news.is === 'focus') this.owner.setFocused(this, news.on);
-    else inBackground(this.placer.read(news).then(now => now && this.take(now)));
+    if (news.is === 'changed') inBackground(this.placer.read(news).then(now => now && this.take(now)));
   }
 
   private take({ mode, content, bounds }: ObservedWindow): void {
@@ -161,7 +168,8 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   /** The engine knows no limits: they are put right afterwards. */
   private takeBounds(bounds: Rectangle): void {
     const before = this.bounds;
-    this.bounds = { ...bounds, ...clampSize(bounds, this.limits) };
+    const size = this.isResizable ? clampSize(bounds, this.limits) : this.getSize();
+    this.bounds = { ...bounds, ...size };
     if (this.bounds.width !== bounds.width || this.bounds.height !== bounds.height) this.place();
     this.announceBounds(before);
   }
@@ -366,11 +374,24 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     this.call('setBackground', color);
   }
 
+  setResizable(on: boolean): void {
+    this.isResizable = on;
+  }
+
+  setMovable(on: boolean): void {
+    this.isMovable = on;
+  }
+
+  /** The page's drag region is the window's title bar. */
+  drag({ phase, x, y }: { phase: string; x: number; y: number }): void {
+    if (phase === 'double-click' && this.isResizable)
+      this.setMode(this.isMaximized() ? 'normal' : 'maximized');
+    if (phase === 'start') this.grip = { x: x - this.bounds.x, y: y - this.bounds.y };
+    if (phase !== 'move' || !this.isMovable || this.mode !== 'normal') return;
+    this.setBounds({ x: x - this.grip.x, y: y - this.grip.y });
+  }
+
   /** The wishes below are beyond the engine; `Windows.can` says so. */
-  setResizable(_on: boolean): void {}
-
-  setMovable(_on: boolean): void {}
-
   setAlwaysOnTop(_on: boolean): void {}
 
   setSkipTaskbar(_on: boolean): void {}

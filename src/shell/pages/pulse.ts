@@ -1,0 +1,46 @@
+import { setTimeout as delay } from 'node:timers/promises';
+import type { ShellPage } from './page';
+
+/** Notices when a page no longer answers, and when it does again. */
+export class Pulse {
+  isResponsive = true;
+  private question: Promise<void> | null = null;
+
+  constructor(private readonly page: ShellPage) {}
+
+  /** False when the page is too busy to say a word. */
+  async answersWithin(limit: number): Promise<boolean> {
+    const timer = new AbortController();
+    const late = delay(limit, false, { signal: timer.signal, ref: false }).catch(() => false);
+    const answered = await Promise.race([this.ask().then(() => true), late]);
+    timer.abort();
+    return answered;
+  }
+
+  async check(limit: number): Promise<void> {
+    if (this.question || !this.page.session || this.isExcused) return;
+    if (await this.answersWithin(limit)) return;
+    if (this.isExcused || !this.isResponsive) return;
+    this.isResponsive = false;
+    this.page.emit('unresponsive');
+  }
+
+  /** The engine keeps questions back while the next document is awaited. */
+  private get isExcused(): boolean {
+    return this.page.hasCrashed || this.page.isDestroyed || this.page.isWaitingForDocument;
+  }
+
+  private ask(): Promise<void> {
+    this.question ??= this.askOnce();
+    return this.question;
+  }
+
+  private async askOnce(): Promise<void> {
+    // A page that was replaced or has gone has nothing left to be busy with.
+    await this.page.session?.send('Runtime.evaluate', { expression: '0' }).catch(() => {});
+    this.question = null;
+    if (this.isResponsive) return;
+    this.isResponsive = true;
+    if (!this.page.isDestroyed) this.page.emit('responsive');
+  }
+}

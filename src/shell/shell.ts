@@ -1,0 +1,54 @@
+import { join } from 'node:path';
+import { ShellApplication } from './application/application';
+import type { RunningEngine } from './application/engine-start';
+import { ShellDesktop } from './desktop/desktop';
+import { ShellPower } from './desktop/power';
+import { FileRegistry, WindowsRegistry } from './desktop/registry';
+import { startEngine } from './engine/launcher';
+import { MessageRegistry } from './messages/messages';
+import { ShellNetwork } from './network/network';
+import type { Registry, Shell } from './types';
+import { RESERVED_HOST } from './windows/host-page';
+import { WindowManager } from './windows/window-manager';
+
+/** Builds the parts of the shell and joins them. */
+export class DesktopShell implements Shell {
+  readonly application = new ShellApplication();
+  readonly messages = new MessageRegistry();
+  readonly windows = new WindowManager(this.messages, {
+    created: window => this.application.emit('window-created', window),
+    pageGone: (page, details) => this.application.emit('page-process-gone', page, details),
+  });
+  readonly network = new ShellNetwork({
+    cacheFolder: () => this.application.cacheFolder,
+    userAgent: () => this.windows.defaultUserAgent,
+    certificateRefused: (details, error) =>
+      this.application.emit('certificate-error', details.page, details.url, error, () => {}),
+  });
+  readonly desktop = new ShellDesktop({
+    programs: this.application.children,
+    appUserModelId: () => this.application.appUserModelId,
+  });
+  readonly power = new ShellPower(this.application.children);
+  readonly registry: Registry =
+    process.platform === 'win32'
+      ? new WindowsRegistry()
+      : new FileRegistry(() => join(this.application.getPath('userData'), 'registry.json'));
+
+  constructor() {
+    this.network.reserve(RESERVED_HOST, request => this.windows.answerReserved(request));
+    this.application.connect({
+      startEngine,
+      engineSettings: () => this.network.engineSettings(),
+      attach: engine => this.attach(engine),
+      closeWindows: () => this.windows.closeAll(),
+    });
+  }
+
+  /** Windows come last: they open the first page, which the others have to see from its start. */
+  async attach(engine: RunningEngine): Promise<void> {
+    this.network.attach(engine, this.windows);
+    this.desktop.attach(engine);
+    await this.windows.attach(engine);
+  }
+}

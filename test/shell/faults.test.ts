@@ -1,0 +1,164 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { readdirSync, readFileSync } from 'node:fs';
+import { fileURLToPath } from 'node:url';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { Page, PageEvents, View, Window } from '../../src/shell/types';
+import { type RealShell, startRealShell } from '../support/real-shell';
+
+let real: RealShell;
+let window: Window;
+
+beforeAll(async () => {
+  real = await startRealShell();
+  window = real.shell.windows.create({ width: 600, height: 400 });
+  await window.page.loadURL(real.page('own'));
+});
+afterAll(() => real[Symbol.asyncDispose]());
+
+async function addView(host: string): Promise<View> {
+  const view = real.shell.windows.createView();
+  view.setBounds({ x: 0, y: 0, width: 200, height: 200 });
+  window.addView(view);
+  await view.page.loadURL(real.page('<title>view</title>', host));
+  return view;
+}
+
+const next = <K extends keyof PageEvents>(page: Page, event: K) =>
+  new Promise<PageEvents[K]>(resolve => page.once(event, (...args) => resolve(args)));
+
+test('one of three views crashes: it says so, the others go on, and it can load again', async () => {
+  const [one, two, three] = [
+    await addView('one.localhost'),
+    await addView('two.localhost'),
+    await addView('three.localhost'),
+  ];
+  const gone = next(two!.page, 'process-gone');
+  const running = two!.page.executeJavaScript('new Promise(() => {})').catch(error => error.kind);
+  const { session } = two!.page as never as { session: { send(method: string): Promise<unknown> } };
+  session.send('Page.crash').catch(() => {});
+  expect((await gone)[0].reason).toBe('crashed');
+  expect(await running).toBe('crashed');
+  await expect(two!.page.executeJavaScript('1')).rejects.toMatchObject({ kind: 'crashed' });
+  expect(await one!.page.executeJavaScript('document.title')).toBe('view');
+  expect(await three!.page.executeJavaScript('document.title')).toBe('view');
+  expect(await window.page.executeJavaScript('1 + 1')).toBe(2);
+  await two!.page.loadURL(two!.page.url);
+  expect(await two!.page.executeJavaScript('document.title')).toBe('view');
+  for (const view of [one, two, three]) view!.destroy();
+});
+
+test('a page that hangs is noticed, and another one can take its place', async () => {
+  const view = await addView('loop.localhost');
+  const { windows } = real.shell;
+  const limit = windows.busyLimit;
+  windows.busyLimit = 300;
+  const busy = next(view.page, 'unresponsive');
+  const free = next(view.page, 'responsive');
+  const now = 'for (const end = Date.now() + 4000; Date.now() < end;);';
+  view.page.executeJavaScript(now).catch(() => {});
+  await busy;
+  await free;
+  windows.busyLimit = limit;
+  view.page.executeJavaScript('for (;;);').catch(() => {});
+  await view.page.loadURL(real.page('<title>after</title>', 'loop.localhost'));
+  expect(await view.page.executeJavaScript('document.title')).toBe('after');
+  view.destroy();
+});
+
+test('loads that fail reject with the reason; the page can load on', async () => {
+  const { page } = window;
+  const failed = next(page, 'did-fail-load');
+  await expect(page.loadURL('http://127.0.0.1:9/')).rejects.toMatchObject({ kind: 'load-failed' });
+  expect((await failed)[0]).toMatchObject({ url: 'http://127.0.0.1:9/', isMainFrame: true });
+  await expect(page.loadURL('nonsense:x')).rejects.toMatchObject({ kind: 'load-failed' });
+  const first = page.loadURL(
+    real.page('<script>location.replace("/1")</script><img src="http://127.0.0.1:9/x">'),
+  );
+  await first.catch(error => expect(error.code).toBe(-3));
+  const overtaken = page.loadURL(real.page('a')).catch(error => error.code);
+  await page.loadURL(real.page('<title>b</title>'));
+  expect(await overtaken).toBe(-3);
+  expect(await page.executeJavaScript('document.title')).toBe('b');
+});
+
+test('events of one load come in order', async () => {
+  const { page } = window;
+  const names = [
+    'did-start-loading',
+    'did-navigate',
+    'dom-ready',
+    'did-finish-load',
+    'did-stop-loading',
+  ] as const;
+  const heard: string[] = [];
+  const stops = names.map(name => page.on(name, () => heard.push(name)));
+  await page.loadURL(real.page('<img src="/none">'));
+  expect(heard).toEqual(names);
+  for (const stop of stops) stop();
+});
+
+test('no page gets at the window’s own page', async () => {
+  const view = await addView('guest.localhost');
+  const { page } = view;
+  await page.loadURL('https://window.shell/window').catch(() => {});
+  await page.executeJavaScript(`location.href = 'https://window.shell/window'; 1`, true);
+  const answer = await page.executeJavaScript(
+    `fetch('https://window.shell/window').then(r => r.text(), () => '')`,
+  );
+  expect(answer).toBe('');
+  await page.executeJavaScript(`try { top.location.href = 'about:blank' } catch {} 1`, true);
+  await page.executeJavaScript(`try { top.location.href = '${real.page('thief')}' } catch {} 1`, true);
+  expect(await window.page.executeJavaScript('2')).toBe(2);
+  expect(await page.executeJavaScript('document.title')).toBe('view');
+  view.destroy();
+});
+
+test('a page that wants a new window is heard and gets none', async () => {
+  const { page } = window;
+  const wanted: string[] = [];
+  page.setWindowOpenHandler(url => wanted.push(url));
+  const url = real.page('popup');
+  await page.loadURL(real.page(`<a target="_blank" href="${url}">open</a>`));
+  await page.executeJavaScript(`document.querySelector('a').click(); void open('${url}?2')`, true);
+  await expect.poll(() => wanted).toEqual([url, `${url}?2`]);
+  const pages = async () => {
+    const { targetInfos } = await real.engine.browser.send('Target.getTargets');
+    return targetInfos.filter((target: { type: string }) => target.type === 'page').length;
+  };
+  await expect.poll(pages).toBe(1);
+});
+
+/** The processes of a browser that works in the folder. */
+function browserProcesses(profile: string): string[] {
+  return readdirSync('/proc').filter(pid => {
+    try {
+      return /^\d+$/.test(pid) && readFileSync(`/proc/${pid}/cmdline`, 'latin1').includes(profile);
+    } catch {
+      return false;
+    }
+  });
+}
+
+test('a killed browser is noticed, and what was under way fails', async () => {
+  const other = await startRealShell();
+  const { page } = other.shell.windows.create();
+  await page.loadURL(other.page('x'));
+  const running = page.executeJavaScript('new Promise(() => {})').catch(error => error.kind);
+  const gone = new Promise(resolve => other.engine.onGone(resolve));
+  process.kill(other.engine.pid, 'SIGKILL');
+  expect(await gone).toMatchObject({ reason: 'killed', type: 'Browser' });
+  expect(await running).toBe('closed');
+  await other[Symbol.asyncDispose]();
+});
+
+test.runIf(process.platform === 'linux')('no browser outlives a killed client', async () => {
+  const script = fileURLToPath(new URL('../support/start-and-wait.ts', import.meta.url));
+  const client = spawn(process.execPath, ['--import', 'tsx', script], {
+    stdio: ['ignore', 'pipe', 'inherit'],
+  });
+  const profile = String((await once(client.stdout, 'data'))[0]).trim();
+  expect(browserProcesses(profile).length).toBeGreaterThan(1);
+  client.kill('SIGKILL');
+  await expect.poll(() => browserProcesses(profile), { timeout: 5000 }).toEqual([]);
+});

@@ -1,0 +1,130 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { Page, Transferable } from '../../src/shell/types';
+import { type RealShell, startRealShell } from '../support/real-shell';
+
+let real: RealShell;
+let page: Page;
+
+/** Hands the port's functions to the page, as a bridge script would. */
+const bridge = {
+  name: 'test bridge',
+  start: () => ({ count: ++starts, absent: undefined }),
+  source: `const port = window.__velmoraPort;
+    window.api = { ...port, echoes: [] };
+    port.on('echo', (...values) => api.echoes.push(values));`,
+};
+let starts = 0;
+
+beforeAll(async () => {
+  real = await startRealShell();
+  page = real.shell.windows.create({ bridge }).page;
+  await page.loadURL(
+    real.page('<script>seen = [typeof api, typeof __velmoraPort, typeof velmoraCarry]</script>'),
+  );
+});
+afterAll(() => real[Symbol.asyncDispose]());
+
+test('the bridge is complete before the first script of the page, on every load, and its tools are gone', async () => {
+  for (let load = 0; load < 3; load++) {
+    expect(await page.executeJavaScript('seen')).toEqual(['object', 'undefined', 'undefined']);
+    expect(await page.executeJavaScript('api.start.count')).toBe(starts);
+    await page.loadURL(page.url);
+  }
+  expect(starts).toBe(4);
+});
+
+test('a strict content policy does not keep the bridge out', async () => {
+  const policy = `<meta http-equiv="content-security-policy" content="default-src 'none'; script-src 'unsafe-inline'">`;
+  await page.loadURL(real.page(`${policy}<script>start = api.start</script>`));
+  expect(await page.executeJavaScript('start.count')).toBe(starts);
+});
+
+test('one-way messages keep their order over all channels', async () => {
+  const { messages } = real.shell;
+  const heard: Transferable[] = [];
+  const stops = ['a', 'b', 'c'].map(channel => messages.on(channel, (_event, n) => heard.push(n)));
+  await page.executeJavaScript(`for (let n = 0; n < 300; n++) api.send('abc'[n % 3], n)`);
+  await expect.poll(() => heard.length).toBe(300);
+  expect(heard).toEqual(Array.from({ length: 300 }, (_, n) => n));
+  for (const stop of stops) stop();
+});
+
+test('values arrive as they were, both ways', async () => {
+  const value = { a: undefined, b: null, at: new Date(7), bytes: new Uint8Array([1, 2]), deep: [{ n: -0 }] };
+  const heard = new Promise(resolve => real.shell.messages.once('back', (_event, got) => resolve(got)));
+  await page.executeJavaScript(`api.on('there', got => api.send('back', got))`);
+  page.send('there', value);
+  expect(await heard).toStrictEqual(value);
+});
+
+test('a request is answered, fails with the reason, or fails when nobody answers', async () => {
+  const { messages } = real.shell;
+  messages.handle('double', (_event, n: number) => n * 2);
+  messages.handle('fail', () => {
+    throw new Error('not today');
+  });
+  expect(() => messages.handle('double', () => 0)).toThrow('"double" has a handler already');
+  const ask = (code: string) => page.executeJavaScript(`api.request(${code}).catch(error => error.message)`);
+  expect(await ask(`'double', 21`)).toBe(42);
+  expect(await ask(`'fail'`)).toBe('not today');
+  expect(await ask(`'unknown'`)).toBe('nobody answers "unknown"');
+  expect(await ask(`'double', () => 1`).catch((error: Error) => error.message)).toContain(
+    'could not be copied',
+  );
+});
+
+test('a blocking request sees what earlier messages did', async () => {
+  const { messages } = real.shell;
+  const store = new Map<string, Transferable>();
+  messages.on('set', (_event, key, value) => store.set(key, value));
+  messages.handleSync('get', (_event, key) => store.get(key));
+  const read = await page.executeJavaScript(`
+    for (let n = 0; n < 20; n++) { api.send('set', 'k', n); if (api.requestSync('get', 'k') !== n) throw new Error('old'); }
+    [api.requestSync('get', 'k'), api.requestSync('get', 'none') === undefined]`);
+  expect(read).toEqual([19, true]);
+});
+
+test('the sender is known: page, window, main or nested frame, address', async () => {
+  const heard: Transferable[] = [];
+  const stop = real.shell.messages.on('who', event =>
+    heard.push([event.page.id, event.window?.id, event.frame]),
+  );
+  const framed = real.shell.windows.create({ bridge: { ...bridge, nestedFrames: true } });
+  const says = `<script>api.send('who')</script>`;
+  const inner = [real.page(says), real.page(says, 'localhost')];
+  const outer = real.page(`${says}${inner.map(url => `<iframe src="${url}"></iframe>`).join('')}`);
+  await framed.page.loadURL(outer);
+  await expect.poll(() => heard.length).toBe(3);
+  const frame = (url: string, isMainFrame: boolean) => [framed.id, framed.id, { isMainFrame, url }];
+  expect(heard).toEqual(expect.arrayContaining([frame(outer, true), ...inner.map(url => frame(url, false))]));
+  framed.destroy();
+  stop();
+});
+
+test('an answer reaches the page while its next document is on its way', async () => {
+  let leave = () => {};
+  real.shell.network.hooks.onBeforeRequest(async ({ url }) => {
+    if (url.endsWith('slow')) await new Promise<void>(resolve => (leave = resolve));
+    return {};
+  });
+  real.shell.messages.handle('late', () => 'in time');
+  const heard = new Promise(resolve => real.shell.messages.once('got', (_event, value) => resolve(value)));
+  const target = `${real.page('next')}?slow`;
+  await page.executeJavaScript(`location.href = '${target}';
+    setTimeout(() => api.request('late').then(value => api.send('got', value)), 100)`);
+  expect(await heard).toBe('in time');
+  leave();
+  await expect.poll(() => page.url).toBe(target);
+  real.shell.network.hooks.onBeforeRequest(null);
+});
+
+test('50 MB and 100,000 calls in a row arrive, and the next call works', async () => {
+  const { messages } = real.shell;
+  let calls = 0;
+  messages.on('flood', () => (calls += 1));
+  messages.handle('size', (_event, text: string) => text.length);
+  expect(await page.executeJavaScript(`api.request('size', 'x'.repeat(50e6))`)).toBe(50e6);
+  await page.executeJavaScript(`for (let n = 0; n < 100_000; n++) api.send('flood', n)`);
+  await expect.poll(() => calls, { timeout: 20_000 }).toBe(100_000);
+  expect(await page.executeJavaScript(`api.request('size', 'x')`)).toBe(1);
+});

@@ -1,0 +1,174 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { click, typeText } from '../../src/shell/testing';
+import type { Picture, View, Window } from '../../src/shell/types';
+import { type RealShell, startRealShell } from '../support/real-shell';
+
+let real: RealShell;
+let window: Window;
+
+beforeAll(async () => {
+  real = await startRealShell();
+  window = real.shell.windows.create({ width: 600, height: 400 });
+  await window.page.loadURL(real.page('<body style="background: rgb(255, 0, 0)">'));
+});
+afterAll(() => real[Symbol.asyncDispose]());
+
+const colored = (color: string) => `<body style="margin: 0; background: ${color}" onclick="clicked = true">
+  <input style="position: absolute; left: 10px; top: 10px"><script>born = Math.random(); clicked = false</script>`;
+
+async function addView(
+  html: string,
+  bounds = { x: 0, y: 0, width: 600, height: 400 },
+  options = {},
+): Promise<View> {
+  const view = real.shell.windows.createView(options);
+  view.setBounds(bounds);
+  window.addView(view);
+  await view.page.loadURL(real.page(html, host ?? `v${view.id}.localhost`));
+  return view;
+}
+
+/** What a picture shows at a point, as "r,g,b"; a page reads it. */
+async function colorAt(picture: Picture, x: number, y: number): Promise<string> {
+  const data = Buffer.from(await picture.toPNG()).toString('base64');
+  return window.page.executeJavaScript(`(async () => {
+    const image = await createImageBitmap(await (await fetch('data:image/png;base64,${data}')).blob());
+    const canvas = new OffscreenCanvas(image.width, image.height).getContext('2d');
+    canvas.drawImage(image, 0, 0);
+    return [...canvas.getImageData(${x}, ${y}, 1, 1).data.slice(0, 3)].join();
+  })()`);
+}
+const RED = '255,0,0';
+const GREEN = '0,255,0';
+const BLUE = '0,0,255';
+
+test('ids rise from 1, and a window has the id of its page', () => {
+  const view = real.shell.windows.createView();
+  const second = real.shell.windows.create({ show: false });
+  expect([window.id, view.id, second.id]).toEqual([1, 2, 3]);
+  expect(second.page.id).toBe(second.id);
+  expect(real.shell.windows.pageById(view.id)).toBe(view.page);
+  expect(real.shell.windows.all()).toEqual([window, second]);
+  second.destroy();
+  view.destroy();
+  expect(real.shell.windows.all()).toEqual([window]);
+  expect(real.shell.windows.pageById(view.id)).toBeNull();
+});
+
+test('views lie as they were stacked, and a page is photographed without those above it', async () => {
+  const green = await addView(colored('rgb(0, 255, 0)'));
+  const blue = await addView(colored('rgb(0, 0, 255)'), { x: 100, y: 100, width: 600, height: 400 });
+  const all = async () => colorAt(await window.capture(), 300, 200);
+  expect(await all()).toBe(BLUE);
+  expect(await colorAt(await green.page.capture(), 300, 200)).toBe(GREEN);
+  expect(await colorAt(await window.page.capture(), 300, 200)).toBe(RED);
+  const part = await blue.page.capture({ x: 50, y: 50, width: 20, height: 10 });
+  expect(part.size).toEqual({ width: 20, height: 10 });
+  expect(await all()).toBe(BLUE);
+  window.raiseView(green);
+  expect(await all()).toBe(GREEN);
+  green.setVisible(false);
+  expect(await all()).toBe(BLUE);
+  const jpeg = await (await window.capture()).toJPEG(80);
+  expect(Buffer.from(jpeg.subarray(0, 3)).toString('hex')).toBe('ffd8ff');
+  green.destroy();
+  blue.destroy();
+  expect(await all()).toBe(RED);
+  expect(() => window.raiseView(blue)).toThrow();
+});
+
+test('a transparent view shows what lies below and lets clicks through when asked', async () => {
+  const below = await addView(colored('rgb(0, 255, 0)'));
+  const glass = await addView(colored('transparent'), undefined, { transparent: true });
+  expect(await colorAt(await window.capture(), 300, 200)).toBe(GREEN);
+  const clicked = () => Promise.all([below, glass].map(view => view.page.executeJavaScript('clicked')));
+  await click(below.page, { x: 300, y: 200 });
+  expect(await clicked()).toEqual([false, true]);
+  glass.setClickThrough(true);
+  await click(below.page, { x: 300, y: 200 });
+  expect(await clicked()).toEqual([true, true]);
+  below.destroy();
+  glass.destroy();
+});
+
+test('typing reaches the view that was clicked, which then has the focus', async () => {
+  const left = await addView(colored('white'), { x: 0, y: 0, width: 300, height: 400 });
+  const right = await addView(colored('white'), { x: 300, y: 0, width: 300, height: 400 });
+  const value = (view: View) => view.page.executeJavaScript(`document.querySelector('input').value`);
+  await click(left.page, { x: 20, y: 20 });
+  await typeText(left.page, 'Übung 一');
+  await click(right.page, { x: 20, y: 20 });
+  await typeText(right.page, 'b');
+  expect([await value(left), await value(right)]).toEqual(['Übung 一', 'b']);
+  await expect.poll(() => [left.page.isFocused(), right.page.isFocused()]).toEqual([false, true]);
+  left.page.focus();
+  await expect.poll(() => left.page.isFocused()).toBe(true);
+  left.destroy();
+  right.destroy();
+});
+
+test('a view that is taken out and put back keeps its page; in another window it starts again', async () => {
+  const view = await addView(colored('white'));
+  const born = () => view.page.executeJavaScript('born');
+  const first = await born();
+  window.removeView(view);
+  expect(view.page.window).toBeNull();
+  expect(await born()).toBe(first);
+  window.addView(view);
+  expect(await born()).toBe(first);
+
+  const other = real.shell.windows.create({ width: 300, height: 300 });
+  const loaded = new Promise<void>(resolve => view.page.once('did-finish-load', resolve));
+  window.removeView(view);
+  other.addView(view);
+  await loaded;
+  expect(await born()).not.toBe(first);
+  expect(view.page.window).toBe(other);
+  other.destroy();
+  expect(view.isDestroyed).toBe(false);
+  window.addView(view);
+  await expect.poll(() => born().catch(() => undefined)).toBeTypeOf('number');
+  view.destroy();
+});
+
+test('a view follows the size of its window and works on without any size', async () => {
+  const view = await addView(colored('white'), { x: 100, y: 0, width: 500, height: 400 });
+  view.setAutoResize({ width: true, height: true });
+  window.setSize(800, 500);
+  expect(view.getBounds()).toEqual({ x: 100, y: 0, width: 700, height: 500 });
+  await expect.poll(() => view.page.executeJavaScript('[innerWidth, innerHeight]')).toEqual([700, 500]);
+  view.setBounds({ x: -499, y: 0, width: 0, height: 0 });
+  const ticks = `new Promise(done => { let n = 0; setInterval(() => ++n === 20 && done(n), 10); })`;
+  expect(await view.page.executeJavaScript(ticks)).toBe(20);
+  window.setSize(600, 400);
+  view.destroy();
+});
+
+test('zoom and style sheets change what is seen, and can be taken back', async () => {
+  const view = await addView(`${colored('white')}<p style="width: 50px">`);
+  view.page.zoomFactor = 2;
+  await expect.poll(() => view.page.executeJavaScript('[innerWidth, devicePixelRatio]')).toEqual([300, 2]);
+  await click(view.page, { x: 20, y: 20 });
+  expect(await view.page.executeJavaScript('document.activeElement.tagName')).toBe('INPUT');
+  const width = () => view.page.executeJavaScript(`getComputedStyle(document.querySelector('p')).width`);
+  const key = await view.page.insertCSS('p { width: 70px !important }');
+  expect(await width()).toBe('70px');
+  await view.page.removeInsertedCSS(key);
+  expect(await width()).toBe('50px');
+  view.destroy();
+});
+
+test('a hundred views that have come and gone leave nothing behind', async () => {
+  const { browser } = real.engine;
+  const frames = async () => (await browser.send('Target.getTargets')).targetInfos.length;
+  const html = '<title>one of many</title>';
+  const round = async (count: number) => {
+    for (let n = 0; n < count; n++) (await addView(html, ALL, {}, 'many.localhost')).destroy();
+    await expect.poll(frames).toBe(before);
+    return real.shell.windows.pages().length;
+  };
+  const before = await frames();
+  const pages = await round(5);
+  expect(await round(100)).toBe(pages);
+  expect(real.shell.windows.pages()).toHaveLength(1);
+});

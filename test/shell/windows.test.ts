@@ -1,0 +1,135 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { drag } from '../../src/shell/testing';
+import type { Window, WindowEvents, WindowOptions } from '../../src/shell/types';
+import { type RealShell, startRealShell } from '../support/real-shell';
+
+let real: RealShell;
+beforeAll(async () => {
+  real = await startRealShell();
+});
+afterAll(() => real[Symbol.asyncDispose]());
+
+async function open(options: WindowOptions, html = 'x'): Promise<Window> {
+  const window = real.shell.windows.create(options);
+  await window.page.loadURL(real.page(html));
+  return window;
+}
+
+const innerSize = (window: Window) => () => window.page.executeJavaScript('[innerWidth, innerHeight]');
+
+test('what was asked for is readable at once, and the window follows', async () => {
+  const window = await open({ width: 500, height: 300, minWidth: 400, minHeight: 200, frame: false });
+  expect(window.getContentSize()).toEqual({ width: 500, height: 300 });
+  await expect.poll(innerSize(window)).toEqual([500, 300]);
+  window.setSize(0, 0);
+  expect(window.getSize()).toEqual({ width: 400, height: 200 });
+  await expect.poll(innerSize(window)).toEqual([400, 200]);
+  window.setMaximumSize(450, 250);
+  window.setSize(1000, 1000);
+  expect(window.getSize()).toEqual({ width: 450, height: 250 });
+  window.setMaximumSize(0, 0);
+  window.setBounds({ x: 30, y: 40, width: 610, height: 420 });
+  expect(window.getBounds()).toEqual({ x: 30, y: 40, width: 610, height: 420 });
+  await expect.poll(innerSize(window)).toEqual([610, 420]);
+  window.destroy();
+});
+
+test('each change of state is announced once', async () => {
+  const window = await open({ width: 500, height: 300, show: false });
+  const heard: string[] = [];
+  const events: (keyof WindowEvents)[] = [
+    'show',
+    'hide',
+    'maximize',
+    'unmaximize',
+    'minimize',
+    'restore',
+    'enter-full-screen',
+    'leave-full-screen',
+  ];
+  for (const event of events) window.on(event, () => heard.push(event));
+  const steps: [() => void, string[]][] = [
+    [() => window.show(), ['show']],
+    [() => window.show(), []],
+    [() => window.maximize(), ['maximize']],
+    [() => window.minimize(), ['minimize']],
+    [() => window.restore(), ['restore']],
+    [() => window.unmaximize(), ['unmaximize']],
+    [() => window.setFullScreen(true), ['enter-full-screen']],
+    [() => window.setFullScreen(false), ['leave-full-screen']],
+    [() => window.hide(), ['hide']],
+  ];
+  for (const [step, events] of steps) {
+    step();
+    await new Promise(resolve => setTimeout(resolve, 400));
+    expect(heard.splice(0)).toEqual(events);
+  }
+  expect([window.isVisible(), window.isMaximized(), window.isFullScreen()]).toEqual([false, false, false]);
+  await expect.poll(innerSize(window)).toEqual([500, 300]);
+  window.destroy();
+});
+
+test('a close request is held until pages have saved, and can be refused', async () => {
+  const window = await open({});
+  const order: string[] = [];
+  const refuse = window.on('close', event => event.prevent());
+  // What the engine does when the user closes a window.
+  const byUser = async () => {
+    const { host } = window as never as {
+      host: Promise<{ session: { send(method: string): Promise<unknown> } }>;
+    };
+    (await host).session.send('Page.close').catch(() => {});
+  };
+  const asked = new Promise<void>(resolve => window.once('close', () => resolve()));
+  await byUser();
+  await asked;
+  expect(window.isDestroyed).toBe(false);
+  expect(await window.page.executeJavaScript('1')).toBe(1);
+  refuse();
+
+  window.on('close', event => {
+    order.push('close');
+    event.waitFor(
+      window.page
+        .executeJavaScript('new Promise(done => setTimeout(done, 300))')
+        .then(() => order.push('saved')),
+    );
+  });
+  const closed = new Promise<void>(resolve => window.once('closed', () => resolve()));
+  await byUser();
+  await closed;
+  expect(order).toEqual(['close', 'saved']);
+  expect(real.shell.windows.byId(window.id)).toBeNull();
+});
+
+test('a page that never finishes saving holds its window for a second', async () => {
+  const window = await open({});
+  window.on('close', event => event.waitFor(new Promise(() => {})));
+  const start = Date.now();
+  const closed = new Promise<void>(resolve => window.once('closed', () => resolve()));
+  window.close();
+  await closed;
+  expect(Date.now() - start).toBeGreaterThan(900);
+  expect(Date.now() - start).toBeLessThan(3000);
+});
+
+test('after the last window has gone another one can be opened', async () => {
+  for (const window of real.shell.windows.all()) window.destroy();
+  const window = await open({ width: 320, height: 240, title: 'next' }, '<title>again</title>');
+  expect(await window.page.executeJavaScript('document.title')).toBe('again');
+  await expect.poll(innerSize(window)).toEqual([320, 240]);
+  expect(real.shell.windows.focused()).toBe(window);
+  window.destroy();
+});
+
+test('a drag region moves the window, what is set apart in it does not', async () => {
+  const bar =
+    '<div style="height: 50px; -webkit-app-region: drag"><button style="-webkit-app-region: no-drag">b</button></div>';
+  const window = await open({ width: 400, height: 300, x: 100, y: 100 }, `<body style="margin: 0">${bar}`);
+  const path = (x: number) => [0, 10, 20, 30].map(step => ({ x: x + step, y: 10 + step }));
+  await drag(window.page, path(5));
+  expect(window.getBounds()).toMatchObject({ x: 100, y: 100 });
+  await drag(window.page, path(200));
+  await expect.poll(() => window.getBounds().x).toBeGreaterThan(100);
+  window.destroy();
+});

@@ -1,0 +1,50 @@
+/** A shell with a browser of its own and a small server for its pages, for one test file. */
+import { mkdtempSync, rmSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { RunningEngine } from '../../src/shell/application/engine-start';
+import { startEngine } from '../../src/shell/engine/launcher';
+import { DesktopShell } from '../../src/shell/shell';
+
+export interface RealShell extends AsyncDisposable {
+  shell: DesktopShell;
+  engine: RunningEngine;
+  /** Puts a page on the server and answers its address; hosts other than the usual one are other sites. */
+  page(html: string, host?: string): string;
+}
+
+export async function startRealShell(switches: Record<string, string> = {}): Promise<RealShell> {
+  const folder = mkdtempSync(join(tmpdir(), 'velmora-shell-'));
+  const shell = new DesktopShell();
+  shell.application.setPath('userData', folder);
+  const settings = await shell.network.engineSettings();
+  const engine = await startEngine({
+    ...settings,
+    profile: shell.application.profile,
+    switches: new Map([...settings.switches, ...Object.entries(switches), ['headless', 'new']]),
+  });
+  await shell.attach(engine);
+
+  const pages: string[] = [];
+  const server = createServer((request, response) => {
+    const html = pages[Number(new URL(request.url!, 'http://x').pathname.slice(1)) - 1];
+    response.writeHead(html === undefined ? 404 : 200, { 'content-type': 'text/html; charset=utf-8' });
+    response.end(html);
+  });
+  await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve));
+  const { port } = server.address() as AddressInfo;
+
+  return {
+    shell,
+    engine,
+    page: (html, host = '127.0.0.1') => `http://${host}:${port}/${pages.push(html)}`,
+    async [Symbol.asyncDispose]() {
+      server.close();
+      server.closeAllConnections();
+      await engine.close();
+      rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
+    },
+  };
+}
