@@ -15,14 +15,17 @@ afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
 const sleeper = (): ChildProcess => spawn('sleep', ['60'], { stdio: 'ignore' });
 
-test('the holder hears of a second start with its arguments; the second one loses', async () => {
+test('the holder hears of a second start once, however often that one asks for the lock', async () => {
   const first = new SingleInstance(folder);
   expect(first.acquire([])).toBe(true);
   expect(first.acquire([])).toBe(true);
   const heard: string[][] = [];
   first.listen(args => heard.push(args));
 
-  expect(new SingleInstance(folder).acquire(['client', 'velmora://open?a=1 b'])).toBe(false);
+  const second = new SingleInstance(folder);
+  for (let ask = 0; ask < 3; ask++) {
+    expect(second.acquire(['client', 'velmora://open?a=1 b'])).toBe(false);
+  }
   await vi.waitFor(() => expect(heard).toEqual([['client', 'velmora://open?a=1 b']]));
   first.release();
 });

@@ -22,7 +22,7 @@ import { isRunning, ownIdentity, type ProcessIdentity } from './process-identity
  * neither a killed client nor a process with its old number can block or double the lock.
  */
 export class SingleInstance {
-  private held = false;
+  private held: boolean | undefined;
   private watcher: FSWatcher | null = null;
 
   constructor(
@@ -30,9 +30,9 @@ export class SingleInstance {
     private readonly self: ProcessIdentity = ownIdentity(),
   ) {}
 
-  /** Whether this process holds the lock. A loser's arguments are handed to the holder. */
+  /** Whether this process holds the lock, decided when it first asks. A loser's arguments are handed to the holder. */
   acquire(args: readonly string[]): boolean {
-    if (this.held) return true;
+    if (this.held !== undefined) return this.held;
     mkdirSync(this.folder, { recursive: true });
     this.held = this.takeLock();
     if (!this.held) this.handOver(args);
