@@ -1,46 +1,49 @@
+import { randomUUID } from 'node:crypto';
 import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { inBackground } from '../base/background';
 import { netRequest } from '../base/net-request';
+import { appState, STATE } from '../base/state-hub';
+import { APP_USER_LOCAL_TEMP_PATH } from '../config';
 import { application } from '../shell';
 import type { Page, ProcessGoneDetails } from '../shell/types';
-import {
-  CRASH_EXITS,
-  CRASH_START_SUCCESS,
-  type CrashMonitor,
-  type CrashParameters,
-} from './crash-parameters';
+import { CrashType } from '../vocabulary';
+import { type CrashParameters, crashParameters } from './crash-parameters';
 import { asRecord } from './values';
+
+/** The monitor's answers to a start; anything else is a failure. */
+export const CRASH_START_SUCCESS = 0;
+export const CRASH_EXITS = 2;
 
 const TIME_LIMIT = 30_000;
 
 /**
- * Writes a dump for each crash and sends it to the service, at the next start when the main process itself has died.
- * Node writes the main process's dump; of its pages and helpers the shell tells.
+ * Writes a dump for each crash and sends it to the service. Node writes down how the main process has died, for the
+ * next start to find; of pages and the engine's helpers the shell tells, so that no page has to watch itself.
  */
-export class MainCrashMonitor implements CrashMonitor {
+export class CrashMonitor {
   private parameters: CrashParameters | undefined;
-  /** Pages that have given parameters of their own. */
-  private readonly pages = new Map<number, CrashParameters>();
   private stopListening: (() => void)[] = [];
+  private sending = Promise.resolve();
 
-  async initCrash(
-    _appId: string | undefined,
-    _name: string | undefined,
-    parameters: CrashParameters,
-  ): Promise<number> {
+  /** Node's reports wait here. They hold the whole environment, which must not get into the logs that are sent. */
+  constructor(private readonly reports = join(APP_USER_LOCAL_TEMP_PATH, 'crashes')) {}
+
+  async initCrash(parameters: CrashParameters): Promise<number> {
     if (this.parameters) return CRASH_EXITS;
     this.parameters = parameters;
-    await mkdir(parameters.rootPath, { recursive: true });
+    for (const folder of [parameters.rootPath, this.reports]) await mkdir(folder, { recursive: true });
     if (process.report) {
-      process.report.directory = parameters.rootPath;
+      process.report.directory = this.reports;
       process.report.reportOnFatalError = true;
     }
     this.stopListening = [
-      application.on('page-process-gone', (page, details) => this.note(details, page)),
-      application.on('child-process-gone', details => this.note(details)),
+      application.on('page-process-gone', (page, details) =>
+        this.note(parameters, details, crashTypeOf(page)),
+      ),
+      application.on('child-process-gone', details => this.note(parameters, details)),
     ];
-    inBackground('crash dumps', this.sendDumps(parameters));
+    inBackground('crash dumps', this.takeReports(parameters));
     return CRASH_START_SUCCESS;
   }
 
@@ -49,59 +52,64 @@ export class MainCrashMonitor implements CrashMonitor {
     if (process.report) process.report.reportOnFatalError = false;
   }
 
-  /** For the reporter that runs in a page. */
-  watchPage(page: number, parameters: CrashParameters): number {
-    if (this.pages.has(page)) return CRASH_EXITS;
-    this.pages.set(page, parameters);
-    return CRASH_START_SUCCESS;
+  private note(own: CrashParameters, details: ProcessGoneDetails, type = 'renderer'): void {
+    if (details.reason === 'clean-exit') return;
+    const dump = { parameters: crashParameters(type), dump: { time: Date.now(), ...details } };
+    inBackground(
+      'crash dump',
+      keep(own.rootPath, dump).then(() => this.sendDumps(own)),
+    );
   }
 
-  unwatchPage(page: number): void {
-    this.pages.delete(page);
-  }
-
-  private note(details: ProcessGoneDetails, page?: Page): void {
-    if (!this.parameters || details.reason === 'clean-exit') return;
-    const parameters = (page && this.pages.get(page.id)) ?? { ...this.parameters, crash_type: 'renderer' };
-    inBackground('crash dump', this.writeDump(this.parameters, { ...details, parameters }));
-  }
-
-  private async writeDump(own: CrashParameters, dump: Record<string, unknown>): Promise<void> {
-    const time = Date.now();
-    await writeFile(join(own.rootPath, `process-gone-${time}.json`), JSON.stringify({ time, ...dump }));
+  private async takeReports(own: CrashParameters): Promise<void> {
+    for (const name of await readdir(this.reports)) {
+      const path = join(this.reports, name);
+      const { environmentVariables: _removed, ...dump } = asRecord(await readJson(path));
+      await keep(own.rootPath, { parameters: own, dump });
+      await rm(path, { force: true });
+    }
     await this.sendDumps(own);
   }
 
-  /** A dump stays until the service has taken it. */
-  private async sendDumps(own: CrashParameters): Promise<void> {
-    if (!own.isUpLoad || !own.uploadCrash) return;
-    for (const name of (await readdir(own.rootPath)).filter(file => file.endsWith('.json'))) {
-      const path = join(own.rootPath, name);
-      const { parameters = own, ...dump } = withoutSecrets(JSON.parse(await readFile(path, 'utf8')));
-      const hasArrived = await send(own.url, { parameters, dump });
-      await send(own.host, { parameters, dump });
-      if (hasArrived) await rm(path, { force: true });
-    }
+  /** One after the other, so that none is sent twice. */
+  private sendDumps(own: CrashParameters): Promise<void> {
+    this.sending = this.sending.catch(() => {}).then(() => sendAll(own));
+    return this.sending;
   }
 }
 
-export const crashMonitor = new MainCrashMonitor();
+export const crashMonitor = new CrashMonitor();
 
-/** Node's reports hold the whole environment of the process. */
-function withoutSecrets(dump: unknown): Record<string, unknown> {
-  const { environmentVariables: _removed, ...rest } = asRecord(dump);
-  return rest;
+function crashTypeOf(page: Page): CrashType {
+  if (page.kind === 'view') return CrashType.BV;
+  return page.id === appState.getState(STATE.HOME.BEFORE_CLASS_BW_ID) ? CrashType.BeforeClass : CrashType.V2;
 }
 
-async function send(url: string, content: unknown): Promise<boolean> {
+const keep = (folder: string, dump: { parameters: CrashParameters; dump: Record<string, unknown> }) =>
+  writeFile(join(folder, `${randomUUID()}.json`), JSON.stringify(dump));
+
+/** A process that dies may leave half a report. */
+const readJson = (path: string): Promise<unknown> =>
+  readFile(path, 'utf8')
+    .then(JSON.parse)
+    .catch(() => ({}));
+
+/** A dump stays until the service has taken it. */
+async function sendAll({ isUpLoad, uploadCrash, rootPath, url, host }: CrashParameters): Promise<void> {
+  if (!isUpLoad || !uploadCrash) return;
+  for (const name of (await readdir(rootPath)).filter(file => file.endsWith('.json'))) {
+    const path = join(rootPath, name);
+    const dump = await readFile(path, 'utf8');
+    if (!(await send(url, dump))) return;
+    await send(host, dump);
+    await rm(path, { force: true });
+  }
+}
+
+async function send(url: string, body: string): Promise<boolean> {
   try {
-    const answer = await netRequest(url, {
-      method: 'POST',
-      headers: { 'Content-Type': 'application/json' },
-      body: JSON.stringify(content),
-      timeout: TIME_LIMIT,
-    });
-    return answer.ok;
+    const headers = { 'Content-Type': 'application/json' };
+    return (await netRequest(url, { method: 'POST', headers, body, timeout: TIME_LIMIT })).ok;
   } catch {
     return false;
   }

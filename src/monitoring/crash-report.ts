@@ -1,41 +1,36 @@
-import { localData } from '../base/local-data';
 import { CrashNodeLog } from '../base/logger';
-import { appState, STATE } from '../base/state-hub';
-import { APP_USER_LOCAL_Crash_LOG_PATH, apis, endpoints, runtimeConfig } from '../config';
-import { LocalDataKey } from '../vocabulary';
-import { crashMonitor } from './crash-monitor';
-import { type CrashFacts, type CrashMonitor, CrashReporter, crashTypeOf } from './crash-parameters';
-import { asRecord } from './values';
+import { CrashType } from '../vocabulary';
+import { CRASH_EXITS, CRASH_START_SUCCESS, type CrashMonitor, crashMonitor } from './crash-monitor';
+import { crashParameters } from './crash-parameters';
 
-/** Has the main process watched for crashes. */
+/** Has the client watched for crashes. Never rejects. */
 export class CrashReport {
-  private readonly reporter: CrashReporter;
+  private isCreated = false;
 
-  constructor(monitor: CrashMonitor = crashMonitor) {
-    this.reporter = new CrashReporter(monitor, CrashNodeLog);
+  constructor(private readonly monitor: Pick<CrashMonitor, 'initCrash' | 'uninitCrash'> = crashMonitor) {}
+
+  /** Starts the monitor once; a start that failed is tried again by the next report. */
+  async _report(type = 'renderer', url = ''): Promise<void> {
+    if (this.isCreated) return;
+    try {
+      const parameters = crashParameters(url.includes('front-win-client') ? CrashType.BeforeClass : type);
+      if (!parameters.uid) CrashNodeLog.error('[crash监控] 没有获取到uid');
+      CrashNodeLog.info('[crash监控] 入参', JSON.stringify(parameters));
+      const code = await this.monitor.initCrash(parameters);
+      this.isCreated = code === CRASH_START_SUCCESS;
+      if (this.isCreated) CrashNodeLog.info('[crash监控] 监控启动成功');
+      else if (code === CRASH_EXITS)
+        CrashNodeLog.info('[crash监控] 此BW或BV已启动过监控程序，不在重复启动', code);
+      else CrashNodeLog.info('[crash监控] 监控初始化失败 CrashNodeData不存在', code);
+    } catch (error) {
+      CrashNodeLog.error('[crash监控] 监控初始化失败, 错误详情', error);
+    }
   }
 
-  _report(type = 'renderer', url = ''): Promise<void> {
-    return this.reporter.start(runtimeConfig, () => readFacts(crashTypeOf(type, url)));
-  }
-
+  /** Leaves the reporter as it is: a stopped monitor is not started again. */
   _uninit(): void {
-    this.reporter.stop();
+    this.monitor.uninitCrash();
   }
 }
 
 export const crashReport = new CrashReport();
-
-function readFacts(type: string): CrashFacts {
-  const trueUid = String(asRecord(localData.get(LocalDataKey.APP_INFO)).uid ?? '0');
-  return {
-    runtime: runtimeConfig,
-    type,
-    uid: trueUid || String(appState.getState(STATE.USER.UID) || ''),
-    trueUid,
-    systemTypeName: localData.get('systemTypeName') as string | undefined,
-    url: apis.CRASH,
-    host: endpoints.crashCollector,
-    rootPath: APP_USER_LOCAL_Crash_LOG_PATH,
-  };
-}
