@@ -56,9 +56,12 @@ async function write(path: string, text: string, age = 0): Promise<void> {
 }
 
 /** A start of the client, as far as its logs go; ends when everything has been tried. */
-async function startRun({ duringStart = async () => {} } = {}) {
+async function startRun({
+  duringStart = async () => {},
+  service = new LogService() as Pick<LogService, 'upload'>,
+} = {}) {
   const places = { logs: join(root, 'logs'), archives: join(root, 'archives') };
-  const helper = new LoggerHelper(new LogService(), places, async () => {});
+  const helper = new LoggerHelper(service, places, async () => {});
   helper._removeLogFileList();
   await duringStart();
   const sending = helper.sendPreviousRun();
@@ -78,11 +81,10 @@ async function unpack(zip: Buffer): Promise<string> {
   return join(root, 'sent');
 }
 
-test('the previous run arrives whole; what this run writes or has yet to read stays', async () => {
+test('the previous run arrives whole; what this run writes stays', async () => {
   await write('logs/old-simple.log', '上一次', DAY);
   await write('logs/crashlog/dump.json', 'old', DAY);
   await write('logs/netlog.json', 'old', DAY);
-  await write('logs/hotUpdateResult.json', '{}', DAY);
   await startRun({
     duringStart: async () => {
       await write('logs/new-simple.log', 'this run');
@@ -97,12 +99,7 @@ test('the previous run arrives whole; what this run writes or has yet to read st
   expect(await readFile(join(sent, 'crashlog/dump.json'), 'utf8')).toBe('old');
   expect(existsSync(join(sent, 'new-simple.log'))).toBe(false);
 
-  expect((await readdir(join(root, 'logs'))).sort()).toEqual([
-    'crashlog',
-    'hotUpdateResult.json',
-    'netlog.json',
-    'new-simple.log',
-  ]);
+  expect((await readdir(join(root, 'logs'))).sort()).toEqual(['crashlog', 'netlog.json', 'new-simple.log']);
   expect(await readFile(join(root, 'logs/netlog.json'), 'utf8')).toBe('this run');
   expect(await readdir(join(root, 'archives'))).toEqual([]);
   expect(records()).toMatchObject([{ uID: 1001, busname: 'pc', fileName: path.split('/').at(-1) }]);
@@ -128,6 +125,19 @@ test.each(['token', 'storage', 'record'])(
     expect(await readdir(join(root, 'archives'))).toEqual([]);
   },
 );
+
+test('an archive that the service refuses holds back no other; a service that takes none is left alone', async () => {
+  const names = ['a', 'b', 'c', 'd', 'e'].map(name => `${name}.zip`);
+  for (const name of names) await write(`archives/${name}`, 'PK', DAY);
+  const upload = vi.fn(async (zip: string) => !zip.endsWith('a.zip'));
+  await startRun({ service: { upload } });
+  expect(await readdir(join(root, 'archives'))).toEqual(['a.zip']);
+
+  for (const name of names) await write(`archives/${name}`, 'PK', DAY);
+  upload.mockReset().mockResolvedValue(false);
+  await startRun({ service: { upload } });
+  expect(upload).toHaveBeenCalledTimes(3);
+});
 
 test('a run that was killed while it packed loses nothing', async () => {
   await write('logs/a-simple.log', 'kept', DAY);

@@ -44,6 +44,7 @@ const FOLDERS = [
 const LOG_NAMES = /simple\.log|fe\.log|http\.log/;
 /** In an archive's folder while its zip waits for its upload: whose logs they are. */
 const OWNER = 'uid.txt';
+const MAX_REFUSED = 3;
 
 export interface ArchivePlaces {
   logs: string;
@@ -101,7 +102,13 @@ export class LoggerHelper {
     await homeIsReady;
     await this.pause(1500);
     if (folder) await this.sendFolder(folder);
-    for (const zip of waiting) if (!(await this.tryUpload(zip))) break;
+    await this.sendWaiting(waiting);
+  }
+
+  /** One that the service refuses holds back no other, but a service that takes none is left alone. */
+  private async sendWaiting(zips: readonly string[]): Promise<void> {
+    let refused = 0;
+    for (const zip of zips) if (refused < MAX_REFUSED && !(await this.tryUpload(zip))) refused++;
   }
 
   /** The archive after a class. Nothing while another upload is under way: the next start sends these logs as well. */
@@ -116,9 +123,14 @@ export class LoggerHelper {
       const zip = await this.compressAndValidate(folder, uid);
       if (zip) await this.tryUpload(zip);
     } catch (error) {
-      LogLogger.error(`日志文件压缩错误, Error: ${failureText(error)}`);
-      await rm(folder, { recursive: true, force: true }).catch(() => {});
+      await this.giveUp(folder, error);
     }
+  }
+
+  /** What a full disk, say, has left of an archive only takes more room. The logs are still in their folder. */
+  private async giveUp(folder: string, error: unknown): Promise<void> {
+    LogLogger.error(`日志文件压缩错误, Error: ${failureText(error)}`);
+    await rm(folder, { recursive: true, force: true }).catch(() => {});
   }
 
   private get currentUid(): string {
@@ -150,8 +162,13 @@ export class LoggerHelper {
     const files = await filesBelow(this.places.logs);
     const oldest = Math.min(...files.map(file => file.changed), Date.now());
     const folder = this.archiveFolder(new Date(oldest), uid, 'bootstrap');
-    await copyEntries(this.latestLogs, this.places.logs, folder);
-    return folder;
+    try {
+      await copyEntries(this.latestLogs, this.places.logs, folder);
+      return folder;
+    } catch (error) {
+      await this.giveUp(folder, error);
+      return undefined;
+    }
   }
 
   /** The logs leave the log folder as soon as they are safe in a zip, so that no start sends them twice. */
@@ -162,7 +179,7 @@ export class LoggerHelper {
       await this.pause(2000);
       if (zip) await this.retryUpload(zip);
     } catch (error) {
-      LogLogger.error(`日志文件压缩错误, Error: ${failureText(error)}`);
+      await this.giveUp(folder, error);
     }
   }
 
@@ -175,6 +192,7 @@ export class LoggerHelper {
     await rm(folder, { recursive: true, force: true });
     if (!isUseful) {
       await rm(unfinished, { force: true });
+      LogLogger.error(`压缩文件缺少必要日志文件 ${zip}`);
       LogLogger.error(`日志文件压缩文件不完整，${zip}不再上传`);
       return undefined;
     }

@@ -1,8 +1,6 @@
 import { cp, readdir, rm, stat } from 'node:fs/promises';
-import { basename, join } from 'node:path';
+import { join } from 'node:path';
 
-/** Subsystem that updates the client reads it after sign-in, from the run before. */
-const UPDATE_RESULT = 'hotUpdateResult.json';
 const MAX_SIZE = 60 * 1024 * 1024;
 const MAX_AGE = 8 * 24 * 60 * 60 * 1000;
 
@@ -33,7 +31,7 @@ export async function copyEntries(names: readonly string[], from: string, to: st
 /** Removes the files that nobody has written since `time`. Folders stay: running loggers may be about to use them. */
 export async function removeOldFiles(paths: readonly string[], time: number): Promise<void> {
   const files = (await Promise.all(paths.map(filesBelow))).flat();
-  await removeAll(files.filter(file => file.changed < time && basename(file.path) !== UPDATE_RESULT));
+  await removeAll(files.filter(file => file.changed < time));
 }
 
 /**
