@@ -1,7 +1,6 @@
 import { BeforeClassLog } from '../base/logger';
 import { ipcInit, isolatedInit } from '../bridge/host/start';
 import { runtimeConfig } from '../config';
-import { perfManager, pointName } from '../monitoring/reports';
 import type { Window } from '../shell/types';
 import { beforeClassBvManager, connectHomeWindow, windowAdapter } from '../windows';
 
@@ -58,10 +57,8 @@ export class BeforeZozodAddex {
 
   private startBeforeClassWindow(): void {
     try {
-      perfManager.mark(pointName.beforeClassStart);
       connectHomeWindow({ startPageActions });
       windowAdapter.beforeClassWindow();
-      perfManager.mark(pointName.beforeClassCreated);
     } catch (error) {
       BeforeClassLog.error('BeforeZozodAddex bootstrap error:', messageOf(error));
     }

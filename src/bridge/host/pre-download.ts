@@ -3,7 +3,7 @@ import type { Messages } from '../../shell/types';
 import { encryptInvokeMethod } from '../../vocabulary/first-generation';
 import { neighbours } from './neighbours';
 import { waitsForAnswer } from './page-call';
-import { isTrusted, logRefusal } from './trusted-senders';
+import { isServicePage, isTrusted, logRefusal } from './trusted-senders';
 
 interface PreDownloadRequest {
   lectureConfig: unknown;
@@ -12,7 +12,9 @@ interface PreDownloadRequest {
 }
 
 export function servePreDownload(channels: Pick<Messages, 'on'>, version: 'v1' | 'v2'): void {
-  channels.on(`${version}_startPreDownload`, (event, { lectureConfig, __cbEvent }: PreDownloadRequest) => {
+  const startChannel = `${version}_startPreDownload`;
+  channels.on(startChannel, (event, { lectureConfig, __cbEvent }: PreDownloadRequest) => {
+    if (!isServicePage(event)) return logRefusal(startChannel, event);
     neighbours.preDownload.startPreDownload(lectureConfig, report => event.reply(__cbEvent, report));
   });
   channels.on(`${version}_stopPreDownload`, () => neighbours.preDownload.stopPreDownload());

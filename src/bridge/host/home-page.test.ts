@@ -1,0 +1,58 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { type FakeWindow, fakeShell, made } from '../../../test/support/fake-shell';
+import { globalEventHub, IAppGlobalEventEnumV2 } from '../../base/lifecycle-hub';
+import { localData } from '../../base/local-data';
+import { appState, STATE } from '../../base/state-hub';
+import { renderProtocol, runtimeConfig } from '../../config';
+import { windowAdapter } from '../../windows';
+import { goOffline, goOnline, reloadHomePage, showLoadFailure } from './home-page';
+
+vi.mock('../../shell', async () => (await import('../../../test/support/fake-shell')).fakeShell);
+
+const loaded: string[] = [];
+let home: FakeWindow;
+
+beforeEach(() => {
+  appState.reset();
+  loaded.splice(0);
+  made.windows.splice(0);
+  home = fakeShell.windows.create();
+  home.page.url = 'https://home.example/';
+  appState.setState(STATE.HOME.BEFORE_CLASS_BW_ID, home.id);
+  vi.spyOn(windowAdapter, 'beforeClassMainWindow').mockReturnValue(home);
+  vi.spyOn(windowAdapter, 'beforeClassLoadURL').mockImplementation(url => void loaded.push(url));
+});
+
+const onlinePage = expect.stringContaining(runtimeConfig.appMainHome);
+
+test('without a network the offline home page takes over, and the online one comes back with it', () => {
+  goOnline();
+  expect(loaded).toEqual([]);
+  goOffline(home.id);
+  expect(home.page.scripts).toEqual([expect.stringContaining('qelLocalStorage')]);
+  goOnline();
+  expect(loaded).toEqual([runtimeConfig.appOfflineMainHome, onlinePage]);
+  expect(appState.getState(STATE.APP.IS_ONLINE)).toBe('online');
+});
+
+test('during a class nothing happens to the home page, but everybody hears that the network has gone', () => {
+  fakeShell.windows.create();
+  const heard = vi.fn();
+  globalEventHub.on(IAppGlobalEventEnumV2.APP_OFFLINE, heard);
+  goOffline(home.id);
+  showLoadFailure();
+  expect(loaded).toEqual([]);
+  expect(heard).toHaveBeenCalledTimes(1);
+  expect(appState.getState(STATE.APP.APM_EE)).toBe('页面加载失败');
+});
+
+test('only an error or offline page is loaded anew, and always as the online home page', () => {
+  reloadHomePage();
+  expect(loaded).toEqual([]);
+  home.page.url = renderProtocol.programError;
+  reloadHomePage();
+  home.page.url = 'https://home.example/';
+  localData.set('offlineCachOrErrorPage', { state: 'yes' });
+  reloadHomePage();
+  expect(loaded).toEqual([onlinePage, onlinePage]);
+});

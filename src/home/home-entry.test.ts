@@ -1,0 +1,20 @@
+import { expect, test, vi } from 'vitest';
+import { fakeShell } from '../../test/support/fake-shell';
+import { BeforeClassBiz } from './home-entry';
+
+vi.mock('../shell', async () => (await import('../../test/support/fake-shell')).fakeShell);
+
+test('services start one after the other; one that fails keeps those after it from starting', async () => {
+  const started: string[] = [];
+  const service = (name: string, start = async () => {}) => ({
+    name,
+    start: async () => {
+      await start();
+      started.push(name);
+    },
+  });
+  const failing = service('b', () => Promise.reject(new Error('no')));
+  const slow = service('a', () => new Promise(resolve => setTimeout(resolve, 5)));
+  await new BeforeClassBiz([slow, service('c'), failing, service('d')]).bootstrap(fakeShell.windows.create());
+  expect(started).toEqual(['a', 'c']);
+});
