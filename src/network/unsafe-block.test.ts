@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { Events } from '../shell/events';
 import type { Page, ResourceType } from '../shell/types';
 import { UnSafeBlock } from './unsafe-block';
 
@@ -7,11 +8,10 @@ let showsPage: boolean;
 let answer: (value: unknown) => void;
 const lookUp = vi.fn();
 const report = vi.fn();
-const page = {
+const page = Object.assign(new Events<{ 'did-navigate': []; 'did-stop-loading': [] }>(), {
   url: 'https://home.test/',
   replaceURL: vi.fn(),
-  once: (_event: string, listener: () => void) => listener(),
-};
+});
 
 beforeEach(() => {
   isOn = true;
@@ -49,12 +49,21 @@ test('one look-up serves all that asks meanwhile; only the page that began it is
   await Promise.all([navigate('https://bad.test/2'), navigate('https://bad.test/3')]);
   expect(lookUp).toHaveBeenCalledTimes(1);
   answer({ errNo: 0, data: { block: true } });
+  page.emit('did-navigate');
   await first;
   expect(report.mock.calls.map(([point]) => [point.blockUrl, point.isBlock, point.blockFailed])).toEqual([
     ['https://bad.test/1', true, 0],
     ['https://bad.test/2', true, 0],
     ['https://bad.test/3', true, 0],
   ]);
+  expect(page.replaceURL).toHaveBeenCalledTimes(1);
+});
+
+test('an unsafe download, which shows no page, takes away the one that began it and not the next', async () => {
+  const download = navigate('https://bad.test/setup.exe');
+  answer({ errNo: 0, data: { block: true } });
+  page.emit('did-stop-loading');
+  await download;
   expect(page.replaceURL).toHaveBeenCalledTimes(1);
 });
 

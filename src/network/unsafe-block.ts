@@ -40,10 +40,7 @@ export class UnSafeBlock {
   constructor(private readonly neighbours: UnSafeBlockNeighbours) {}
 
   /** `url` is where the request goes; what is looked up is the address that the page asked for. */
-  async detectURL(
-    request: Pick<RequestDetails, 'url' | 'resourceType' | 'page'>,
-    url: string,
-  ): Promise<void> {
+  async detectURL(request: Navigation, url: string): Promise<void> {
     this.passCount += 1;
     if (!this.urlMatch(url, request.resourceType) || !this.neighbours.isOn()) return;
     HttpLog.info(`[拦截到不安全 url] - [${url}]`);
@@ -116,10 +113,16 @@ export class UnSafeBlock {
   }
 }
 
-/** Settles when the page shows what it has asked for: before that, the page on the way back would be replaced. */
+/**
+ * Settles when the page shows what it has asked for: before that, the page on the way back would be replaced. A
+ * download shows nothing, and a page that the student opens later must not pay for it.
+ */
 function arrivalOf({ page, resourceType }: Navigation): Promise<void> {
   if (!page || resourceType !== 'mainFrame') return Promise.resolve();
-  return new Promise(resolve => page.once('did-navigate', () => resolve()));
+  return new Promise(resolve => {
+    page.once('did-navigate', () => resolve());
+    page.once('did-stop-loading', resolve);
+  });
 }
 
 function logFailure(error: unknown): void {

@@ -4,6 +4,7 @@ import { CDNRetry } from '../../base/logger';
 import { backupDomainReg, cdnStats } from '../../config';
 import { grayControl } from '../../settings/gray-control';
 import { LocalDataKey, OSKAL_KEY } from '../../vocabulary';
+import { replaceDomain } from '../rules/rule-sets';
 import { type CdnRetryCache, cdnRetryRequest } from './cdn-retry-request';
 import { checkDomain } from './probe';
 
@@ -86,7 +87,7 @@ export class CDNRetryService {
 
   private async findAlternative(url: string, host: string): Promise<string | undefined> {
     for (const domain of this.queryBackupUrl(host)) {
-      const alternative = url.replace(host, () => domain);
+      const alternative = replaceDomain(url, domain);
       const isAvailable = await this.isAvailable(alternative, domain);
       CDNRetry.info(`CDNRetry: 备用域名: ${domain} ${isAvailable ? '可用' : '不可用'}`);
       if (isAvailable) return alternative;

@@ -1,7 +1,10 @@
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { cdnStats } from '../../config';
 import { CDNRetryRequest, type CdnRetryCache } from './cdn-retry-request';
 import { CDNRetryService } from './cdn-retry-service';
+import { checkDomain } from './probe';
 
 const table: CdnRetryCache = { alternativeDomains: { 'a.test': ['a-1.test', 'a-2.test'] } };
 let working: string[];
@@ -65,6 +68,19 @@ test('off: no probe and no count, until the sign-in turns it on', async () => {
   isOn = true;
   await cdn.query('https://a.test/x');
   expect(probe).toHaveBeenCalled();
+});
+
+test('a host answers when its status is good, whatever else comes or fails', async () => {
+  const server = createServer((request, response) => {
+    response.writeHead(Number(request.url?.slice(1))).end('a large file');
+  });
+  await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve));
+  const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const probes = [200, 206, 304, 302, 404, 500].map(status => checkDomain(`${origin}/${status}`));
+  expect(await Promise.all(probes)).toEqual([true, true, true, false, false, false]);
+  server.close();
+  expect(await checkDomain(`${origin}/200`)).toBe(false);
+  expect(await checkDomain('https://no host/200')).toBe(false);
 });
 
 const seconds = () => Math.floor(Date.now() / 1000);

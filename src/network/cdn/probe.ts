@@ -6,7 +6,17 @@ import { timeout } from '../../config';
 const pools = { http: new http.Agent({ keepAlive: true }), https: new https.Agent({ keepAlive: true }) };
 
 /** Whether an address answers. Only the status counts, so the rest of a large file is never fetched. */
-export function checkDomain(url: string): Promise<boolean> {
+export async function checkDomain(url: string): Promise<boolean> {
+  try {
+    return await answers(url);
+  } catch (error) {
+    CDNRetry.error(`CDNRetry: 检查主域CDN失败: ${error}`);
+    return false;
+  }
+}
+
+/** Fails for an address that is none. */
+function answers(url: string): Promise<boolean> {
   return new Promise(resolve => {
     const isSecure = /^https:/i.test(url);
     const request = (isSecure ? https : http).get(url, {

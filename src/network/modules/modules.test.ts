@@ -84,6 +84,22 @@ test('downloads what is new, most important first, and writes down what is there
   second.stop();
 }, 20_000);
 
+test('a package that cannot be used does not cost those that came before it', async () => {
+  packages.modules = {
+    good: { hash: 'g1', priority: 2, files: FILES },
+    bad: { hash: 'b1', priority: 1, files: { '../../evil': '' } },
+  };
+  const run = startRun();
+  await run._bootstrap();
+  expect(await prefix()).toMatchObject({
+    good: { localRoutes: [join(dest, 'good/g1/index.html')] },
+    bad: { localRoutes: [] },
+  });
+  await run._request();
+  expect(downloaded().filter(name => name === 'good/g1')).toHaveLength(1);
+  run.stop();
+}, 20_000);
+
 test('a class ends the downloads, and nothing begins while it is on', async () => {
   packages.modules = { m: { hash: 'm1', priority: 1, files: FILES } };
   const run = startRun();

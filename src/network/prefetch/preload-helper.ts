@@ -131,9 +131,13 @@ export class PreloadHelper {
       // Without the timer a class has begun meanwhile.
       if (!this.timer || downloads.isBusy) return;
       const end = await downloads.run(tasks);
-      if (end.type === 'error') return LorqLog.error(`Lorq下载子任务失败: ${end.message}`);
-      LorqLog.info('Lorq下载子任务执行完毕，开始写入本地文件');
-      for (const { filename, hash } of tasks) await this.recordVersion(filename, hash);
+      if (end.type === 'error') LorqLog.error(`Lorq下载子任务失败: ${end.message}`);
+      else LorqLog.info('Lorq下载子任务执行完毕，开始写入本地文件');
+      for (const { filename, hash } of tasks) {
+        // What arrived before a failure counts too: it would be downloaded again with every refresh.
+        const isThere = end.type === 'end' || (await this.tree.versions(filename)).includes(hash);
+        if (isThere) await this.recordVersion(filename, hash);
+      }
     }
     await this.updatePrefixData(answer);
   }

@@ -1,5 +1,6 @@
 /** Request-domain rules: fetched before class and for each class, kept in force until the next ones. */
 import { join } from 'node:path';
+import { isObject } from '../../base/kinds';
 import { localData } from '../../base/local-data';
 import { APPInitLog, DoubleCloudLog } from '../../base/logger';
 import { netRequest } from '../../base/net-request';
@@ -8,7 +9,7 @@ import { getSearchParams } from '../../base/urls';
 import { APP_LOCAL_TEMP_PATH, apis, endpoints, studentAppConfig } from '../../config';
 import { CloudRulesTmpKey, CourseStatus, LocalDataKey } from '../../vocabulary';
 import { type RuleStore, ruleStore } from './double-cloud-core';
-import { type CloudRuleSet, getLocalRules, withBeforeClassRules, withCourseRules } from './rule-sets';
+import { type CloudRuleSet, getLocalRules, withCourseRules } from './rule-sets';
 import { RulesFile } from './rules-file';
 
 const BEFORE_CLASS_MIN_TIME_INTERVAL = 500;
@@ -43,7 +44,7 @@ export class DoubleCloudRules {
 
   async initLocalRules(): Promise<unknown> {
     try {
-      const rules = [getLocalRules(new URL(apis.DREM).host)];
+      const rules = [getLocalRules()];
       this.store(rules);
       if (this.neighbours.isOffline()) return rules;
       return await this.getBeforeClassRules();
@@ -76,7 +77,7 @@ export class DoubleCloudRules {
       DoubleCloudLog.error('获取课前规则_失败_res:', JSON.stringify(answer));
       return false;
     }
-    this.store(withBeforeClassRules(this.getAllRules(), answer.data));
+    this.store([answer.data, getLocalRules()]);
     await this.writeFile(answer.data, CloudRulesTmpKey.Nostrel, '课前双云规则写入错误:');
     DoubleCloudLog.info('获取课前规则_结束');
     return undefined;
@@ -131,7 +132,8 @@ export class DoubleCloudRules {
 
   async doubleCouldRequest(url: string, fields?: Fields): Promise<RulesAnswer> {
     const answer = (await this.neighbours.request(url, fields)) as RulesAnswer;
-    if (answer.errNo === 0 && typeof answer.data !== 'object') throw new Error('no rules in the answer');
+    // A set that is no record would stay in force and keep all others from being applied.
+    if (answer.errNo === 0 && !isObject(answer.data)) throw new Error('no rules in the answer');
     return answer;
   }
 

@@ -1,5 +1,6 @@
 /** Which host serves a path: ordered sets of rules, the first pattern that fits decides. */
 import { DoubleCloudLog } from '../../base/logger';
+import { apis } from '../../config';
 
 export interface CloudRule {
   /** Host name, with its port if any. */
@@ -13,17 +14,14 @@ export interface CloudRuleSet {
 }
 
 /** In force until the service's rules have arrived, and behind them for good. */
-export function getLocalRules(mainHost: string): CloudRuleSet {
+export function getLocalRules(): CloudRuleSet {
+  const mainHost = new URL(apis.DREM).host;
   return {
     cfg: [
       { domain: mainHost, patterns: ['/frontcourse/', '/liveme/', '/oskalui/', '/liveui/'] },
       { domain: mainHost, patterns: ['/stucenter/', '/discovery/', '/goods/', '/homepage/'] },
     ],
   };
-}
-
-export function withBeforeClassRules(list: readonly CloudRuleSet[], fetched: CloudRuleSet): CloudRuleSet[] {
-  return [fetched, ...list.slice(-1)];
 }
 
 /** In-class rules stand first; an empty set keeps the place of before-class rules that never came. */

@@ -30,32 +30,48 @@ export class RulesFile {
   private async writeGroup(group: CloudRule[], type: CloudRulesTmpKey): Promise<void> {
     const content = await this.read();
     if (content === null) return;
+    let document: RulesDocument;
     try {
-      const document: RulesDocument = content ? JSON.parse(content) : emptyDocument();
-      document.rule[type === CloudRulesTmpKey.Course ? 1 : 0]!.group = group;
-      await writeWhole(this.path, JSON.stringify(document));
-      if (content) this.failures = 0;
-      const when = type === CloudRulesTmpKey.Course ? '课中' : '课前';
-      DoubleCloudLog.info(`wirteRulesFile - 更新 rule.tmp 文件并写入${when}规则 - ${this.path}`);
+      document = content ? parseDocument(content) : emptyDocument();
     } catch (error) {
-      DoubleCloudLog.error('wirteRulesFile - error ', error instanceof Error ? error.message : error);
-      this.failures += 1;
-      if (this.failures > DOUBLE_CLOUDE_RETRY_MAX_COUNT) return;
-      await rm(this.path, { force: true });
-      await this.writeGroup(group, type);
+      return this.startAnew(error, group, type);
     }
+    const [when, at] = type === CloudRulesTmpKey.Course ? ['课中', 1] : ['课前', 0];
+    document.rule[at]!.group = group;
+    await writeWhole(this.path, JSON.stringify(document));
+    if (content !== undefined) this.failures = 0;
+    const what = content === undefined ? '创建' : '更新';
+    DoubleCloudLog.info(`wirteRulesFile - ${what} rule.tmp 文件并写入${when}规则 - ${this.path}`);
   }
 
-  /** "" for a file that is missing or empty, null for one that cannot be read and is left alone. */
-  private async read(): Promise<string | null> {
+  /** A damaged file is no loss, but a program that damages it again and again must not keep this one busy. */
+  private async startAnew(error: unknown, group: CloudRule[], type: CloudRulesTmpKey): Promise<void> {
+    DoubleCloudLog.error('wirteRulesFile - error ', error instanceof Error ? error.message : error);
+    this.failures += 1;
+    if (this.failures > DOUBLE_CLOUDE_RETRY_MAX_COUNT) return;
+    await rm(this.path, { force: true });
+    await this.writeGroup(group, type);
+  }
+
+  /** Nothing for a missing file, null for one that cannot be read and is left alone. */
+  private async read(): Promise<string | undefined | null> {
     try {
       return await readFile(this.path, 'utf8');
     } catch (error) {
-      if ((error as NodeJS.ErrnoException).code === 'ENOENT') return '';
+      if ((error as NodeJS.ErrnoException).code === 'ENOENT') {
+        DoubleCloudLog.debug(`wirteRulesFile - 本地磁盘没有 rule.tmp 文件 - ${this.path}`);
+        return undefined;
+      }
       DoubleCloudLog.error('wirteRulesFile - rules.tmp 文件读取失败', error);
       return null;
     }
   }
+}
+
+function parseDocument(text: string): RulesDocument {
+  const document: RulesDocument | null = JSON.parse(text);
+  if (!document?.rule?.[0] || !document.rule[1]) throw new Error('not the two groups of rules');
+  return document;
 }
 
 function emptyDocument(): RulesDocument {

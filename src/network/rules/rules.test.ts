@@ -162,10 +162,11 @@ describe('fetching rules', () => {
     expect(domains()).toEqual(['front', 'api.velmora.example']);
   });
 
-  test('without an answer start and sign-in go on', async () => {
-    answer = () => {
-      throw new Error('no network');
-    };
+  test.each([
+    ['no answer', () => Promise.reject(new Error('no network'))],
+    ['an answer without rules', () => ({ errNo: 0, data: null })],
+  ])('with %s start and sign-in go on, and the rules in force stay', async (_, given) => {
+    answer = given;
     const rules = start();
     await rules.initLocalRules();
     now += 1000;

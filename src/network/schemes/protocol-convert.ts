@@ -59,7 +59,11 @@ export class ProtocolConvert {
 
   _filePath2fileUrl(text: string): string {
     if (!text || text.startsWith('file:')) return text;
-    return pathToFileURL(text, { windows: this.windows }).href;
+    return orUnchanged(
+      text,
+      '_filePath2fileUrl error:',
+      () => pathToFileURL(text, { windows: this.windows }).href,
+    );
   }
 
   _convert2protocol(address: string, scheme: string): string {
