@@ -10,6 +10,7 @@ import { ZipFile } from 'yazl';
 import { failureText } from './failures';
 import { existenceKind } from './file-system';
 import { FolderLog } from './logger';
+import { Turns } from './turns';
 
 export type ArchiveKind = 'tar' | 'gzip' | 'tgz' | 'zip' | 'sb3';
 
@@ -57,7 +58,8 @@ export interface DecompressOptions {
   kind?: ArchiveKind;
 }
 
-const unpacking = new Map<string, Promise<void>>();
+/** By target folder: those who unpack into the same one share the folder beside it. */
+const turns = new Turns();
 
 /** Unpacks over what the target folder holds. An unknown kind of archive does nothing. */
 export async function decompress(
@@ -67,16 +69,7 @@ export async function decompress(
 ): Promise<void> {
   const archiver = archiverOf(options.kind ?? extname(source).slice(1));
   if (!archiver) return;
-  // One after the other, as they share the folder beside.
-  const turn = (unpacking.get(target) ?? Promise.resolve())
-    .catch(() => {})
-    .then(() => unpackOver(archiver, source, target, options.ignoreBase));
-  unpacking.set(target, turn);
-  try {
-    await turn;
-  } finally {
-    if (unpacking.get(target) === turn) unpacking.delete(target);
-  }
+  await turns.take(target, () => unpackOver(archiver, source, target, options.ignoreBase));
 }
 
 async function unpackOver(

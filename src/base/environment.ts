@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { release, type } from 'node:os';
+import { RUNTIME_CONFIG_PATH } from '../config';
 import { application } from '../shell';
 
 export interface SystemFlags {
@@ -35,6 +36,9 @@ export const { isMac, isWindows, isXP, isVista, isWin7, isWin8, isWin10, isWin11
 
 /** A run from a checkout. */
 export const isDev = !application.isPackaged;
+
+/** Where this run has read its configuration, for those who write a new one. */
+export const getConfigPath = (): string => RUNTIME_CONFIG_PATH;
 
 /** "win11", "win10", "Mac14.2.1" ... */
 export function getOSVersion(system = flags, osRelease = release()): string {

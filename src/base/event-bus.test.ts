@@ -55,6 +55,20 @@ test('what is registered or taken off during an announcement counts from the nex
   expect([late.mock.calls.length, removed.mock.calls.length]).toEqual([1, 1]);
 });
 
+test('a listener for one call has one, even if another announces the event again', () => {
+  const room = new GlobalEventManager().namespace('room');
+  const listener = vi.fn();
+  let again = true;
+  room.on('X', () => {
+    if (!again) return;
+    again = false;
+    room.emit('X');
+  });
+  room.once('X', listener);
+  room.emit('X');
+  expect(listener).toHaveBeenCalledTimes(1);
+});
+
 test('a listener that throws ends a plain announcement but not an asynchronous one', async () => {
   const bus = new GlobalEventManager().namespace('room');
   const heard: number[] = [];

@@ -6,6 +6,7 @@ export type Listener = (...args: never[]) => unknown;
 interface Registration {
   listener: Listener;
   once: boolean;
+  isSpent?: boolean;
 }
 
 /** One namespace of the bus, or the bus itself under plain names. */
@@ -82,13 +83,21 @@ export class GlobalEventManager {
         if (name.startsWith(prefix)) this.registrations.delete(name);
   }
 
+  /** A listener for one call has it once, also when an earlier listener announces the event again. */
+  private isDue(fullName: string, registration: Registration): boolean {
+    if (!registration.once) return true;
+    if (registration.isSpent) return false;
+    registration.isSpent = true;
+    this.remove(fullName, registration.listener);
+    return true;
+  }
+
   private emit(prefix: string, event: string, args: unknown[]): boolean | undefined {
     const fullName = prefix + event;
     const registered = this.registrations.get(fullName) ?? [];
     try {
-      for (const { listener, once } of registered) {
-        if (once) this.remove(fullName, listener);
-        call(listener, args);
+      for (const registration of registered) {
+        if (this.isDue(fullName, registration)) call(registration.listener, args);
       }
       return registered.length > 0;
     } catch (error) {
@@ -100,10 +109,9 @@ export class GlobalEventManager {
   private async emitAsync(fullName: string, args: unknown[]): Promise<void> {
     const registered = this.registrations.get(fullName) ?? [];
     await Promise.all(
-      registered.map(async ({ listener, once }) => {
-        if (once) this.remove(fullName, listener);
+      registered.map(async registration => {
         try {
-          await call(listener, args);
+          if (this.isDue(fullName, registration)) await call(registration.listener, args);
         } catch (error) {
           EventLog.error(`Async event handler error for ${fullName}:`, error);
         }

@@ -51,6 +51,13 @@ test('data is written as JSON and read as text, or as data without an encoding',
   expect(readdirSync(folder)).toEqual(['a', 'b']);
 });
 
+test('of two writes that were not waited for, the later one stays', async () => {
+  files._writeFile(at('a'), 'x'.repeat(20_000_000));
+  files._writeFile(at('a'), 'last');
+  await vi.waitFor(() => expect(lines).toHaveLength(2), 10_000);
+  expect(await files._readFile(at('a'), {})).toBe('last');
+});
+
 test('failures are answers with a line', async () => {
   writeFileSync(at('text'), 'no json');
   expect(await files._readFile(at('text'), null)).toBeNull();

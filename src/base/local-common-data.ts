@@ -100,7 +100,7 @@ export class LocalCommonData extends CommonDataFields {
   }
 
   setTeachingType(): void {
-    this.teachingType = this.getInteractConf('teach_type').value.teachType;
+    this.teachingType = this.getInteractConf('teach_type').value?.teachType;
   }
 
   // --- what kind of room it is

@@ -45,6 +45,16 @@ test("the session goes to the service's hosts only, in place of the caller's", (
   expect(headers.cookie).toBe('mine');
 });
 
+test('a record is sent as a form', () => {
+  const body = { name: '一 &', absent: undefined, count: 0 };
+  expect(_beforeRequest('/a', { method: 'POST', body })).toMatchObject({
+    body: 'name=%E4%B8%80+%26&count=0',
+    headers: { 'Content-Type': 'application/x-www-form-urlencoded' },
+  });
+  const form = new FormData();
+  expect(_beforeRequest('/a', { body: form }).body).toBe(form);
+});
+
 test.each([
   ['https://www.class.com', 'https://api.class.com:81/x', true],
   ['https://www.class.com', 'https://class.com.evil.com', false],

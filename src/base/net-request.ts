@@ -2,20 +2,23 @@ import { CORE_DOMAIN, runtimeConfig } from '../config';
 import { network } from '../shell';
 import type { HttpRequest, HttpResponse } from '../shell/types';
 import { REQUEST_SOURCE_HEADER, REQUEST_SOURCE_MAIN_PROCESS } from '../vocabulary';
+import { isObject } from './kinds';
 import { netRequestLog } from './logger';
 import { netTrack } from './net-track';
 import { serverOffset } from './server-offset';
 import { serviceSites } from './service-sites';
 import { appState, STATE } from './state-hub';
-import { withQuery } from './urls';
+import { type Fields, formText, withQuery } from './urls';
 
 export {
   REQUEST_SOURCE_HEADER as NET_REQUEST_SOURCE_HEADER,
   REQUEST_SOURCE_MAIN_PROCESS as NET_REQUEST_SOURCE,
 };
 
-export interface NetRequestOptions extends Omit<HttpRequest, 'url'> {
-  query?: Record<string, string | number | boolean | null | undefined>;
+export interface NetRequestOptions extends Omit<HttpRequest, 'url' | 'body'> {
+  query?: Fields;
+  /** A record is sent as a form. */
+  body?: HttpRequest['body'] | Fields;
 }
 
 export interface NetResponse extends HttpResponse {
@@ -43,12 +46,21 @@ export async function netRequest(url: string, options: NetRequestOptions = {}): 
 }
 
 /** Completes address and headers. */
-export function _beforeRequest(url: string, { query, headers, ...rest }: NetRequestOptions): HttpRequest {
+export function _beforeRequest(url: string, { query, ...options }: NetRequestOptions): HttpRequest {
   const address = withQuery(absolute(url), query);
-  return { ...rest, url: address, headers: { ...withSession(address, headers), ...sourceMark } };
+  const request = withForm(options);
+  return { ...request, url: address, headers: { ...withSession(address, request.headers), ...sourceMark } };
 }
 
 const sourceMark = { [REQUEST_SOURCE_HEADER]: REQUEST_SOURCE_MAIN_PROCESS };
+
+const isForm = (body: NetRequestOptions['body']): body is Fields => isObject(body);
+
+function withForm({ body, ...rest }: Omit<NetRequestOptions, 'query'>): Omit<HttpRequest, 'url'> {
+  if (!isForm(body)) return { ...rest, body };
+  const headers = { 'Content-Type': 'application/x-www-form-urlencoded', ...rest.headers };
+  return { ...rest, body: formText(body), headers };
+}
 
 function absolute(url: string): string {
   if (/^https?:\/\//i.test(url)) return url;

@@ -226,8 +226,23 @@ function expand(key: string, value: unknown): [string, unknown][] {
   return Object.entries(value).map(([member, memberValue]) => [key + member, memberValue]);
 }
 
+let instance: StateManager<StateValues> | undefined;
+
+/** Holds the process's one hub. Only the first request's options count. */
+export const StateManagerSingleton = {
+  getInstance(options?: StateOptions): StateManager<StateValues> {
+    instance ??= new StateManager<StateValues>(options);
+    return instance;
+  },
+
+  /** The next request makes a new one. */
+  resetInstance(): void {
+    instance = undefined;
+  },
+};
+
 /** The main process's state. Pages reach it only through their memory-data calls. */
-export const appState = new StateManager<StateValues>({
+export const appState = StateManagerSingleton.getInstance({
   scope: 'app',
   initialState: APP_STATE_DEFAULT_VALUES,
 });

@@ -61,3 +61,16 @@ test('another copy that repeats the changes holds the same', () => {
   expect(copy.toJSON()).toEqual({ a: { b: {} }, x: 'undefined' });
   expect(changes).toHaveLength(3);
 });
+
+test.each([
+  [{ action: 'set', key: 'a' }, { a: 'undefined', kept: 1 }, ['a']],
+  [{ action: 'set', key: 5, value: null }, { 5: 'null', kept: 1 }, ['5']],
+  [{ action: 'get', key: 'kept' }, { kept: 1 }, []],
+])('after the change %j of a careless page the document can be read again', (change, expected, announced) => {
+  const store = new StoreDocument({ kept: 1 });
+  const heard: string[] = [];
+  store.onChange(({ key }) => heard.push(key));
+  store.apply(change as StoreChange);
+  expect(JSON.parse(JSON.stringify(store))).toEqual(expected);
+  expect(heard).toEqual(announced);
+});

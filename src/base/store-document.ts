@@ -27,7 +27,7 @@ const isContainer = (value: unknown): value is StoreRecord => typeof value === '
 
 /** "a.b.c" is member c of member b of entry a; nothing for a key that names no data. */
 function pathOf(key: string): string[] | undefined {
-  const path = String(key).split('.');
+  const path = key.split('.');
   return path.some(name => FORBIDDEN.has(name)) ? undefined : path;
 }
 
@@ -38,6 +38,13 @@ function toStored(value: unknown): unknown {
   if (typeof value === 'string' || typeof value === 'boolean') return value;
   const text = JSON.stringify(value);
   return text === undefined ? EmptyValueMap.UNDEFINED : JSON.parse(text);
+}
+
+/** Pages send changes as they like. One without a value would leave a file that can't be read again. */
+function complete(change: StoreChange): StoreChange {
+  const key = String(change.key);
+  if (change.action !== 'set') return { ...change, key };
+  return { ...change, key, value: change.value ?? toStored(change.value) };
 }
 
 function fromStored(value: unknown): unknown {
@@ -60,7 +67,7 @@ export class StoreDocument implements KeyValueStore {
   constructor(private root: StoreRecord = {}) {}
 
   get(key: string): unknown {
-    const path = pathOf(key);
+    const path = pathOf(String(key));
     if (!path) return undefined;
     let value: unknown = this.root;
     for (const name of path) {
@@ -79,14 +86,15 @@ export class StoreDocument implements KeyValueStore {
   }
 
   /** Repeats a change of another copy; listeners hear it like any other. */
-  apply(change: StoreChange): void {
+  apply(given: StoreChange): void {
+    const change = complete(given);
     const path = pathOf(change.key);
     if (!path) return;
     const last = path.pop()!;
     const parent = this.parentOf(path, change.action === 'set');
     if (!parent) return;
     if (change.action === 'set') parent[last] = change.value;
-    else if (Object.hasOwn(parent, last)) delete parent[last];
+    else if (change.action === 'del' && Object.hasOwn(parent, last)) delete parent[last];
     else return;
     for (const listener of [...this.listeners]) listener(change);
   }

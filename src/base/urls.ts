@@ -62,12 +62,16 @@ export function removeURLIgnoreArg(url: string): string {
   }
 }
 
+export type Fields = Record<string, string | number | boolean | null | undefined>;
+
+/** Fields as a query or form has them; one without a value is left out. */
+export function formText(fields: Fields): string {
+  const given = Object.entries(fields).filter(([, value]) => value !== undefined && value !== null);
+  return new URLSearchParams(given.map(([name, value]) => [name, String(value)])).toString();
+}
+
 /** Adds a query record to an address that may have a query already. */
-export function withQuery(
-  url: string,
-  query: Record<string, string | number | boolean | null | undefined> = {},
-): string {
-  const given = Object.entries(query).filter(([, value]) => value !== undefined && value !== null);
-  const added = new URLSearchParams(given.map(([name, value]) => [name, String(value)])).toString();
+export function withQuery(url: string, query: Fields = {}): string {
+  const added = formText(query);
   return added ? editQuery(url, pairs => [...pairs, added]) : url;
 }

@@ -4,6 +4,7 @@
  */
 import { closeSync, fsyncSync, openSync, renameSync, writeFileSync } from 'node:fs';
 import { open, readFile, rename, rm } from 'node:fs/promises';
+import { Turns } from './turns';
 
 export type FileContent = string | Uint8Array;
 
@@ -21,15 +22,20 @@ export async function writeDurably(path: string, data: FileContent): Promise<voi
 let besides = 0;
 const besideOf = (path: string) => `${path}.${++besides}.new`;
 
-export async function writeWhole(path: string, data: FileContent): Promise<void> {
-  const beside = besideOf(path);
-  try {
-    await writeDurably(beside, data);
-    await rename(beside, path);
-  } catch (error) {
-    await rm(beside, { force: true });
-    throw error;
-  }
+/** A short text is on the disk sooner than a long one: without turns the older could replace the newer. */
+const turns = new Turns();
+
+export function writeWhole(path: string, data: FileContent): Promise<void> {
+  return turns.take(path, async () => {
+    const beside = besideOf(path);
+    try {
+      await writeDurably(beside, data);
+      await rename(beside, path);
+    } catch (error) {
+      await rm(beside, { force: true });
+      throw error;
+    }
+  });
 }
 
 export function writeWholeSync(path: string, data: FileContent, beside = besideOf(path)): void {
