@@ -24,8 +24,8 @@ interface OpenRequest {
   details: RequestDetails;
   status: number;
   fromCache: boolean;
-  /** Cookie lines on their way into the store. */
-  cookies: Promise<void> | null;
+  /** The cookies of its answer on their way into the store. */
+  cookies?: Promise<void>;
 }
 
 const RESOURCE_TYPES: Record<string, ResourceType> = {
@@ -45,9 +45,8 @@ const WITH_REQUESTS = new Set(['page', 'iframe', 'service_worker', 'shared_worke
 
 const PATTERNS = [
   { urlPattern: '*' },
-  // Only these answers wait until their cookies are stored: a page's next request may need them.
+  // A document's answer waits until its cookies are stored: its first script may read them.
   { urlPattern: '*', resourceType: 'Document', requestStage: 'Response' },
-  { urlPattern: '*', resourceType: 'XHR', requestStage: 'Response' },
 ];
 
 /** Open requests of pages that vanish without a last word are forgotten beyond this number. */
@@ -56,6 +55,8 @@ const MOST_OPEN = 5000;
 /** Every request of every page passes here before it leaves, and its answer before the page sees it. */
 export class Interception {
   private readonly open = new Map<string, OpenRequest>();
+  /** Cookies on their way into the store: requests that leave now may need them. */
+  private storing: Promise<void> = Promise.resolve();
 
   constructor(private readonly parts: InterceptionParts) {}
 
@@ -114,6 +115,7 @@ export class Interception {
     if (cancel)
       return void (await session.send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' }));
     if (redirectURL) return this.redirect(session, requestId, redirectURL);
+    await this.storing;
     const url = this.parts.map.isOwn(details.url) ? { url: this.parts.bodyOf(details.url) } : {};
     const changed = isDocument ? withUserAgent(requestHeaders ?? headers, frame) : requestHeaders;
     const list = changed && Object.entries(changed).map(([name, value]) => ({ name, value: String(value) }));
@@ -169,7 +171,7 @@ export class Interception {
 
   private remember(id: string, details: RequestDetails): void {
     // A redirected request keeps its place and its id.
-    this.open.set(id, { details, status: 0, fromCache: false, cookies: null });
+    this.open.set(id, { details, status: 0, fromCache: false });
     if (this.open.size > MOST_OPEN) this.open.delete(this.open.keys().next().value!);
   }
 
@@ -177,15 +179,21 @@ export class Interception {
   private headersReceived(event: EngineRecord): void {
     const request = this.open.get(event.requestId);
     if (!request) return;
-    const headers = readHeaders(event.headers);
-    const before = request.cookies;
     const { url } = request.details;
-    const store = async () => {
-      await before;
-      const lines = await this.parts.hooks.arrive(request.details, event.statusCode, headers);
-      if (lines.length > 0) await this.parts.cookies.storeLines(lines, url);
-    };
-    request.cookies = store().catch(error => console.warn(`cookies of ${url} were not stored:`, error));
+    request.cookies = this.takeCookies(request.details, event).catch(error =>
+      console.warn(`cookies of ${url} were not stored:`, error),
+    );
+  }
+
+  private async takeCookies(details: RequestDetails, event: EngineRecord): Promise<void> {
+    const headers = readHeaders(event.headers);
+    const lines = await this.parts.hooks.arrive(details, event.statusCode, headers);
+    // What the engine has stored by itself needs no second time.
+    const isStored = lines === headers['set-cookie'] && !event.blockedCookies?.length;
+    if (lines.length === 0 || isStored) return;
+    // One after the other: of two answers the later one wins.
+    this.storing = this.storing.then(() => this.parts.cookies.storeLines(lines, details.url)).catch(() => {});
+    await this.storing;
   }
 
   private async answerPaused(session: EngineSession, event: EngineRecord): Promise<void> {

@@ -16,7 +16,7 @@ import { type SchemeAnswer, SchemeHandlers } from './schemes';
 
 export interface NetworkOwner {
   /** The engine's folder. */
-  profile(): string;
+  cacheFolder(): string;
   userAgent(): string;
   certificateRefused(details: RequestDetails, error: string): void;
 }
@@ -103,6 +103,11 @@ export class ShellNetwork implements Network {
     this.reserved.set(host, handler);
   }
 
+  /** The loopback address behind an own one, for programs that know nothing of the client's schemes. */
+  addressOfBody(address: string): string {
+    return this.server.addressFor(address);
+  }
+
   allowFiles(folder: string): void {
     this.files.allow(folder);
   }
@@ -120,7 +125,7 @@ export class ShellNetwork implements Network {
   }
 
   clearCodeCache(): Promise<void> {
-    return removeCodeCache(this.owner.profile());
+    return removeCodeCache(this.owner.cacheFolder());
   }
 
   setSecureDns(mode: 'off' | 'automatic' | 'secure', servers: string[]): boolean {

@@ -1,0 +1,140 @@
+/**
+ * What the shell's network context costs a page: 300 resources of a server 20 ms away, and 100 MB of a client scheme.
+ * Beside it the same browser without any interception does the same, in turns.
+ */
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { RunningEngine } from '../src/shell/application/engine-start';
+import { startEngine } from '../src/shell/engine/launcher';
+import type { EngineSession } from '../src/shell/engine/session';
+import { ShellNetwork } from '../src/shell/network/network';
+
+const RESOURCES = 300;
+const LATENCY = 20;
+const BIG = 100 * 1024 * 1024;
+const ROUNDS = 9;
+/** Times as long as without the shell. */
+export const LIMIT = 1.1;
+
+export interface Comparison {
+  name: string;
+  shell: number;
+  bare: number;
+}
+
+export async function measureNetwork(): Promise<{ comparisons: Comparison[]; grownMegabytes: number }> {
+  const folder = mkdtempSync(join(tmpdir(), 'bench-network-'));
+  const file = join(folder, 'big.bin');
+  writeFileSync(file, Buffer.alloc(BIG));
+  const network = new ShellNetwork({
+    cacheFolder: () => join(folder, 'shell'),
+    userAgent: () => 'bench',
+    certificateRefused: () => {},
+  });
+  network.schemes.registerPrivileged([{ scheme: 'own', privileges: {} }]);
+  network.schemes.handleFile('own', () => ({ path: file }));
+  const server = await distantServer();
+  const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const settings = await network.engineSettings();
+  const start = (name: string) =>
+    startEngine({
+      profile: join(folder, name),
+      switches: new Map([
+        ['disable-web-security', ''],
+        ['headless', 'new'],
+      ]),
+      preferences: settings.preferences,
+      localState: {},
+    });
+  const [shell, bare] = await Promise.all([start('shell'), start('bare')]);
+  try {
+    network.attach(shell, { findFrame: () => null, isHostFrame: () => false });
+    const pages = { shell: await openPage(shell, origin), bare: await openPage(bare, origin) };
+    const resources = await compare(`${RESOURCES} resources at ${LATENCY} ms`, pages, () => loadResources);
+    const before = process.memoryUsage().rss;
+    const big = await compare('100 MB', pages, side =>
+      download(side === 'shell' ? 'own://big/file' : network.addressOfBody('own://big/file')),
+    );
+    const grownMegabytes = (process.memoryUsage().rss - before) / 1024 / 1024;
+    return { comparisons: [resources, big], grownMegabytes };
+  } finally {
+    await Promise.all([shell.close(), bare.close()]);
+    server.closeAllConnections();
+    server.close();
+    rmSync(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 });
+  }
+}
+
+/** Page code; each answers its own milliseconds. */
+const timed = (work: string) =>
+  `(async () => { const start = performance.now(); ${work}; return performance.now() - start })()`;
+const loadResources = timed(`await Promise.all(Array.from({ length: ${RESOURCES} }, (_, i) =>
+  fetch('/r' + i + '?' + Math.random()).then(r => r.text())))`);
+const download = (url: string) =>
+  timed(`const r = (await fetch('${url}')).body.getReader(); while (!(await r.read()).done);`);
+
+type Side = 'shell' | 'bare';
+
+async function compare(
+  name: string,
+  pages: Record<Side, EngineSession>,
+  code: (side: Side) => string,
+): Promise<Comparison> {
+  const times: Record<Side, number[]> = { shell: [], bare: [] };
+  for (let round = 0; round < ROUNDS; round++) {
+    for (const side of ['bare', 'shell'] as const) {
+      const answer = await pages[side].send('Runtime.evaluate', {
+        expression: code(side),
+        awaitPromise: true,
+      });
+      if (answer.exceptionDetails)
+        throw new Error(`${name}: ${answer.exceptionDetails.exception?.description}`);
+      // The first round warms up.
+      if (round > 0) times[side].push(answer.result.value);
+    }
+  }
+  const median = (values: number[]) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]!;
+  return { name, shell: median(times.shell), bare: median(times.bare) };
+}
+
+async function openPage(engine: RunningEngine, origin: string): Promise<EngineSession> {
+  const page = new Promise<EngineSession>(resolve => {
+    engine.onSession(session => {
+      if (session.target.type === 'page') resolve(session);
+    });
+  });
+  await engine.browser.send('Target.setAutoAttach', {
+    autoAttach: true,
+    waitForDebuggerOnStart: true,
+    flatten: true,
+  });
+  const session = await page;
+  await session.send('Page.enable');
+  const loaded = new Promise(resolve => session.on('Page.loadEventFired', resolve));
+  await session.send('Page.navigate', { url: `${origin}/page` });
+  await loaded;
+  return session;
+}
+
+async function distantServer(): Promise<Server> {
+  const server = createServer((_, response) => {
+    setTimeout(() => response.writeHead(200, { 'content-type': 'text/html' }).end('<p>resource'), LATENCY);
+  });
+  await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve));
+  return server;
+}
+
+if (process.argv[1]?.endsWith('network.ts')) {
+  const { comparisons, grownMegabytes } = await measureNetwork();
+  for (const { name, shell, bare } of comparisons) {
+    const factor = (shell / bare).toFixed(2);
+    console.log(
+      `${name}: ${shell.toFixed(0)} ms, bare ${bare.toFixed(0)} ms, ${factor} times (limit ${LIMIT})`,
+    );
+  }
+  console.log(`the main process grew by ${grownMegabytes.toFixed(1)} MB over ${ROUNDS} downloads`);
+  process.exit();
+}
