@@ -114,7 +114,8 @@ export class APMTool {
 
   private readonly _handleFELog = (kind: string, mark: unknown): void => {
     const { point, data } = asRecord(mark);
-    const record = { point: String(point), ...asRecord(data) };
+    // A point of the first generation may do without a name.
+    const record = { point, ...asRecord(data) } as APMPointData;
     APM.debug(`_handleFELog - ${kind}:`, record);
     if (kind === MARK_POINT_TYPE_ENUM.APM) this._log2APM(record);
     else this._log2APMV2(record);

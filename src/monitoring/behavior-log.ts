@@ -1,4 +1,5 @@
-import { readFile } from 'node:fs/promises';
+import { createReadStream } from 'node:fs';
+import { createInterface } from 'node:readline';
 import { LOG_PATHS } from '../base/log-files';
 import { UbsLog } from '../base/logger';
 import { application } from '../shell';
@@ -34,8 +35,14 @@ export class BehaviorLog {
 
   /** The lines of this run's log that come from the window and view managers. */
   async getSimpleLog(): Promise<string[]> {
-    const text = await readFile(LOG_PATHS.SIMPLE_LOG_PATH.location, 'utf8').catch(() => '');
-    return text.split(/\r?\n/).filter(line => /BWM|BVM/.test(line));
+    const found: string[] = [];
+    try {
+      const input = createReadStream(LOG_PATHS.SIMPLE_LOG_PATH.location);
+      for await (const line of createInterface({ input })) if (/BWM|BVM/.test(line)) found.push(line);
+    } catch {
+      // What could be read counts.
+    }
+    return found;
   }
 
   async markPerfLog(extMsg = 'unknown'): Promise<string> {

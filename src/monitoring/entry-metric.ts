@@ -22,20 +22,20 @@ export async function markGoClassPoint(
   }
 }
 
-function entryRecord(courseId: string | number = 0, lessonId: string | number = 0) {
+function entryRecord(courseId?: string | number, lessonId?: string | number) {
   return {
     name: 'EnterRoom_Start',
     type: 0,
     time: Date.now(),
     traceId: '',
-    uid: Number(asRecord(localData.get(LocalDataKey.APP_INFO)).uid ?? 0),
+    uid: Number(asRecord(localData.get(LocalDataKey.APP_INFO)).uid) || 0,
     sysPlat: runtimeConfig.appOs === 'win_stu' ? 'windows' : 'mac',
     vcname: runtimeConfig.appVersion,
     appID: runtimeConfig.appId,
     isMixRoom: 1,
     isOfflineLocal: 0,
-    courseId: Number(courseId),
-    lessonId: Number(lessonId),
+    courseId: Number(courseId) || 0,
+    lessonId: Number(lessonId) || 0,
     vccode: runtimeConfig.appVersionCode,
     systemVersion: runtimeConfig.appSystemVersion,
   };

@@ -45,7 +45,7 @@ export class GoClassTrackingService {
       ...this.trackingData,
       point: IAPMToolPointName.GO_CLASS_START,
     });
-    void markGoClassPoint(String(courseId), String(lessonId));
+    void markGoClassPoint(courseId, lessonId);
     PerformanceLog.debug('[GoClassTracking] Start tracking:', {
       ...this.trackingData,
       visitType: isFirstVisit ? '首次访问' : '重复访问',

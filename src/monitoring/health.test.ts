@@ -27,8 +27,8 @@ beforeAll(async () => {
   await writeFile(join(folder, 'summary'), SUMMARY);
   const programs = {
     // The output comes in pieces that part a letter in the middle.
-    ping: `[ "$1" = gone ] && exit 2
-      [ "$1" = chinese ] && head -c 17 ${folder}/summary && sleep 0.1 && tail -c +18 ${folder}/summary
+    ping: `[ "$3" = gone ] && exit 2
+      [ "$3" = chinese ] && head -c 17 ${folder}/summary && sleep 0.1 && tail -c +18 ${folder}/summary
       echo "$@"`,
     traceroute: 'printf "\\326\\320"; exit 1',
   };

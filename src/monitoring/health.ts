@@ -31,7 +31,8 @@ export class HealthService {
     if (!isHostName(host)) return result;
     const decoder = new TextDecoder('gbk');
     let output = '';
-    const { code, error } = await runCommand('ping', [host, isWindows ? '-n' : '-c', ECHOES], chunk => {
+    // The options first: macOS takes none behind the host.
+    const { code, error } = await runCommand('ping', [isWindows ? '-n' : '-c', ECHOES, host], chunk => {
       const text = formatSpace(decoder.decode(chunk, { stream: true }));
       PerformanceLog.info(`${host} ping task stdout: ${text}`);
       output += text;

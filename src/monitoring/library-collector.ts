@@ -120,6 +120,7 @@ export class SYSInfo {
     const adapter = typeof found === 'string' ? undefined : found[0];
     this.sysInfo.GpuInfo = adapter ? `${adapter.model}(${adapter.vram})MB` : NO_GRAPHICS;
     this.reportMetrics(false);
+    SystemInfoLog.debug('getGPUInfo done', this.sysInfo.GpuInfo);
     this.checkAllDone();
   }
 
@@ -128,6 +129,7 @@ export class SYSInfo {
     const { model, uuid } = asRecord(device);
     Object.assign(this.sysInfo, { deviceModle: model || 'unknown', deviceInfo: device, uuid });
     reportBrand(device);
+    SystemInfoLog.debug('getDeviceInfo done', device);
     this.checkAllDone();
   }
 

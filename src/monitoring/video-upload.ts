@@ -72,7 +72,10 @@ export async function saveFile(
     const webm = join(folder, name);
     const localPath = withEnding(webm, 'mp4');
     await mkdir(folder, { recursive: true });
-    await retry(() => writeFile(webm, buffer), { attempts: 4 });
+    await retry(() => writeFile(webm, buffer), { attempts: 4 }).catch(error => {
+      CosLog.error(`文件写入失败: ${messageOf(error)}`);
+      throw error;
+    });
     await remux(webm, localPath);
     const uploadFile = withEnding(name, 'mp4');
     CosLog.info(`视频转换成功, 本地磁盘路径: ${localPath}, 上传文件: ${uploadFile}`);
