@@ -12,27 +12,24 @@ export const OrvaneSetting = `HKCU\\Software\\${appName}\\Settings`;
 
 export type RegistryValues = Record<string, { value: string | number | bigint; type: RegistryType }>;
 
-export class BaseRegedit {
-  constructor(private readonly store = registry) {}
-
+/** The current user's registry, for callers who can do without it. */
+export const BaseRegedit = {
   /** "" when there is no such value. */
   async getRegeditValue(key: string, name: string): Promise<string> {
     try {
-      return await this.store.read(key, name);
+      return await registry.read(key, name);
     } catch (error) {
       console.log(`[注册表操作]：获取${key}下${name}出错${error} catch`);
       return '';
     }
-  }
+  },
 
   /** A refused write costs a line, nothing more. */
   async setRegeditValue(key: string, values: RegistryValues): Promise<void> {
     try {
-      await this.store.write(key, values);
+      await registry.write(key, values);
     } catch (error) {
       console.log(`[注册表操作]：写入${key}出错`, error);
     }
-  }
-}
-
-export const baseRegedit = new BaseRegedit();
+  },
+};
