@@ -1,3 +1,4 @@
+export * from './before-class-views';
 export * from './channels';
 export * from './constants';
 export * from './containers';

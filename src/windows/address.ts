@@ -2,10 +2,7 @@ import { normalize } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { studentAppConfig } from '../config';
 import { classifyAddress } from '../network';
-
-const TIPS = '__tips__';
-/** Addresses that carry a review command are passed on exactly as they came. */
-const BEFORE_REVIEW_KEY = 'commandData';
+import { BEFORE_REVIEW_KEY, TIPS } from '../vocabulary';
 
 /** The path of a local address; it may be written as a `file:` address. */
 export function localPath(address: string): string {
@@ -33,6 +30,7 @@ export function formatUnCode(url: string): string {
 /** Marks an address for the test environment, or takes the mark away, as the `tips` setting says. */
 export function _isTips_(url: string, encode = false): string {
   if (!url || typeof url !== 'string') throw new Error('Invalid URL parameter');
+  // A review command is passed on exactly as it came.
   if (url.includes(BEFORE_REVIEW_KEY)) return url;
   try {
     return rebuildQuery(url, pairs => markTips(pairs, Boolean(studentAppConfig._get('tips'))), encode);

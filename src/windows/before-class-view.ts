@@ -5,7 +5,14 @@ import { apmTool } from '../monitoring/apm';
 import { classifyAddress } from '../network';
 import { windows } from '../shell';
 import type { LoadFileOptions, Page, Rectangle, View, Window } from '../shell/types';
-import { BEFORE_BROWSERVIEW_TYPE, BEFORE_EVENT_NAME, IStatus } from '../vocabulary';
+import {
+  BEFORE_BROWSERVIEW_TYPE,
+  BEFORE_EVENT_NAME,
+  BV_FLAG,
+  BV_NAME,
+  BV_PARENTID_FLAG,
+  IStatus,
+} from '../vocabulary';
 import { localPath } from './address';
 import type { EventCentre } from './before-class-events';
 import { pageOptions } from './bridge-scripts';
@@ -56,7 +63,7 @@ export class BVInstance {
   private query: Record<string, string> = {
     os: isMac ? 'macos' : 'stuwin',
     versionCode: String(runtimeConfig.appVersionCode),
-    isInBV: '1',
+    [BV_FLAG]: '1',
   };
 
   constructor(
@@ -108,8 +115,8 @@ export class BVInstance {
     this.query = {
       ...query,
       ...this.query,
-      BVParentID: String(this.window.page.id),
-      BVName: this.name,
+      [BV_PARENTID_FLAG]: String(this.window.page.id),
+      [BV_NAME]: this.name,
     };
     this.bindPageEvents();
     try {
@@ -258,12 +265,12 @@ const hasSize = ({ width, height }: Partial<Rectangle>) => Boolean(width || heig
 function firstBounds(given: Partial<Rectangle>, window: Window): Rectangle {
   const { width, height } = window.getContentSize();
   const below = { x: 0, y: HEADER_HEIGHT, width, height: height - HEADER_HEIGHT };
-  const { x, y, ...size } = hasSize(given) ? { ...below, width: 0, height: 0, ...given } : below;
+  const place = hasSize(given) ? given : below;
   return {
-    x: Math.trunc(x),
-    y: Math.trunc(y),
-    width: Math.trunc(size.width),
-    height: Math.trunc(size.height),
+    x: Math.trunc(place.x ?? 0),
+    y: Math.trunc(place.y ?? HEADER_HEIGHT),
+    width: Math.trunc(place.width ?? 0),
+    height: Math.trunc(place.height ?? 0),
   };
 }
 

@@ -18,7 +18,7 @@ export function bridgeScript(name: string, start?: () => Record<string, Transfer
   };
 }
 
-/** A page without its host object is still a page: the failure costs no more than that. */
+/** A page without its host object is still a page: the failure costs no more than that, and the page reports it. */
 function readScript(name: string): string {
   const path = join(BRIDGE_SCRIPTS_PATH, `${name}.js`);
   try {
@@ -27,7 +27,7 @@ function readScript(name: string): string {
     return text;
   } catch (error) {
     BwLog.error(`bridge script 加载失败, 路径: ${path}`, error);
-    return '';
+    return `throw new Error(${JSON.stringify(`${path} cannot be read`)});`;
   }
 }
 

@@ -28,9 +28,12 @@ export interface EyeMode {
   color?: string;
 }
 
+export const DEFAULT_EYE_MODE_CONFIG: Readonly<EyeMode> = { isOpen: false };
 const DEFAULT_BV_BOUNDS: Rectangle = { x: 0, y: 0, width: 10, height: 10 };
-/** Seconds; the tint of a new view must not be seen coming. */
-const EYE_FADE_OF_NEW_VIEW = 0.1;
+/** Seconds, whatever the name says: the tint of a new view must not be seen coming. */
+const EYE_PROTECTION_OPACITY = 0.1;
+
+const BRIDGE_SCRIPT_FILES = { BV: 'bv', UIBV: 'uibv', PARENT_BV: 'parentbv' } as const;
 
 export const URL_PARAMS = {
   PARENT_BW_ID: '__browserWindowId__',
@@ -65,8 +68,8 @@ export class BrowserViewCreateService {
   }
 
   selectBridgeScriptPath({ parentBVName, type }: BrowserViewOptions): string {
-    if (parentBVName) return 'parentbv';
-    return type === BrowserViewType.UIBV ? 'uibv' : 'bv';
+    if (parentBVName) return BRIDGE_SCRIPT_FILES.PARENT_BV;
+    return type === BrowserViewType.UIBV ? BRIDGE_SCRIPT_FILES.UIBV : BRIDGE_SCRIPT_FILES.BV;
   }
 
   /** The address to load, with the arguments that every in-class page gets. */
@@ -95,7 +98,7 @@ export class BrowserViewCreateService {
       bridge: bridgeScript(this.selectBridgeScriptPath(options)),
     };
     const view = new QELBrowserView({ window, webPreferences, zIndex, type, sourceType }, name);
-    if (eyeMode.isOpen) view.openProtectionEyeMode(eyeMode.color, EYE_FADE_OF_NEW_VIEW);
+    if (eyeMode.isOpen) view.openProtectionEyeMode(eyeMode.color, EYE_PROTECTION_OPACITY);
     view.show();
     view.setBounds(bounding);
     view.view.setAutoResize({ width: true, height: true, horizontal: true, vertical: true });

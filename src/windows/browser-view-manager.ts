@@ -12,7 +12,12 @@ import {
   type RegisterOtherBrowserViewType,
 } from '../vocabulary';
 import type { QELBrowserView } from './browser-view';
-import { BrowserViewCreateService, type BrowserViewOptions, type EyeMode } from './browser-view-create';
+import {
+  BrowserViewCreateService,
+  type BrowserViewOptions,
+  DEFAULT_EYE_MODE_CONFIG,
+  type EyeMode,
+} from './browser-view-create';
 import {
   BrowserViewExtensionService,
   BVM_EVENTS,
@@ -47,7 +52,7 @@ export class BrowserViewManager {
   private readonly extension = new BrowserViewExtensionService(this.pool);
   private readonly creation = new BrowserViewCreateService();
   private readonly operation = new BrowserViewOperationService(this.pool, this.extension);
-  private eyeModeOptions: EyeMode = { isOpen: false };
+  private eyeModeOptions: EyeMode = DEFAULT_EYE_MODE_CONFIG;
 
   constructor(private readonly window: Window) {
     BrowserViewManager.latest = this;
@@ -132,6 +137,7 @@ export class BrowserViewManager {
 
   /** True when it is gone, false when its end failed, nothing for an unknown view. */
   async destroyBrowserView(identifier: ViewIdentifier): Promise<boolean | undefined> {
+    BvmLog.info(`[DESTROY] BrowserView ${labelOf(identifier)} - 开始销毁`);
     const node = this.pool.get(identifier);
     if (!node) {
       BvmLog.error(`[DESTROY] BrowserView ${labelOf(identifier)} - 未找到对应BV`);
@@ -199,9 +205,11 @@ export class BrowserViewManager {
   }
 
   async setTopBrowserView(view: string | ViewIdentifier): Promise<boolean> {
+    const label = labelOf(identifierOf(view));
+    BvmLog.info(`[LAYER] BrowserView ${label} - 开始置顶`);
     const node = this.pool.get(identifierOf(view));
     if (!node) {
-      BvmLog.error(`[LAYER] BrowserView ${labelOf(identifierOf(view))} - 置顶失败，未找到BV`);
+      BvmLog.error(`[LAYER] BrowserView ${label} - 置顶失败，未找到BV`);
       return false;
     }
     const { isOn, hidden } = this.d3dRule();
@@ -234,12 +242,17 @@ export class BrowserViewManager {
 
   /** Raises all others in their order: the window's own layers can only be changed from above. */
   async setBottomBrowserView(view: string | ViewIdentifier): Promise<boolean> {
+    const label = labelOf(identifierOf(view));
+    BvmLog.info(`[LAYER] BrowserView ${label} - 开始置底`);
     const node = this.pool.get(identifierOf(view));
     if (!node) {
-      BvmLog.error(`[LAYER] BrowserView ${labelOf(identifierOf(view))} - 置底失败，未找到BV`);
+      BvmLog.error(`[LAYER] BrowserView ${label} - 置底失败，未找到BV`);
       return false;
     }
-    if (this.pool.isBottom(node.id)) return true;
+    if (this.pool.isBottom(node.id)) {
+      BvmLog.info(`[LAYER] BrowserView ${node.name} - 已是最底层，跳过操作`);
+      return true;
+    }
     for (const id of this.pool.getBottomOperationSteps(node.id)) {
       const other = this.pool.get({ id })?.bv;
       if (other?.isAttached) other.set2Top();
@@ -300,6 +313,10 @@ export class BrowserViewManager {
     return this.pool.getBrowserViewNameById(id);
   }
 
+  getNameById(id: number): string | undefined {
+    return this.getBrowserViewNameById(id);
+  }
+
   hasBrowserViewId(id: number): boolean {
     return this.pool.hasBrowserViewId(id);
   }
@@ -315,6 +332,9 @@ export class BrowserViewManager {
   getExtensionStats() {
     return this.extension.getStats();
   }
+
+  /** Beside natively drawn video no view may be slowed down in the background: the shell slows none at any time. */
+  setOpenD3D(_isOpen: boolean): void {}
 
   // --- what is done to the pages
 

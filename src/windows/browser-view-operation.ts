@@ -11,6 +11,14 @@ export interface MessageTarget {
   targetId?: number;
 }
 
+/** Each load of a view's page begins with these. */
+const INJECT_JS_TEMPLATES = {
+  BASE_BV_INFO: (name: string, sourceType: number | undefined) =>
+    `EV2Client.__browserViewName__ = ${JSON.stringify(name)};
+EV2Client.__sourceType__ = ${JSON.stringify(String(sourceType))};`,
+  PARENT_BV_NAME: (parentName: string) => `globalThis.__parentBVName__ = ${JSON.stringify(parentName)};`,
+};
+
 /** What is done to views that are there. Nothing here throws: a page's request must not fail over a lost view. */
 export class BrowserViewOperationService {
   constructor(
@@ -25,13 +33,11 @@ export class BrowserViewOperationService {
     sourceType?: number,
     parentName?: string,
   ): Promise<void> {
-    const script = [
-      `EV2Client.__browserViewName__ = ${JSON.stringify(name)}`,
-      `EV2Client.__sourceType__ = ${JSON.stringify(String(sourceType))}`,
-      ...(parentName ? [`globalThis.__parentBVName__ = ${JSON.stringify(parentName)}`] : []),
-    ].join(';\n');
+    const { BASE_BV_INFO, PARENT_BV_NAME } = INJECT_JS_TEMPLATES;
     try {
-      await view.executeScript(script);
+      await view.executeScript(
+        BASE_BV_INFO(name, sourceType) + (parentName ? PARENT_BV_NAME(parentName) : ''),
+      );
       BvmLog.debug(`BV注入基础信息成功: ${name}`);
     } catch (error) {
       const { message } = error as Error;

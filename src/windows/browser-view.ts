@@ -43,7 +43,6 @@ export class QELBrowserView {
   readonly type: string;
   readonly sourceType: number | undefined;
   private window: Window | null;
-  private preBounds: Rectangle | undefined;
   private isTinted = false;
   isDestroyed = false;
 
@@ -125,31 +124,34 @@ export class QELBrowserView {
 
   /** Parks the view below the visible part of its window. */
   setOffset(): void {
-    if (!this.window) return;
-    this.view.setBounds({ ...this.bounds, y: this.window.getContentSize().height });
+    this.attempt('偏移', window => {
+      this.view.setBounds({ ...this.bounds, y: window.getContentSize().height });
+    });
   }
 
   /** Above every other view of the window; answers whether it got there. */
   set2Top(): boolean {
-    return this.attempt('置顶异常', window => window.raiseView(this.view));
+    return this.attempt('置顶', window => window.raiseView(this.view));
   }
 
   /** Into the window, above the views already there. */
   show(): boolean {
-    return this.attempt('显示异常', window => window.addView(this.view));
+    return this.attempt('显示', window => window.addView(this.view));
   }
 
   /** Out of the window; the page lives on. */
   hide(): boolean {
-    return this.attempt('隐藏异常', window => window.removeView(this.view));
+    return this.attempt('隐藏', window => window.removeView(this.view));
   }
 
-  private attempt(failure: string, change: (window: Window) => void): boolean {
+  private attempt(step: string, change: (window: Window) => void): boolean {
+    BvLog.debug(`${step}_开始_type:${this.type},name:${this.name}`);
     try {
       if (this.window) change(this.window);
+      BvLog.debug(`${step}_结束`);
       return this.window !== null;
     } catch (error) {
-      BvLog.error(`${failure}: name:${this.name} ,${(error as Error).message}`);
+      BvLog.error(`${step}异常: name:${this.name} ,${(error as Error).message}`);
       return false;
     }
   }
@@ -160,8 +162,7 @@ export class QELBrowserView {
   }
 
   setBounds({ x, y, width, height }: Rectangle): void {
-    this.preBounds = { x, y, width, height };
-    this.view.setBounds(this.preBounds);
+    this.view.setBounds({ x, y, width, height });
   }
 
   autoSize(): void {

@@ -79,6 +79,13 @@ test('coming back to the window gives it its size again, but leaves a maximised 
   expect(window.getSize()).toEqual({ width: 1500, height: 900 });
 });
 
+test('an address that cannot be a file here is refused without a failure', () => {
+  home.bootstrap();
+  const before = homeWindow().page.url;
+  home._loadURL('file://another-machine/home.html');
+  expect(homeWindow().page.url).toBe(before);
+});
+
 test('closing the home window ends the client', () => {
   home.bootstrap();
   homeWindow().close();

@@ -47,7 +47,7 @@ export const globalBwController = {
 
   createLaunch(): Window {
     const window = this.bw._create({ ...launchOptions(), skipTaskbar: true }, { plugins: true });
-    this.bw.of(window.id)._listener();
+    this.bw.of(window.id)._listener('launch');
     window.page.on('did-finish-load', measureLaunch);
     this.launchBw = window;
     return window;

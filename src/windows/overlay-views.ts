@@ -2,7 +2,7 @@ import { studentAppConfig } from '../config';
 import { windows } from '../shell';
 import type { MessageEvent, Page, Rectangle, Unsubscribe, View, Window } from '../shell/types';
 import { bridgeScript, pageOptions } from './bridge-scripts';
-import { type OverlayHub, type OverlayKind, overlayHub, type RoomWindow } from './overlay-hub';
+import { type OverlayHub, type OverlayKind, overlayHub, type RoomWindow, UITYPE } from './overlay-hub';
 
 /** The asking page and where it is shown. */
 export type OverlayRequest = Pick<MessageEvent, 'page' | 'window'>;
@@ -66,7 +66,8 @@ export class OverlayViews {
     try {
       place();
       await load(page);
-      page.focus();
+      // A toast must not swallow what the student is typing.
+      if (this.kind === UITYPE.DIALOG) page.focus();
       onLoaded(id);
       await page.executeJavaScript(script);
       return id;

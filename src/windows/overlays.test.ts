@@ -82,6 +82,12 @@ test('a crashed dialog does not dim the class for good', async () => {
   expect(window.views).toEqual([]);
 });
 
+test('a toast leaves the keyboard where it is', async () => {
+  window.page.focus();
+  await new Toast().create(request(), { msg: 'Saved' }, room);
+  expect(window.page.isFocused()).toBe(true);
+});
+
 test('a toast goes after its time, or when the next one comes', async () => {
   vi.useFakeTimers();
   const toast = new Toast();

@@ -68,7 +68,11 @@ function rounded({ x, y, width, height }: Rectangle): Rectangle {
   return { x: Math.round(x), y: Math.round(y), width: Math.round(width), height: Math.round(height) };
 }
 
-const screenShotFolder = () => userSettingManager.getSetting(FILE_DIR.screenShot) ?? '';
+function screenShotFolder(): string {
+  const folder = userSettingManager.getSetting(FILE_DIR.screenShot);
+  if (!folder) throw new Error('there is no screenshot folder');
+  return folder;
+}
 
 function captureFolder({ useSetting = true, lessonName = '', saveTo = '' }: CaptureOptions): string {
   if (!useSetting) return saveTo;

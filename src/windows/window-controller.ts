@@ -71,36 +71,37 @@ export class WindowController {
     return this.BW !== null && !this.BW.isDestroyed;
   }
 
-  _listener(): void {
-    const { current: window, bwName, log } = this;
+  /** Log lines call the window by `label`. */
+  _listener(label = this.bwName): void {
+    const { current: window, log } = this;
     if (this.habits.tellsWindowId) this._injectJavaScript(`globalThis.ele_winId = ${window.id}`);
-    window.on('show', () => log.info(`${bwName} 显示`));
-    window.on('close', () => this.onClose(window));
-    window.on('unresponsive', () => log.info(`${bwName} 页面无响应`));
-    window.on('responsive', () => log.info(`${bwName} 页面恢复响应`));
-    window.on('restore', () => log.info(`${bwName} 从最小化恢复`));
-    this.listenToPage(window);
+    window.on('show', () => log.info(`${label} 显示`));
+    window.on('close', () => this.onClose(window, label));
+    window.on('unresponsive', () => log.info(`${label} 页面无响应`));
+    window.on('responsive', () => log.info(`${label} 页面恢复响应`));
+    window.on('restore', () => log.info(`${label} 从最小化恢复`));
+    this.listenToPage(window, label);
   }
 
-  private onClose(window: Window): void {
-    this.log.info(`${this.bwName} 即将关闭`);
+  private onClose(window: Window, label: string): void {
+    this.log.info(`${label} 即将关闭`);
     if (window.page.isDevToolsOpen()) window.page.closeDevTools();
     if (this.habits.quitsOnClose) application.quit();
   }
 
-  private listenToPage({ page }: Window): void {
-    const { bwName, log } = this;
+  private listenToPage({ page }: Window, label: string): void {
+    const { log } = this;
     page.on('bridge-error', (script, error) => {
-      log.error(`${bwName} bridge script 加载失败, 路径: ${script}`, error);
+      log.error(`${label} bridge script 加载失败, 路径: ${script}`, error);
       this.reportFlow(FlowHookId.CRASHED);
     });
     page.on('did-finish-load', () => {
-      log.info(`${bwName} 页面加载完成, url: ${page.url}`);
+      log.info(`${label} 页面加载完成, url: ${page.url}`);
       if (this.habits.reportsLoads) this.apmReport({ duration: Date.now() - this.startTime });
     });
     page.on('did-fail-load', ({ code, description, url, isMainFrame }) => {
       log.error(
-        `${bwName}加载失败,error code:${code}, error description:${description}, validate URL:${url}, isMainFrame:${isMainFrame}`,
+        `${label}加载失败,error code:${code}, error description:${description}, validate URL:${url}, isMainFrame:${isMainFrame}`,
       );
       this.reportFlow(FlowHookId.CRASHED);
     });
@@ -116,16 +117,17 @@ export class WindowController {
 
   /** Takes a page address or a file; returns at once, failures are logged. */
   _loadURL(address: string): void {
+    this.load(address, classifyAddress(address));
+  }
+
+  protected load(address: string, kind: 'page' | 'file', failure = 'load url error'): void {
     const { page } = this.current;
-    const loading =
-      classifyAddress(address) === 'page'
-        ? page.loadURL(_isTips_(address))
-        : page.loadFile(localPath(decodePath(address)));
-    // A load that began and failed is told by the page's own event.
-    loading.catch(error => {
-      if (!(error instanceof ShellError && error.kind === 'load-failed')) {
-        this.log.error('load url error, error detail: ', error);
-      }
+    const start = async () =>
+      kind === 'page' ? page.loadURL(_isTips_(address)) : page.loadFile(localPath(decodePath(address)));
+    start().catch(error => {
+      // A load that began and failed is told by the page's own event.
+      if (error instanceof ShellError && error.kind === 'load-failed') return;
+      this.log.error(`${failure}, error detail: `, error);
     });
   }
 

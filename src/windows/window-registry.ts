@@ -1,6 +1,6 @@
+import { BwLog } from '../base/logger';
 import { windows } from '../shell';
 import type { Window, WindowOptions } from '../shell/types';
-import { _isTips_ } from './address';
 import { type PageSettings, webPreferencesConf } from './page-settings';
 import { WindowController } from './window-controller';
 
@@ -12,12 +12,8 @@ class RegisteredWindow extends WindowController {
 
   /** Only `file:` addresses are files here; a bare path is an address like any other. */
   override _loadURL(address: string): void {
-    if (/^file:\/\//i.test(address)) super._loadURL(address);
-    else {
-      this.current.page
-        .loadURL(_isTips_(address))
-        .catch(error => this.log.error('load url error, error detail: ', error));
-    }
+    if (/^file:\/\//i.test(address)) this.load(address, 'file', 'load file path error');
+    else this.load(address, 'page');
   }
 }
 
@@ -27,7 +23,9 @@ export class WindowRegistry {
 
   _create(options: WindowOptions = {}, settings: PageSettings = {}): Window {
     const controller = new RegisteredWindow();
-    const window = controller._create(options, { ...webPreferencesConf._getSafeConfig(), ...settings });
+    const safe = webPreferencesConf._getSafeConfig();
+    const window = controller._create(options, { ...safe, ...settings });
+    BwLog.info(`创建bw, bw Id: ${window.id}`, JSON.stringify(safe));
     this.registered.set(window.id, controller);
     return window;
   }

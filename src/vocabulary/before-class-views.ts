@@ -1,0 +1,28 @@
+/** What the home page, the views over it and the main process share beside the events of the view stack. */
+
+/** Arguments in the address of a view's page: "1", the home page's id, and the view's name. */
+export const BV_FLAG = 'isInBV';
+export const BV_PARENTID_FLAG = 'BVParentID';
+export const BV_NAME = 'BVName';
+
+/** The view of the exercise book. */
+export const BEFORE_CLASS_COCOS_ALIAS = 'COCOS';
+
+/** The relay of plug-in actions from a view to the home page, and of their answers back. */
+export const H5_PLUGIN_ACTION = {
+  SEND: 'H5_PLUGIN_ACTION_CHANNEL',
+  RETURN: 'H5_PLUGIN_ACTION_RETURN',
+  INIT_CONTEXTBRIDGE_HACK: 'INIT_CONTEXTBRIDGE_HACK',
+} as const;
+
+/** Requests of these pages travel on "PC_BEFORECLASS_V2:hookFinished" and so on. */
+export const ALl_CHANNEL_PREFIX = 'PC_BEFORECLASS_V2';
+
+/** The requests that the main process serves under the prefix. */
+export const HOST_HANDLE_CHANNEL = {
+  CONTAINERHOOKFINISHED: 'hookFinished',
+  ASSETSCHECK: 'AssetsCheck',
+  HTTPREQUEST: 'HttpRequest',
+  COREHTTPREQUEST: 'CoreHttpRequest',
+  FILEREADER: 'FileReader',
+} as const;
