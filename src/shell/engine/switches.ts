@@ -1,5 +1,10 @@
 /** Switches with lists as values: the engine reads only the last one given, so all lists are joined. */
-const LIST_SWITCHES = new Set(['enable-features', 'disable-features', 'enable-blink-features']);
+const LIST_SWITCHES = new Set([
+  'enable-features',
+  'disable-features',
+  'enable-blink-features',
+  'proxy-bypass-list',
+]);
 
 /** Command-line switches of the engine; a name without a value maps to "". */
 export class Switches {

@@ -58,13 +58,11 @@ export class ShellNetwork implements Network {
     preferences: EngineRecord;
     localState: EngineRecord;
   }> {
-    await this.server.start();
-    const switches: [string, string][] = this.settings.netLog
-      ? [
-          ['log-net-log', this.settings.netLog],
-          ['net-log-capture-mode', 'Default'],
-        ]
-      : [];
+    const port = await this.server.start();
+    // A proxy is for the world; the client's own pages never leave this machine.
+    const switches: [string, string][] = [['proxy-bypass-list', `127.0.0.1:${port}`]];
+    const { netLog } = this.settings;
+    if (netLog) switches.push(['log-net-log', netLog], ['net-log-capture-mode', 'Default']);
     return {
       switches,
       preferences: {

@@ -1,0 +1,91 @@
+/** What the desktop part needs the running engine for; and an engine behind a proxy. */
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { application, desktop, network, windows } from '../../src/shell';
+import { pressKey } from '../../src/shell/testing';
+import type { Page } from '../../src/shell/types';
+
+const folder = mkdtempSync(join(tmpdir(), 'velmora-desktop-'));
+const netLog = join(folder, 'netlog.json');
+const proxied: string[] = [];
+let proxy: Server;
+let page: Page;
+
+beforeAll(async () => {
+  writeFileSync(join(folder, 'page.html'), '<!doctype html><title>own</title><input autofocus>');
+  proxy = createServer((request, response) => {
+    // The browser has errands of its own.
+    if (request.url!.startsWith('http://127.0.0.1')) proxied.push(request.url!);
+    response.writeHead(200, { 'content-type': 'text/html' }).end('<title>by proxy</title>');
+  });
+  await new Promise<void>(resolve => proxy.listen(0, '127.0.0.1', resolve));
+  application.setPath('appData', folder);
+  application.appendSwitch('proxy-server', `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`);
+  application.appendSwitch('proxy-bypass-list', '<-loopback>');
+  network.schemes.registerPrivileged([{ scheme: 'vedozeroz', privileges: {} }]);
+  network.schemes.handleFile('vedozeroz', () => ({ path: join(folder, 'page.html') }));
+  expect(network.startNetLog(netLog)).toBe(true);
+  expect(network.setSecureDns('automatic', ['https://dns.test/dns-query'])).toBe(true);
+  await application.start();
+  page = windows.create().page;
+});
+
+afterAll(async () => {
+  const exit = vi.spyOn(process, 'exit').mockImplementation(() => undefined as never);
+  application.quit();
+  await vi.waitUntil(() => exit.mock.calls.length > 0, { timeout: 10_000 });
+  exit.mockRestore();
+  proxy.closeAllConnections();
+  proxy.close();
+  expect(JSON.parse(readFileSync(netLog, 'utf8'))).toHaveProperty('events');
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 });
+});
+
+test('the world is reached through the proxy, the own pages are not', async () => {
+  await page.loadURL('http://127.0.0.1:45999/a');
+  expect([page.title, proxied]).toEqual(['by proxy', ['http://127.0.0.1:45999/a']]);
+  await page.loadURL('vedozeroz://static/page.html');
+  expect(page.title).toBe('own');
+  expect(proxied).toHaveLength(1);
+});
+
+test('settings that the engine read at its start are in force, later ones are not', () => {
+  expect(network.startNetLog(netLog)).toBe(true);
+  expect(network.startNetLog(join(folder, 'other.json'))).toBe(false);
+  expect(network.setSecureDns('automatic', ['https://dns.test/dns-query'])).toBe(true);
+  expect(network.setSecureDns('off', [])).toBe(false);
+});
+
+test('a shortcut is heard wherever the focus is, until it is taken back', async () => {
+  await page.loadURL('vedozeroz://static/page.html');
+  const pressed = vi.fn();
+  const remove = desktop.registerShortcut('Ctrl+Shift+Z', pressed);
+  await pressKey(page, 'z', 'control', 'shift');
+  await pressKey(page, 'z', 'control');
+  await vi.waitUntil(() => pressed.mock.calls.length > 0);
+  remove();
+  await pressKey(page, 'z', 'control', 'shift');
+  expect(await page.executeJavaScript('document.title')).toBe('own');
+  expect(pressed).toHaveBeenCalledOnce();
+});
+
+test('all processes of the client are measured', async () => {
+  await application.metrics();
+  const metrics = await application.metrics();
+  expect(metrics.map(({ type }) => type)).toEqual(expect.arrayContaining(['Main', 'browser', 'renderer']));
+  for (const { cpu, workingSet } of metrics) {
+    expect(cpu).toBeGreaterThanOrEqual(0);
+    expect(workingSet).toBeGreaterThan(1000);
+  }
+});
+
+test('a trace is written', async () => {
+  await desktop.startTracing(['toplevel']);
+  const file = await desktop.stopTracing(join(folder, 'trace.json'));
+  expect(existsSync(file)).toBe(true);
+  expect(JSON.parse(readFileSync(file, 'utf8')).traceEvents.length).toBeGreaterThan(0);
+});
