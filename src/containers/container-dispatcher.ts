@@ -20,6 +20,13 @@ export interface ContainerHooks {
   errorSignalHandled?: DispatchHook;
 }
 
+/** How often a consumption has been tried again. */
+export interface ConsumeRetry {
+  consumeId: string;
+  sig_no?: number | string;
+  retryCount: number;
+}
+
 /** What one operation hands to its container, by the kind of operation. */
 interface Delivery {
   signal: unknown;
@@ -54,6 +61,8 @@ export class ContainerDispatcher {
   protected _retryopen = false;
   /** The latest consumption of each container. */
   protected readonly _currentConsumeMap = new Map<string, SignalConsumeConfig>();
+  /** By consume id; for the retries of home window and classroom. */
+  protected readonly _errorConsumeMap = new Map<string, ConsumeRetry>();
   /** Ends of the consumptions that are under way. */
   private readonly _consumeFlow = new Map<string, (result: boolean) => void>();
   private readonly ids = new IDGenerator('consumeSignal_');
@@ -285,16 +294,21 @@ export class ContainerDispatcher {
       }),
     );
     for (const [sourceType, status] of statuses) {
-      const conf = configs.find(config => config.sourceType === sourceType);
-      this._countDispatchTask({
-        signalType: ContainerSignalType.Bootstrap,
-        signal: {},
-        conf,
-        consumeResult: status,
-        consumeId: 'Bootstrap',
-      });
+      this.countPermanentStart(
+        configs.find(config => config.sourceType === sourceType),
+        status,
+      );
     }
     return [...statuses].map(([sourceType, status]) => ({ sourceType, status }));
+  }
+
+  private countPermanentStart(conf: ContainerConfig | undefined, consumeResult: boolean): void {
+    const start = { signalType: ContainerSignalType.Bootstrap, signal: {}, consumeId: 'Bootstrap' };
+    try {
+      this._countDispatchTask({ ...start, conf, consumeResult });
+    } catch (error) {
+      ContainerSetupLog.error(`container.start markPoint error: ${(error as Error).message}`);
+    }
   }
 
   private async startPermanent(container: Container): Promise<boolean> {

@@ -46,6 +46,8 @@ export class ContainerRegister {
     } else if (!(await this.parseSignalConfig(config))) {
       ContainerSetupLog.error('registerContainer error: no signal');
       return;
+    } else {
+      ContainerSetupLog.debug(`sourceType=${config.sourceType} check fe params`, config.containerStartParams);
     }
     this.createContainer(config);
   }
@@ -58,10 +60,16 @@ export class ContainerRegister {
       ContainerManagerLog.error(`registerContainer error: no signal config,  filepath=${path}`);
       return false;
     }
-    if (!Array.isArray(index.signalNo)) {
-      ContainerManagerLog.error('_registerSignalConfig: signalNo');
-      return true;
+    try {
+      this.registerSignals(config, index);
+    } catch (error) {
+      // The container is there all the same; no signal will reach it.
+      ContainerManagerLog.error(`_registerSignalConfig: ${(error as Error).message}`);
     }
+    return true;
+  }
+
+  private registerSignals(config: ContainerConfig, index: SignalIndex): void {
     const signalNo = index.signalNo.map(({ signo, type }) => ({ signo: Number(signo), type: Number(type) }));
     config.signalConfig = { ...index, signalNo };
     this.containerConfigMap.set(config.containerName, { ...config });
@@ -69,7 +77,6 @@ export class ContainerRegister {
       if (this.routes.has(signo)) ContainerManagerLog.error(`_registerSignalConfig${signo}已经存在`);
       this.routes.set(signo, { name: config.containerName, type: type as ContainerSignalType });
     }
-    return true;
   }
 
   createContainer(config: ContainerConfig): Container {

@@ -208,6 +208,7 @@ else void __CONTAINER_SDK__.triggerHook('${hook}'${params && `, ${params}`});`,
   private async load(options: LoadParams): Promise<'waits'> {
     const { containerName, rootPath, resourcePath, hostWindow } = this.config;
     const entry = join(rootPath, 'index.html');
+    ContainerLog.debug('Hooks.LOAD  conf =', JSON.stringify({ ...this.config, hostWindow: undefined }));
     const isAlive = hostWindow.checkAlive(containerName);
     ContainerLog.info(`Hooks.LOAD name=${containerName} isAlive=${isAlive} url=${entry}`);
     try {
@@ -303,6 +304,7 @@ else void __CONTAINER_SDK__.triggerHook('${hook}'${params && `, ${params}`});`,
     this.unwatch();
     this.unwatch = () => {};
     this.viewInstance = undefined;
+    this.recovering?.reject(new Error('容器实例不存在'));
   }
 
   // --- start
@@ -343,8 +345,8 @@ else void __CONTAINER_SDK__.triggerHook('${hook}'${params && `, ${params}`});`,
 
   /** Every report of every page may be handed in; only the own page's counts. */
   hookFinished(sender: Pick<Page, 'id'>, report: HookReport | undefined): void {
-    if (!report?.hookName || !Object.hasOwn(nextStateMap, report.hookName)) {
-      ContainerLog.error('hookFinished error', report);
+    if (!report) {
+      ContainerLog.error(`hookFinished error the report of page ${sender.id} is empty`);
       return;
     }
     if (sender.id !== this.viewInstanceID) {
@@ -353,7 +355,8 @@ else void __CONTAINER_SDK__.triggerHook('${hook}'${params && `, ${params}`});`,
     }
     const { hookName } = report;
     if (hookName === Hooks.LOAD && this.isBootstrapping) return;
-    const state = nextStateMap[hookName];
+    // A hook that nobody knows ends the one that runs, and leaves the container where it is.
+    const state = Object.hasOwn(nextStateMap, hookName) ? nextStateMap[hookName] : this.state;
     ContainerLog.info(`hookFinished - 容器: ${this.id}, ${hookName} 生命周期结束，进入: ${state}`);
     this.changeState(state);
     if (hookName === Hooks.LOAD) this.bootstrapLoaded();
@@ -409,7 +412,9 @@ else void __CONTAINER_SDK__.triggerHook('${hook}'${params && `, ${params}`});`,
     const { recoverSignals, blockSignals } = this;
     this.recoverSignals = [];
     this.blockSignals = [];
-    if (recoverSignals.length > 0) void this.recover(recoverSignals);
+    if (recoverSignals.length > 0) {
+      inBackground(`recovery of ${this.containerName}`, this.recover(recoverSignals));
+    }
     if (blockSignals.length > 0) this.receiveSignal(blockSignals);
   }
 

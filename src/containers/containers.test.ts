@@ -181,6 +181,19 @@ test('a package without its entry page fails at once, and the next signal is ser
   });
 });
 
+test('a damaged index costs a package its signals, not the packages after it', async () => {
+  const damaged = join(folder, 'damaged');
+  mkdirSync(damaged);
+  writeFileSync(join(damaged, 'container-signal.json'), '{"signalNo":[null]}');
+  await register.registerContainerConfig([packageNamed('damaged', damaged), packageNamed('next', folder)]);
+  expect(register.containerList.map(({ containerName }) => containerName)).toEqual([
+    'course',
+    'damaged',
+    'next',
+  ]);
+  expect(register.hasRegistered('damaged')).toBe(false);
+});
+
 test('a second start takes the place of the first, and of its view', async () => {
   const container = course();
   await container.start({ params: { n: 1 } });
