@@ -20,7 +20,7 @@ export interface Road {
 }
 
 /** What it answers stands behind the step's line. */
-type Step = [name: string, go: (road: Road) => Promise<unknown>];
+export type Step = [name: string, go: (road: Road) => Promise<unknown>];
 
 const TEL = '13800138006';
 const HOME_PAGE = '/student/home';
