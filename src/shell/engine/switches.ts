@@ -62,7 +62,8 @@ export function shellSwitches(profile: string, headless: boolean, isRoot: boolea
     .add('allow-running-insecure-content')
     // Views are frames: they see the same storage as a page of their own would, and reach local servers.
     .add('disable-features', 'ThirdPartyStoragePartitioning,LocalNetworkAccessChecks');
-  if (headless) switches.add('headless', 'new');
+  // Without a display the screen would be 800 x 600, smaller than the client's windows.
+  if (headless) switches.add('headless', 'new').add('screen-info', '{1920x1080}');
   if (isRoot) switches.add('no-sandbox');
   return switches;
 }
