@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { mkdir, writeFile } from 'node:fs/promises';
 import { dirname, normalize } from 'node:path';
 import type { Page } from '../../shell/types';
@@ -19,11 +20,20 @@ export async function saveScreenShot(page: Page, path: string, corners: readonly
   return Buffer.from(bytes).toString('base64');
 }
 
-/** Older pages build folder names from lesson titles; what no folder may hold is left out, the file name stays. */
+/**
+ * Older pages build folder names from lesson titles: what no new folder may hold is left out. Folders that are there
+ * already keep their names, and so does the file.
+ */
 export function cleanFolders(path: string): string {
   const parts = path.replaceAll('\\', '/').split('/');
-  const file = parts.pop();
-  return [...parts.map(part => part.replace(/[`~!@#$^&*()=|{}';,[\].<>?]/g, '')), file].join('/');
+  const file = parts.pop()!;
+  let folder = '';
+  for (const part of parts) {
+    folder += existsSync(`${folder}${part}/`)
+      ? `${part}/`
+      : `${part.replace(/[`~!@#$^&*()=|{}';,[\].<>?]/g, '')}/`;
+  }
+  return folder + file;
 }
 
 /** A data URL, or bare Base64 text. */

@@ -1,0 +1,13 @@
+import { mkdirSync, mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { cleanFolders } from './pictures';
+
+test('new folders lose what no folder may hold; folders that are there, and the file, keep their names', () => {
+  const there = join(mkdtempSync(join(tmpdir(), 'pictures-')), 'j.doe');
+  mkdirSync(there);
+  expect(cleanFolders(`${there}\\第1讲 (a.b)?\\a.b.jpg`)).toBe(`${there}/第1讲 ab/a.b.jpg`);
+  expect(cleanFolders('C:\\shots\\my.folder\\a.jpg')).toBe('C:/shots/myfolder/a.jpg');
+  expect(cleanFolders('a.jpg')).toBe('a.jpg');
+});
