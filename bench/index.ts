@@ -34,6 +34,24 @@ const GROUPS: Record<string, () => Promise<Row[]>> = {
       limit: LIMIT,
     }));
   },
+  async shell() {
+    const { LIMITS, measureMessages, measureStart } = await import('./shell');
+    const start = await measureStart();
+    const { call, rawCall, megabyteUp, megabyteDown, memory } = await measureMessages();
+    const limit = LIMITS.megabyte;
+    return [
+      {
+        name: 'start to the first script',
+        value: start.shell / start.bare,
+        unit: 'times bare',
+        limit: LIMITS.start,
+      },
+      { name: 'a call and its answer', value: call / rawCall, unit: 'times bare', limit: LIMITS.call },
+      { name: '1 MB to the main process', value: megabyteUp, unit: 'ms', limit },
+      { name: '1 MB to the page', value: megabyteDown, unit: 'ms', limit },
+      { name: 'main process at rest', value: memory, unit: 'MB', limit: LIMITS.memory },
+    ];
+  },
   async views() {
     const { LIMITS, measureViews } = await import('./views');
     const { show, raise } = await measureViews();

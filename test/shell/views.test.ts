@@ -16,11 +16,9 @@ afterAll(() => real[Symbol.asyncDispose]());
 const colored = (color: string) => `<body style="margin: 0; background: ${color}" onclick="clicked = true">
   <input style="position: absolute; left: 10px; top: 10px"><script>born = Math.random(); clicked = false</script>`;
 
-async function addView(
-  html: string,
-  bounds = { x: 0, y: 0, width: 600, height: 400 },
-  options = {},
-): Promise<View> {
+const ALL = { x: 0, y: 0, width: 600, height: 400 };
+
+async function addView(html: string, bounds = ALL, options = {}, host?: string): Promise<View> {
   const view = real.shell.windows.createView(options);
   view.setBounds(bounds);
   window.addView(view);
