@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { dirname, join, relative, sep } from 'node:path';
+import { readConsole } from '../desktop/programs';
 import type { FolderName } from '../types';
 
 type UserFolder = 'desktop' | 'documents' | 'downloads';
@@ -97,11 +98,8 @@ const SHELL_FOLDERS = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explo
 function windowsFolder(folder: UserFolder, env: NodeJS.ProcessEnv): string | undefined {
   try {
     const args = ['query', SHELL_FOLDERS, '/v', WINDOWS_KEYS[folder]];
-    const output = execFileSync('reg', args, {
-      encoding: 'utf8',
-      windowsHide: true,
-      stdio: ['ignore', 'pipe', 'ignore'],
-    });
+    const bytes = execFileSync('reg', args, { windowsHide: true, stdio: ['ignore', 'pipe', 'ignore'] });
+    const output = readConsole(bytes);
     const value = /REG_(?:EXPAND_)?SZ\s+(.+?)\s*$/m.exec(output)?.[1];
     return value?.replace(/%([^%]+)%/g, (whole, name: string) => env[name] ?? whole);
   } catch {
