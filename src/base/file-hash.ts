@@ -11,7 +11,8 @@ export interface Md5Result {
   origPath: string;
 }
 
-export class Md5File {
+export const Md5File = {
+  /** Never fails. */
   async createMd5(path: string): Promise<Md5Result> {
     try {
       if ((await stat(path)).isDirectory()) throw new Error(`${path}  - Is a directory`);
@@ -21,7 +22,5 @@ export class Md5File {
     } catch (error) {
       return { result: 0, md5: 'error', desc: String(error), origPath: path };
     }
-  }
-}
-
-export const md5File = new Md5File();
+  },
+};

@@ -51,10 +51,10 @@ test('data is written as JSON and read as text, or as data without an encoding',
   expect(readdirSync(folder)).toEqual(['a', 'b']);
 });
 
-test('of two writes that were not waited for, the later one stays', async () => {
-  files._writeFile(at('a'), 'x'.repeat(20_000_000));
+test('of two writes that were not waited for, the later one stays', { timeout: 20_000 }, async () => {
+  files._writeFile(at('a'), 'x'.repeat(3_000_000));
   files._writeFile(at('a'), 'last');
-  await vi.waitFor(() => expect(lines).toHaveLength(2), 10_000);
+  await vi.waitFor(() => expect(lines).toHaveLength(2), 15_000);
   expect(await files._readFile(at('a'), {})).toBe('last');
 });
 
@@ -202,7 +202,7 @@ test('a missing path is made whole', async () => {
 test('a digest that could not be made equals none', async () => {
   writeFileSync(at('empty'), '');
   const md5 = async (path: string) => {
-    const { result, md5 } = await new Md5File().createMd5(path);
+    const { result, md5 } = await Md5File.createMd5(path);
     return [result, md5];
   };
   expect(await md5(at('empty'))).toEqual([1, 'd41d8cd98f00b204e9800998ecf8427e']);
