@@ -23,7 +23,7 @@ export interface Road {
 export type Step = [name: string, go: (road: Road) => Promise<unknown>];
 
 const TEL = '13800138006';
-const HOME_PAGE = '/student/home';
+export const HOME_PAGE = '/student/home';
 
 export const steps: Step[] = [
   ['the launch window opens', openOlderLaunchWindow],
@@ -164,7 +164,7 @@ async function checkLogs({ home }: Road) {
 }
 
 /** Waits until the service has been asked for the path. */
-async function requested(
+export async function requested(
   service: Service,
   path: string,
   fits: (request: RecordedRequest) => boolean = () => true,

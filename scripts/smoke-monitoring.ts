@@ -1,0 +1,167 @@
+/**
+ * What the service has learnt of the student's way. These steps begin when the client has ended, and start one that
+ * takes itself for installed: a run from a checkout keeps its logs to itself.
+ */
+import { strict as assert } from 'node:assert';
+import { spawnSync } from 'node:child_process';
+import { copyFile, readdir, readFile, writeFile } from 'node:fs/promises';
+import { dirname, extname, join } from 'node:path';
+import { text } from 'node:stream/consumers';
+import { openPromise } from 'yauzl';
+import type { Service } from '../service/server';
+import { DrivenClient } from '../test/driver/client';
+import { HOME_PAGE, type Road, requested, type Step } from './smoke-steps';
+
+export const monitoringSteps: Step[] = [
+  ['the service knows how long each start took', checkStartUpMarks],
+  ['an installed client sends the logs of the run before', sendLogs],
+  ["and the day before's count of page calls", checkCallCounts],
+  ['every report has its fields', checkReports],
+];
+
+type Fields = Record<string, unknown>;
+
+async function checkStartUpMarks({ service }: Road) {
+  const starts = points(service, 'setup_app_perfromance_time');
+  assert(starts.length > 0, 'there is a point of a start');
+  const durations = starts.map(({ CPUNum, totalmem, platformName, systemVer, ...marks }) => {
+    assert(Number(CPUNum) > 0 && Number(totalmem) > 0 && platformName && systemVer);
+    const times = Object.values(marks) as number[];
+    assert.equal(times.length, 17);
+    assert.deepEqual(
+      times,
+      times.toSorted((a, b) => a - b),
+    );
+    return `${Math.round(times.at(-1)! - times[0]!)} ms`;
+  });
+  return `from the first import to the home window: ${durations.join(', ')}`;
+}
+
+async function sendLogs({ service, env, home }: Road) {
+  const paths = await readdir(home, { recursive: true });
+  const logs = join(home, dirname(paths.find(path => path.endsWith('simple.log'))!));
+  const before = await readAll(logs);
+  const store = paths.find(path => path.split(/[\\/]/).length === 3 && path.endsWith('config.json'));
+  await makeCountsOlder(join(home, store!));
+
+  // The client tells by the name of its program whether it is installed.
+  const execPath = join(home, `velmora${extname(process.execPath)}`);
+  await copyFile(process.execPath, execPath);
+  const client = new DrivenClient({ env, execPath });
+  try {
+    const { id } = await client.page(HOME_PAGE);
+    await client.run(id, `DacetClient.invokeMethod('upLoadHealthLog', '{"traceRoutes":"none"}')`);
+    const { body } = await requested(service, '/tuvolog/record/file');
+    const { fileUrl, uID } = JSON.parse(body);
+    assert(uID > 0, 'the logs are those of a student');
+    const zip = join(home, 'logs.zip');
+    await writeFile(zip, Buffer.from(await (await fetch(fileUrl)).arrayBuffer()));
+    assert.deepEqual(await unzip(zip), before);
+    return `${Object.keys(before).length} files`;
+  } finally {
+    await client.quit();
+  }
+}
+
+/** Counts of today wait for another day's start. */
+async function makeCountsOlder(store: string) {
+  const stored = JSON.parse(await readFile(store, 'utf8'));
+  const counts = stored.DAY_TRACK_STATS_DATA ?? {};
+  stored.DAY_TRACK_STATS_DATA = { 20260101: Object.values(counts)[0] };
+  await writeFile(store, JSON.stringify(stored));
+}
+
+async function checkCallCounts({ service }: Road) {
+  const [counts] = points(service, 'jsapi_call_statistic');
+  const calls = JSON.parse(String(counts?.actionMap));
+  assert(calls.v1_Login > 0, 'sign-ins are counted');
+  return `${Object.keys(calls).length} methods`;
+}
+
+/** The JSON text of a field: a number that is sent as text stands in quotes. */
+const TEXT = /^"/;
+const DIGITS = /^"-?\d+(\.\d+)?"$/;
+const NUMBER = /^-?\d+(\.\d+)?$/;
+
+const fields = (names: string, form: RegExp) =>
+  Object.fromEntries(names.split(' ').map(name => [name, form]));
+const PERFORMANCE = {
+  ...fields('uid an av vc i sp sv n syscpu sysgpu', TEXT),
+  ...fields('crt cd ld t', DIGITS),
+  syscpunum: NUMBER,
+};
+const MILESTONE = {
+  ...fields('an uid av sysmodel sysname', TEXT),
+  ...fields('lessonid courseid vc timecr', DIGITS),
+};
+/** By log type and the field that only this report has. */
+const REPORTS: [logType: string, mark: string, forms: Record<string, RegExp>][] = [
+  ['tuvo_pf', 'hi', { ...PERFORMANCE, hi: NUMBER }],
+  ['tuvo_pctopic', 'checknetworkresult', { ...MILESTONE, checknetworkresult: /^"1"$/ }],
+  ['tuvo_pctopic', 'launchtime', { ...MILESTONE, launchtime: DIGITS }],
+  ['tuvo_pctopic', 'beforeclassresult', { ...MILESTONE, beforeclassresult: /^"1"$/ }],
+  [
+    'tuvo_detect',
+    'traceRoutes',
+    {
+      ...fields('traceRoutes phoneModel phoneResolution systemVersion networkType networkOperator', TEXT),
+      ...fields('cpu memorySystemTotal memorySystemAvailable memoryAppUsed appVersion', NUMBER),
+      ...fields('pingCdnPktLoss pingCdnAvgTime pingHostPktLoss pingHostAvgTime', NUMBER),
+      ...{ t: DIGITS, uid: /\d{2}/ },
+    },
+  ],
+  ['monitor_offline', 'extData', { name: /Point_/, extData: /appVersionCode/, uid: DIGITS, date: NUMBER }],
+];
+
+async function checkReports({ service }: Road) {
+  for (const [logType, mark, forms] of REPORTS) {
+    const reports = service.requests
+      .filter(({ query }) => query.logType === logType)
+      .map(({ body }) => JSON.parse(body) as Fields)
+      .filter(report => mark in report);
+    assert(reports.length > 0, `there is a ${logType} with ${mark}`);
+    for (const report of reports) {
+      assert.deepEqual(Object.keys(report).sort(), Object.keys(forms).sort());
+      for (const [name, form] of Object.entries(forms))
+        assert.match(JSON.stringify(report[name]), form, name);
+    }
+  }
+}
+
+/** The fields of all points of this name, without the name in front of each. */
+function points(service: Service, name: string): Fields[] {
+  return service.requests
+    .filter(({ path }) => path === '/apm/points')
+    .flatMap(({ body }) => JSON.parse(body).points.map(({ data }: { data: Fields }) => data))
+    .filter(({ point }) => point === name)
+    .map(({ point, ...data }) =>
+      Object.fromEntries(Object.entries(data).map(([field, value]) => [field.slice(name.length + 1), value])),
+    );
+}
+
+/** The texts of all files in and below a folder. */
+async function readAll(folder: string): Promise<Record<string, string>> {
+  const entries = await readdir(folder, { recursive: true, withFileTypes: true });
+  const paths = entries.filter(entry => entry.isFile()).map(entry => join(entry.path, entry.name));
+  return Object.fromEntries(
+    await Promise.all(
+      paths.map(async path => [
+        path.slice(folder.length + 1).replaceAll('\\', '/'),
+        await readFile(path, 'utf8'),
+      ]),
+    ),
+  );
+}
+
+async function unzip(path: string): Promise<Record<string, string>> {
+  // Where the system has the command, it must agree.
+  const { status, error } = spawnSync('unzip', ['-tq', path]);
+  assert(error || status === 0, 'unzip takes the archive');
+  const files: Record<string, string> = {};
+  const archive = await openPromise(path, { lazyEntries: true, autoClose: false });
+  for await (const entry of archive.eachEntry())
+    if (!entry.fileName.endsWith('/'))
+      files[entry.fileName] = await text(await archive.openReadStreamPromise(entry));
+  archive.close();
+  return files;
+}
