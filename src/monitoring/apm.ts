@@ -1,3 +1,4 @@
+import { dateFormat } from '../base/dates';
 import { isDev, isMac } from '../base/environment';
 import { globalEventHub } from '../base/lifecycle-hub';
 import { localData } from '../base/local-data';
@@ -155,7 +156,4 @@ function readDayTrack(): Fields {
 }
 
 /** The local calendar day, "20260301". */
-function _getToday(): string {
-  const now = new Date();
-  return `${now.getFullYear() * 10_000 + (now.getMonth() + 1) * 100 + now.getDate()}`;
-}
+const _getToday = () => dateFormat(undefined, 'YYYYMMDD');

@@ -32,7 +32,6 @@ export class PerformanceService {
   private timer: NodeJS.Timeout | undefined;
   /** When each window or view last began to be created. */
   private readonly nameTimeMap = new Map<string, string>();
-  private deviceInfo: Record<string, unknown> | undefined;
 
   /** A report a minute, from a minute on. */
   startDetection(): void {
@@ -79,7 +78,7 @@ export class PerformanceService {
     try {
       const who = { ...getCommonArgs(), ...getFeatureArgs() };
       if (who.uid === '') return;
-      const device = await this.deviceArgs();
+      const device = await getDeviceInfo();
       const record =
         loop === ONE_OFF
           ? { ...who, ...device, ...ext, t: String(Date.now()) }
@@ -89,14 +88,6 @@ export class PerformanceService {
     } catch (error) {
       PerformanceLog.error('[性能打点]-上报异常', messageOf(error));
     }
-  }
-
-  /** Kept once the collected system information names the platform. */
-  private async deviceArgs(): Promise<Record<string, unknown>> {
-    if (this.deviceInfo) return this.deviceInfo;
-    const device = await getDeviceInfo();
-    if (device.sp && device.sp !== 'default') this.deviceInfo = device;
-    return device;
   }
 
   private send(record: Record<string, unknown>): Promise<void> {

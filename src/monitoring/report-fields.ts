@@ -30,6 +30,7 @@ export function getFeatureArgs(): Fields {
   return key && flag !== undefined && flag !== null ? { [key]: String(flag) } : {};
 }
 
+/** Read anew for each report: the device's id and graphics are known only some seconds after the start. */
 export async function getDeviceInfo(): Promise<Fields> {
   const device: Partial<DeviceSummary> = (await systemAdapter.getDeviceInfo()) ?? {};
   return {

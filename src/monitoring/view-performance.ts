@@ -40,7 +40,7 @@ export const containerInstance = new ContainerService();
 
 function strategyFor(sourceType: string | number): ViewStrategy | undefined {
   const { hit, list } = asRecord(grayControl.queryVantorConfig(VANTOR_KEY.BW_BV_PERFORMANCE));
-  if (hit !== true || !Array.isArray(list)) return undefined;
+  if (!hit || !Array.isArray(list)) return undefined;
   return list.find((entry: ViewStrategy) => String(entry.soucetype) === String(sourceType));
 }
 
