@@ -241,7 +241,7 @@ export interface Page extends Events<PageEvents> {
   openDevTools(): void;
   closeDevTools(): void;
   isDevToolsOpen(): boolean;
-  /** 0 where the engine does not tell. */
+  /** 0 until its document has asked for something more than itself. */
   getOSProcessId(): Promise<number>;
 }
 

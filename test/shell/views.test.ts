@@ -156,6 +156,18 @@ test('zoom and style sheets change what is seen, and can be taken back', async (
   view.destroy();
 });
 
+test('a page knows its process once it has asked for something', async () => {
+  const asking = '<script>fetch("/")</script>';
+  const views = [await addView(asking), await addView(asking)];
+  const pids = await Promise.all(views.map(({ page }) => page.getOSProcessId()));
+  const { processInfo } = await real.engine.browser.send('SystemInfo.getProcessInfo');
+  const known = processInfo.filter(
+    ({ id, type }: { id: number; type: string }) => type === 'renderer' && pids.includes(id),
+  );
+  expect(known).toHaveLength(2);
+  for (const view of views) view.destroy();
+});
+
 test('a hundred views that have come and gone leave nothing behind', async () => {
   const { browser } = real.engine;
   const frames = async () => (await browser.send('Target.getTargets')).targetInfos.length;

@@ -62,6 +62,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
   private agent: string;
   private zoom = 1;
   private hasFocus = false;
+  private processId = 0;
   private openWindow: (url: string) => void = () => {};
 
   constructor(
@@ -190,7 +191,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
   }
 
   async getOSProcessId(): Promise<number> {
-    return 0;
+    return this.processId;
   }
 
   // --- for the rest of the shell
@@ -226,6 +227,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
       if (this.session === session) this.session = null;
     });
     this.loading.follow(session);
+    session.on('Network.requestWillBeSent', ({ requestId }) => this.noteProcess(requestId));
     session.on('Page.windowOpen', ({ url }) => this.openWindow(addressMap.fromEngine(url)));
     session.on('Runtime.consoleAPICalled', event => this.tellConsole(event));
     session.on('Runtime.exceptionThrown', ({ exceptionDetails }) => this.tellException(exceptionDetails));
@@ -246,6 +248,12 @@ export class ShellPage extends Events<PageEvents> implements Page {
       this.port.openNested(session),
       this.callAs(session),
     ]);
+  }
+
+  /** What a document asks for is named after the process that asks: "9152.7". */
+  private noteProcess(requestId: string): void {
+    const [, processId] = /^(\d+)\./.exec(requestId) ?? [];
+    if (processId) this.processId = Number(processId);
   }
 
   private async callAs(session: EngineSession): Promise<void> {
