@@ -3,6 +3,7 @@ import { readFile } from 'node:fs/promises';
 import { promisify } from 'node:util';
 import type { ProcessMetric } from '../types';
 import type { RunningEngine } from './engine-start';
+import { type Memory, WindowsMemory } from './windows-memory';
 
 interface CpuTime {
   pid: number;
@@ -10,19 +11,29 @@ interface CpuTime {
   /** Seconds of processor time since the process began. */
   cpuTime: number;
 }
-type Memory = Pick<ProcessMetric, 'workingSet' | 'peakWorkingSet' | 'privateBytes'>;
 
 const run = promisify(execFile);
+/** Milliseconds. */
+const SHARED_FOR = 1000;
+const windowsMemory = new WindowsMemory();
 const NO_MEMORY: Memory = { workingSet: 0, peakWorkingSet: 0, privateBytes: 0 };
 
 /** Processor and memory use of the client's own process and of all of the engine's. */
 export class ProcessMetrics {
   private before = new Map<number, { cpuTime: number; at: number }>();
+  private latest: { at: number; metrics: Promise<ProcessMetric[]> } | undefined;
 
-  async read(engine: RunningEngine | null): Promise<ProcessMetric[]> {
-    const processes = [ownTime(), ...(engine ? await engineTimes(engine) : [])];
-    const memory = await readMemory(processes.map(({ pid }) => pid));
+  /** Who asks at nearly the same time shares an answer: over a moment the use of the processor is mere noise. */
+  read(engine: RunningEngine | null): Promise<ProcessMetric[]> {
     const at = performance.now();
+    if (!this.latest || at - this.latest.at > SHARED_FOR) this.latest = { at, metrics: this.measure(engine) };
+    return this.latest.metrics;
+  }
+
+  private async measure(engine: RunningEngine | null): Promise<ProcessMetric[]> {
+    const processes = [ownTime(), ...(engine ? await engineTimes(engine) : [])];
+    const at = performance.now();
+    const memory = await readMemory(processes.map(({ pid }) => pid));
     const metrics = processes.map(({ pid, type, cpuTime }) => {
       const last = this.before.get(pid);
       const cpu = last ? (100 * 1000 * Math.max(0, cpuTime - last.cpuTime)) / (at - last.at) : 0;
@@ -50,7 +61,7 @@ async function engineTimes(engine: RunningEngine): Promise<CpuTime[]> {
 async function readMemory(pids: number[]): Promise<Map<number, Memory>> {
   try {
     if (process.platform === 'linux') return new Map(await Promise.all(pids.map(linuxMemory)));
-    return process.platform === 'win32' ? await windowsMemory(pids) : await macMemory(pids);
+    return process.platform === 'win32' ? await windowsMemory.read(pids) : await macMemory(pids);
   } catch (error) {
     console.warn('the memory use of the processes is unknown:', error);
     return new Map();
@@ -74,23 +85,5 @@ async function macMemory(pids: number[]): Promise<Map<number, Memory>> {
     .map(line => line.trim().split(/\s+/).map(Number));
   return new Map(
     rows.map(([pid = 0, rss = 0]) => [pid, { workingSet: rss, peakWorkingSet: rss, privateBytes: rss }]),
-  );
-}
-
-async function windowsMemory(pids: number[]): Promise<Map<number, Memory>> {
-  const fields = 'Id, WorkingSet64, PeakWorkingSet64, PrivateMemorySize64';
-  const command = `Get-Process -Id ${pids.join(',')} -ErrorAction SilentlyContinue | Select-Object ${fields} | ConvertTo-Csv -NoTypeInformation`;
-  const { stdout } = await run('powershell', ['-NoProfile', '-Command', command], { windowsHide: true });
-  const rows = stdout
-    .trim()
-    .split(/\r?\n/)
-    .slice(1)
-    .map(line => line.split(',').map(value => Number(value.replaceAll('"', ''))));
-  const kilobytes = (bytes = 0) => Math.round(bytes / 1024);
-  return new Map(
-    rows.map(([pid = 0, set, peak, own]) => [
-      pid,
-      { workingSet: kilobytes(set), peakWorkingSet: kilobytes(peak), privateBytes: kilobytes(own) },
-    ]),
   );
 }
