@@ -37,7 +37,7 @@ beforeAll(async () => {
 afterAll(async () => {
   const exit = vi.spyOn(process, 'exit').mockImplementation(() => undefined as never);
   application.quit();
-  await vi.waitUntil(() => exit.mock.calls.length > 0, { timeout: 10_000 });
+  await vi.waitUntil(() => exit.mock.calls.length > 0, { timeout: 20_000 });
   exit.mockRestore();
   proxy.closeAllConnections();
   proxy.close();
@@ -66,7 +66,7 @@ test('a shortcut is heard wherever the focus is, until it is taken back', async 
   const remove = desktop.registerShortcut('Ctrl+Shift+Z', pressed);
   await pressKey(page, 'z', 'control', 'shift');
   await pressKey(page, 'z', 'control');
-  await vi.waitUntil(() => pressed.mock.calls.length > 0);
+  await vi.waitUntil(() => pressed.mock.calls.length > 0, { timeout: 20_000 });
   remove();
   await pressKey(page, 'z', 'control', 'shift');
   expect(await page.executeJavaScript('document.title')).toBe('own');

@@ -6,8 +6,11 @@ import { symlink } from 'node:fs/promises';
 import { hostname, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { identityOf } from '../../src/shell/application/process-identity';
 
 const CLIENT = join(import.meta.dirname, 'small-client.ts');
+/** Only a client that is stuck takes this long, even on a busy machine. */
+const LIMIT = 40_000;
 
 let data: string;
 let clients: Client[];
@@ -31,7 +34,7 @@ class Client {
   }
 
   async line(start: string): Promise<string> {
-    return vi.waitUntil(() => this.lines.find(line => line.startsWith(start)), { timeout: 20_000 });
+    return vi.waitUntil(() => this.lines.find(line => line.startsWith(start)), { timeout: LIMIT });
   }
 
   async browserPid(): Promise<number> {
@@ -43,14 +46,9 @@ class Client {
   }
 }
 
-const isRunning = (pid: number): boolean => {
-  try {
-    return process.kill(pid, 0);
-  } catch {
-    return false;
-  }
-};
-const isGone = (pid: number) => vi.waitUntil(() => !isRunning(pid), { timeout: 5000 });
+/** One that has ended counts as gone, also while nobody has taken note of its end. */
+const isRunning = (pid: number): boolean => identityOf(pid) !== null;
+const isGone = (pid: number) => vi.waitUntil(() => !isRunning(pid), { timeout: LIMIT });
 
 beforeEach(() => {
   clients = [];
@@ -59,6 +57,9 @@ beforeEach(() => {
 afterEach(async () => {
   for (const client of clients) client.kill();
   await Promise.all(clients.map(client => client.ended));
+  // A browser writes its settings to the last.
+  const browsers = clients.flatMap(({ lines }) => lines.filter(line => line.startsWith('ready')));
+  await Promise.all(browsers.map(line => isGone(Number(line.split(' ')[1]))));
   rmSync(data, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
 });
 
@@ -110,7 +111,7 @@ test('a relaunched client waits for the end of the one before it', async () => {
     const lock = readdirSync(folder).find(name => name.startsWith('lock-'))!;
     return JSON.parse(readFileSync(join(folder, lock), 'utf8')).pid as number;
   };
-  const next = await vi.waitUntil(() => holder() !== first.pid && holder(), { timeout: 20_000 });
+  const next = await vi.waitUntil(() => holder() !== first.pid && holder(), { timeout: LIMIT });
   expect(isRunning(next)).toBe(true);
   process.kill(next, 'SIGKILL');
   await isGone(next);

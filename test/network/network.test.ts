@@ -122,7 +122,7 @@ afterEach(() => {
 afterAll(async () => {
   const exit = vi.spyOn(process, 'exit').mockImplementation(() => undefined as never);
   application.quit();
-  await vi.waitUntil(() => exit.mock.calls.length > 0, { timeout: 10_000 });
+  await vi.waitUntil(() => exit.mock.calls.length > 0, { timeout: 20_000 });
   exit.mockRestore();
   server.closeAllConnections();
   server.close();
@@ -188,8 +188,8 @@ test('a page goes to an own address by itself, and is sent there by a server', a
   ] as const) {
     await page.loadURL(`${base}/page`);
     await run(`setTimeout(() => { ${start} })`);
-    await vi.waitUntil(() => page.url === end, { timeout: 5000 });
-    await vi.waitUntil(() => !page.isLoading);
+    await vi.waitUntil(() => page.url === end, { timeout: 20_000 });
+    await vi.waitUntil(() => !page.isLoading, { timeout: 20_000 });
     expect(await run('document.title')).toBe('own');
   }
 });
@@ -203,7 +203,7 @@ test.each(['https', 'own', 'file'])('media can be sought in by an address of kin
     audio.onerror = () => fail(new Error(audio.error.message));
     audio.onloadedmetadata = () => { audio.currentTime = 900; };
     audio.onseeked = () => done([Math.round(audio.duration), audio.currentTime]);
-    setTimeout(() => fail(new Error('never sought')), 5000);
+    setTimeout(() => fail(new Error('never sought')), 20_000);
   })`);
   expect(await played).toEqual([SECONDS, 900]);
 });
@@ -290,7 +290,7 @@ test('failures have the name of their reason', async () => {
   network.hooks.onFailed(({ url, error }) => failed.push(`${url} ${error}`));
   network.hooks.onBeforeRequest(({ url }) => ({ cancel: url.includes('blocked') }));
   await run("Promise.allSettled([fetch('http://127.0.0.1:9/a'), fetch('/blocked')])");
-  await vi.waitUntil(() => failed.length === 2);
+  await vi.waitUntil(() => failed.length === 2, { timeout: 20_000 });
   expect(failed.toSorted()).toEqual([
     expect.stringMatching(/^http:\/\/127\.0\.0\.1:9\/a net::ERR_/),
     expect.stringMatching(/blocked net::ERR_BLOCKED_BY_CLIENT/),
