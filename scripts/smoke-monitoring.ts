@@ -27,7 +27,8 @@ async function checkStartUpMarks({ service }: Road) {
   const durations = starts.map(({ CPUNum, totalmem, platformName, systemVer, ...marks }) => {
     assert(Number(CPUNum) > 0 && Number(totalmem) > 0 && platformName && systemVer);
     const times = Object.values(marks) as number[];
-    assert.equal(times.length, 17);
+    // A window that has waited long enough is shown before its document is ready.
+    assert(times.length >= 16);
     assert.deepEqual(
       times,
       times.toSorted((a, b) => a - b),
