@@ -38,10 +38,10 @@ export class APMTool {
       this.service.use({ ...settingRecord(), ...info }, SEND_INTERVAL, isDev ? 'debugger' : '');
       this._reportDayTrackPoint();
       this._setupFEPoint();
-      globalEventHub.on(IAppGlobalEventEnumV2.APP_BEFORE_QUIT, event => {
-        // The other listeners of this event still add their points.
-        event?.waitFor(Promise.resolve().then(() => this.service.flush(LAST_SEND)));
-      });
+      // The windows have closed by then: a service that hangs keeps nobody waiting.
+      globalEventHub.on(IAppGlobalEventEnumV2.APP_WILL_QUIT, event =>
+        event?.waitFor(this.service.flush(LAST_SEND)),
+      );
     } catch (error) {
       APM.error('electronAPM error', messageOf(error));
     }
