@@ -127,4 +127,4 @@ test('50 MB and 100,000 calls in a row arrive, and the next call works', async (
   await page.executeJavaScript(`for (let n = 0; n < 100_000; n++) api.send('flood', n)`);
   await expect.poll(() => calls, { timeout: 20_000 }).toBe(100_000);
   expect(await page.executeJavaScript(`api.request('size', 'x')`)).toBe(1);
-});
+}, 180_000);

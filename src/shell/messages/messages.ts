@@ -62,7 +62,7 @@ export class MessageRegistry implements Messages {
     }
   }
 
-  async ask(event: MessageEvent, channel: string, args: Transferable[]): Promise<Transferable> {
+  ask(event: MessageEvent, channel: string, args: Transferable[]): Transferable | Promise<Transferable> {
     const handler = this.handlers.get(channel);
     if (!handler) throw new Error(`nobody answers "${channel}"`);
     return handler(event, ...args);

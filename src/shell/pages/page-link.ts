@@ -4,14 +4,6 @@ import type { SenderFrame, Transferable } from '../types';
 import type { PageNews } from './port-script';
 
 type MessageKind = 'push' | 'answer' | 'failure';
-interface Message {
-  number: number;
-  kind: MessageKind;
-  /** The channel of a push, the key of an answered question. */
-  name: string;
-  text: string;
-}
-
 export interface Question {
   /** "block" and "start" block the page until they are answered. */
   kind: 'send' | 'ask' | 'block' | 'start';
@@ -19,7 +11,8 @@ export interface Question {
   channel: string;
   args: Transferable[];
   frame: SenderFrame;
-  answer(kind: 'answer' | 'failure', text: string): void;
+  /** Throws when the value cannot be copied. */
+  answer(kind: 'answer' | 'failure', value: Transferable): void;
 }
 
 export interface LinkOwner {
@@ -28,7 +21,7 @@ export interface LinkOwner {
   onQuestion(question: Question): void;
   onNews(news: PageNews): void;
   /** Another road into the page, for while its own conversation is held up; nothing where there is none. */
-  passBy?(message: Message & { secret: string }): void;
+  passBy?(message: { secret: string; text: string }): void;
 }
 
 /** One document's end of the road into the page. */
@@ -36,7 +29,7 @@ interface Receiver {
   objectId: string;
   lastNumber: number;
   /** Sent and not yet confirmed, oldest first. */
-  underway: Map<number, Message>;
+  underway: Map<number, string>;
 }
 
 /** The messages between the shell and the port scripts of one session's frames. */
@@ -77,9 +70,8 @@ export class PageLink {
   }
 
   push(channel: string, args: Transferable[]): void {
-    const text = valueCodec.encode(args);
     const root = [...this.receivers].find(([context]) => this.isRoot(context));
-    if (root) this.deliver(root[1], 'push', channel, text);
+    if (root) this.deliver(root[1], 'push', channel, args);
   }
 
   /** The engine keeps messages back while a frame waits for its next document; the old one is still at work. */
@@ -88,7 +80,7 @@ export class PageLink {
     this.isHeldUp = isHeldUp;
     if (!isHeldUp) return;
     for (const [context, receiver] of this.receivers) {
-      if (this.isRoot(context)) for (const message of receiver.underway.values()) this.passBy(message);
+      if (this.isRoot(context)) for (const text of receiver.underway.values()) this.passBy(text);
     }
   }
 
@@ -107,26 +99,31 @@ export class PageLink {
     this.receivers.set(executionContextId, { objectId, lastNumber: 0, underway: new Map() });
   }
 
-  private deliver(receiver: Receiver, kind: MessageKind, name: string, text: string): void {
-    receiver.lastNumber += 1;
-    const message = { number: receiver.lastNumber, kind, name, text };
-    receiver.underway.set(message.number, message);
-    const isRoot = [...this.receivers].some(([context, other]) => other === receiver && this.isRoot(context));
-    if (this.isHeldUp && isRoot) this.passBy(message);
+  /** `name` is the channel of a push or the key of an answered question. */
+  private deliver(receiver: Receiver, kind: MessageKind, name: string, value: Transferable): void {
+    const number = receiver.lastNumber + 1;
+    const text = valueCodec.encode([number, kind, name, value]);
+    receiver.lastNumber = number;
+    receiver.underway.set(number, text);
+    if (this.isHeldUp && this.isRootReceiver(receiver)) this.passBy(text);
     this.session
       .send('Runtime.callFunctionOn', {
         objectId: receiver.objectId,
-        functionDeclaration: 'function (...message) { this(...message); }',
-        arguments: [message.number, kind, name, text].map(value => ({ value })),
+        functionDeclaration: 'function (text) { this(text); }',
+        arguments: [{ value: text }],
         silent: true,
       })
       // A document that has gone takes its messages along.
       .catch(() => {})
-      .finally(() => receiver.underway.delete(message.number));
+      .finally(() => receiver.underway.delete(number));
   }
 
-  private passBy(message: Message): void {
-    this.owner.passBy?.({ ...message, secret: this.owner.secret });
+  private isRootReceiver(receiver: Receiver): boolean {
+    return [...this.receivers].some(([context, other]) => other === receiver && this.isRoot(context));
+  }
+
+  private passBy(text: string): void {
+    this.owner.passBy?.({ secret: this.owner.secret, text });
   }
 
   private take(payload: string, context: number): void {
@@ -139,9 +136,9 @@ export class PageLink {
       isMainFrame: this.isRoot(context),
       url: this.urlOf.get(this.frameOf.get(context) ?? '') ?? '',
     };
-    const answer = (outcome: 'answer' | 'failure', text: string) => {
+    const answer = (outcome: 'answer' | 'failure', value: Transferable) => {
       const receiver = this.receivers.get(context);
-      if (receiver) this.deliver(receiver, outcome, key, text);
+      if (receiver) this.deliver(receiver, outcome, key, value);
     };
     this.owner.onQuestion({ kind, key, channel, args: values, frame, answer });
   }

@@ -83,7 +83,7 @@ export class PagePort implements LinkOwner {
     const { channel, args } = question;
     const event = this.eventOf(question);
     if (question.kind === 'send') this.surroundings.messages.tell(event, channel, args);
-    else if (question.kind === 'ask') inBackground(this.answer(question, event));
+    else if (question.kind === 'ask') this.answer(question, event);
     else this.answerAtOnce(question, event);
   }
 
@@ -96,12 +96,15 @@ export class PagePort implements LinkOwner {
     };
   }
 
-  private async answer({ channel, args, answer }: Question, event: MessageEvent): Promise<void> {
+  /** What a handler knows at once is on its way at once. */
+  private answer({ channel, args, answer }: Question, event: MessageEvent): void {
+    const fail = (error: unknown) => answer('failure', messageOf(error));
     try {
-      const value = await this.surroundings.messages.ask(event, channel, args);
-      answer('answer', valueCodec.encode(value));
+      const value = this.surroundings.messages.ask(event, channel, args);
+      if (value instanceof Promise) value.then(result => answer('answer', result)).catch(fail);
+      else answer('answer', value);
     } catch (error) {
-      answer('failure', messageOf(error));
+      fail(error);
     }
   }
 

@@ -85,25 +85,26 @@ function runInPage(config: PortConfig, makeCodec: typeof makeValueCodec, runBrid
     }
   };
 
-  type Message = [kind: string, name: string, text: string];
+  type Message = [number: number, kind: string, name: string, value: Transferable];
   const early: Record<number, Message> = { __proto__: null } as never;
   let lastNumber = 0;
   /** Messages are numbered: while the page is being replaced they come on two roads, and some come twice. */
-  const receive = (number: number, ...message: Message) => {
-    if (number <= lastNumber) return;
-    early[number] = message;
+  const receive = (text: string) => {
+    const message: Message = codec.decode(text);
+    if (message[0] <= lastNumber) return;
+    early[message[0]] = message;
     for (let next = early[lastNumber + 1]; next; next = early[lastNumber + 1]) {
       lastNumber += 1;
       delete early[lastNumber];
-      take(...next);
+      take(next);
     }
   };
-  const take = (...[kind, name, text]: Message) => {
-    if (kind === 'push') return deliver(name, codec.decode(text));
+  const take = ([, kind, name, value]: Message) => {
+    if (kind === 'push') return deliver(name, value);
     const question = pending[name];
     delete pending[name];
-    if (kind === 'answer') question?.resolve(codec.decode(text));
-    else question?.reject(new Error(text));
+    if (kind === 'answer') question?.resolve(value);
+    else question?.reject(new Error(value));
   };
 
   const requestSync = (kind: string, channel: string, values: Transferable[]): Transferable => {
@@ -122,8 +123,7 @@ function runInPage(config: PortConfig, makeCodec: typeof makeValueCodec, runBrid
   const hostMessage = (event: MessageEvent) => {
     if (event.source !== host || event.data?.secret !== config.secret) return;
     event.stopImmediatePropagation();
-    const { number, kind, name, text } = event.data;
-    receive(number, kind, name, text);
+    receive(event.data.text);
   };
   addEventListener('message', hostMessage as EventListener, true);
 

@@ -14,12 +14,12 @@ export interface Placement {
 
 /** What the host page tells; sizes in its own units. */
 export type HostNews =
-  | { is: 'ready' }
-  | { is: 'changed'; inner: [width: number, height: number]; outer: Rectangle }
-  | { is: 'focus'; on: boolean };
+  { is: 'changed'; inner: [width: number, height: number]; outer: Rectangle } | { is: 'focus'; on: boolean };
 
 /** What the shell calls in the host page. */
 export interface HostCalls {
+  /** From now on the page tells its news. */
+  begin(): true;
   /** A frame for a page; nothing is loaded in it. */
   add(page: number): void;
   place(page: number, placement: Placement): void;
@@ -44,6 +44,8 @@ export const ANSWER_ADDRESS = `https://${RESERVED_HOST}/answer/`;
 
 export const HOST_GLOBAL = 'shellHost';
 export const HOST_BINDING = 'shellHostNews';
+/** True once the host page has run its script; from then on it tells its news. */
+export const HOST_BEGIN = `typeof ${HOST_GLOBAL} === 'object' && ${HOST_GLOBAL}.begin()`;
 
 /** The page of a window: nothing but frames, one for the window's own page and one for each view over it. */
 export const hostPage = (): string => `<!doctype html>
@@ -57,7 +59,7 @@ iframe { position: absolute; border: 0; color-scheme: light; }
 <script>'use strict'; {
   // The development runner marks functions with this name.
   const __name = f => f;
-  window.${HOST_GLOBAL} = (${runInHost})(${HOST_BINDING}, ${JSON.stringify(ALLOWED)});
+  window.${HOST_GLOBAL} = (${runInHost})(${JSON.stringify(HOST_BINDING)}, ${JSON.stringify(ALLOWED)});
 }</script>`;
 
 const FACILITIES = [
@@ -77,11 +79,12 @@ const FACILITIES = [
 ];
 const ALLOWED = FACILITIES.map(name => `${name} *`).join('; ');
 
-function runInHost(carry: (text: string) => void, allowed: string): HostCalls {
+function runInHost(binding: string, allowed: string): HostCalls {
   const frames = new Map<number, HTMLIFrameElement>();
   const shown = document.getElementById('shown')!;
   const parked = document.getElementById('parked')!;
-  const tell = (news: HostNews) => carry(JSON.stringify(news));
+  const tell = (news: HostNews) =>
+    (window as unknown as Record<string, (text: string) => void>)[binding]!(JSON.stringify(news));
 
   const tellSize = () =>
     tell({
@@ -89,20 +92,22 @@ function runInHost(carry: (text: string) => void, allowed: string): HostCalls {
       inner: [innerWidth, innerHeight],
       outer: { x: screenX, y: screenY, width: outerWidth, height: outerHeight },
     });
-  addEventListener('resize', tellSize);
-  addEventListener('visibilitychange', tellSize);
-  let place = '';
-  setInterval(() => {
-    // No event tells that a window was moved.
-    const now = `${screenX} ${screenY}`;
-    if (now !== place) tellSize();
-    place = now;
-  }, 250);
-  const tellFocus = () => setTimeout(() => tell({ is: 'focus', on: document.hasFocus() }));
-  addEventListener('focus', tellFocus);
-  addEventListener('blur', tellFocus);
-  // The engine then asks the shell before it closes the window for the user.
-  addEventListener('beforeunload', event => event.preventDefault());
+  const watch = () => {
+    addEventListener('resize', tellSize);
+    addEventListener('visibilitychange', tellSize);
+    let place = '';
+    setInterval(() => {
+      // No event tells that a window was moved.
+      const now = `${screenX} ${screenY}`;
+      if (now !== place) tellSize();
+      place = now;
+    }, 250);
+    const tellFocus = () => setTimeout(() => tell({ is: 'focus', on: document.hasFocus() }));
+    addEventListener('focus', tellFocus);
+    addEventListener('blur', tellFocus);
+    // The engine then asks the shell before it closes the window for the user.
+    addEventListener('beforeunload', event => event.preventDefault());
+  };
 
   /** Unlike every other way to move a frame this one keeps its page. */
   const moveTo = (parent: HTMLElement, frame: HTMLIFrameElement) => {
@@ -110,8 +115,11 @@ function runInHost(carry: (text: string) => void, allowed: string): HostCalls {
     (parent as unknown as { moveBefore(node: Node, before: Node | null): void }).moveBefore(frame, null);
   };
 
-  tell({ is: 'ready' });
   return {
+    begin() {
+      watch();
+      return true;
+    },
     add(page) {
       const frame = document.createElement('iframe');
       frame.allow = allowed;

@@ -75,11 +75,8 @@ export class HostPool {
     return this.take(await arrival);
   }
 
-  private async take(session: EngineSession): Promise<Host> {
-    const { windowId } = await this.engine.browser.send('Browser.getWindowForTarget', {
-      targetId: session.target.id,
-    });
-    const host = new Host(session, windowId);
+  private take(session: EngineSession): Host {
+    const host = new Host(session, this.engine.browser);
     this.hosts.add(host);
     host.on('closed', () => {
       this.hosts.delete(host);
@@ -90,7 +87,7 @@ export class HostPool {
 
   private async meet(session: EngineSession): Promise<void> {
     if (this.hosts.size === 0 && this.expected.length === 0) {
-      const host = await this.take(session);
+      const host = this.take(session);
       this.spare.push(host);
       return this.meetFirst(host);
     }

@@ -1,8 +1,16 @@
+import { setTimeout as delay } from 'node:timers/promises';
 import type { EngineRecord, EngineSession } from '../engine/session';
 import { ShellError } from '../errors';
 import { Events } from '../events';
 import { inBackground } from '../in-background';
-import { HOST_ADDRESS, HOST_BINDING, HOST_GLOBAL, type HostCalls, type HostNews } from './host-page';
+import {
+  HOST_ADDRESS,
+  HOST_BEGIN,
+  HOST_BINDING,
+  HOST_GLOBAL,
+  type HostCalls,
+  type HostNews,
+} from './host-page';
 
 export type HostEvents = {
   news: [HostNews];
@@ -22,11 +30,18 @@ export class Host extends Events<HostEvents> {
   private ready: Promise<void>;
   private refusedAt = 0;
 
+  /** The engine's number for the window. */
+  readonly windowId: Promise<number>;
+
   constructor(
     readonly session: EngineSession,
-    readonly windowId: number,
+    browser: EngineSession,
   ) {
     super();
+    this.windowId = browser
+      .send('Browser.getWindowForTarget', { targetId: session.target.id })
+      .then(({ windowId }) => windowId);
+    inBackground(this.windowId);
     session.on('Page.frameAttached', ({ frameId, parentFrameId }) => {
       if (parentFrameId === session.target.id) this.newFrames.push(frameId);
     });
@@ -35,31 +50,33 @@ export class Host extends Events<HostEvents> {
     });
     session.on('Page.javascriptDialogOpening', event => this.answerDialog(event));
     session.onClosed(() => this.emit('closed'));
-    this.ready = this.prepare().then(() => this.load());
+    this.ready = this.load();
     inBackground(this.ready);
   }
 
-  private async prepare(): Promise<void> {
+  /** The engine keeps what follows the navigation until the new page is there, and its order. */
+  private async load(): Promise<void> {
+    const { session } = this;
     await Promise.all([
-      this.session.send('Page.enable'),
-      this.session.send('Runtime.enable'),
-      this.session.send('Runtime.addBinding', { name: HOST_BINDING }),
+      session.send('Page.navigate', { url: HOST_ADDRESS }),
+      session.send('Page.enable'),
+      session.send('Runtime.enable'),
+      session.send('Runtime.addBinding', { name: HOST_BINDING }),
+      this.begin(),
     ]);
   }
 
-  private async load(): Promise<void> {
-    const { session } = this;
-    const begun = new Promise<void>((resolve, reject) => {
-      const stop = this.on('news', news => {
-        if (news.is !== 'ready') return;
-        stop();
-        resolve();
-      });
-      session.onClosed(() => reject(new ShellError('closed', 'the window has gone')));
-    });
-    await Promise.all([session.send('Page.navigate', { url: HOST_ADDRESS }), begun]);
+  private async begin(): Promise<void> {
     // Only a page that a user has touched may ask before it closes.
-    await session.send('Runtime.evaluate', { expression: '1', userGesture: true });
+    const question = { expression: HOST_BEGIN, userGesture: true };
+    for (;;) {
+      // The new page's process is there before the page, and the old page answers until then.
+      const answer = await this.session.send('Runtime.evaluate', question).catch(error => {
+        if (!String(error).includes('Cannot find default execution context')) throw error;
+      });
+      if (answer?.result.value) return;
+      await delay(2);
+    }
   }
 
   /** Its process has gone, and all frames with it. */

@@ -56,14 +56,16 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
 
   /** Takes up the running engine, after everything else that has to see its pages from the start. */
   async attach(engine: RunningEngine): Promise<void> {
-    const { userAgent } = await engine.browser.send('Browser.getVersion');
-    this.defaultUserAgent = userAgent;
-    this.isHeadless = userAgent.includes('Headless');
     engine.onSession(session => this.prepare(session));
     engine.browser.on('Target.targetCrashed', event => this.crashed(event));
-    await engine.browser.send('Target.setDiscoverTargets', { discover: true });
     this.pool = new HostPool(engine);
-    await engine.follow();
+    const [{ userAgent }] = await Promise.all([
+      engine.browser.send('Browser.getVersion'),
+      engine.browser.send('Target.setDiscoverTargets', { discover: true }),
+      engine.follow(),
+    ]);
+    this.defaultUserAgent = userAgent;
+    this.isHeadless = userAgent.includes('Headless');
     const pulse = setInterval(() => this.checkPages(), PULSE_INTERVAL);
     pulse.unref();
     engine.onGone(() => clearInterval(pulse));

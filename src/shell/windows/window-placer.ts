@@ -72,14 +72,16 @@ export class WindowPlacer {
   }
 
   private async send(host: Host, bounds: EngineRecord): Promise<void> {
-    await host.session.send('Browser.setWindowBounds', { windowId: host.windowId, bounds });
+    await host.session.send('Browser.setWindowBounds', { windowId: await host.windowId, bounds });
   }
 
   /** Nothing while a wish of the client is being carried out. */
   async read(news: Extract<HostNews, { is: 'changed' }>): Promise<ObservedWindow | null> {
     const host = await this.host;
     if (this.isAtWork) return null;
-    const { bounds: state } = await host.session.send('Browser.getWindowBounds', { windowId: host.windowId });
+    const { bounds: state } = await host.session.send('Browser.getWindowBounds', {
+      windowId: await host.windowId,
+    });
     if (this.isAtWork) return null;
     this.mode = state.windowState;
     const [width, height] = news.inner;
