@@ -101,14 +101,17 @@ function installed(step: (url: string) => string | undefined) {
   ) as RequestHooks;
   const detectURL = vi.fn(async () => {});
   const cacheError = vi.fn(async () => {});
-  new RequestInterceptor({
+  const interceptor = new RequestInterceptor({
     network: { hooks, cookies: { flush: async () => {} } as never },
     steps: [step],
     headerSettings: () => ({ appId: 'me', openPreview: false }),
     detectURL,
     recovery: { cacheError },
-  }).initIntercept();
-  return { ask: (details: RequestDetails) => handlers.onBeforeRequest!(details), handlers, detectURL };
+  });
+  interceptor.hideRequestSource();
+  const headersBefore = handlers.onBeforeSendHeaders!;
+  interceptor.initIntercept();
+  return { ask: (details: RequestDetails) => handlers.onBeforeRequest!(details), headersBefore, detectURL };
 }
 
 test('a request is sent to its new address once; the next one to that address is judged like any other', () => {
@@ -121,6 +124,12 @@ test('a request is sent to its new address once; the next one to that address is
   expect(ask(request('https://new/b', 'xhr', { id: '2' }))).toEqual({ redirectURL: 'https://new/c' });
   expect(ask(request('https://new/c', 'xhr', { id: '3' }))).toEqual({});
   expect(detectURL).toHaveBeenCalledTimes(4);
+});
+
+test('the mark of the main process never leaves the client, not even before the chain is in place', () => {
+  const { headersBefore } = installed(url => url);
+  const details = { ...request('https://h/a', 'other'), requestHeaders: { accept: '*/*', ...MARK } };
+  expect(headersBefore(details)).toEqual({ requestHeaders: { accept: '*/*' } });
 });
 
 test('addresses of the client itself pass untouched', () => {

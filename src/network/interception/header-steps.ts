@@ -27,10 +27,16 @@ export function requestHeaders(
     added[PREVIEW] = 'true';
     HttpLog.debug(`[requestInterceptor - Header 添加全链路预演 Key] - [${url}]`);
   }
-  if (source === undefined) return Object.keys(added).length > 0 ? { ...given, ...added } : given;
+  const kept = removeRequestSource(url, given);
+  return Object.keys(added).length > 0 ? { ...kept, ...added } : kept;
+}
+
+/** The mark of the main process's requests is meant for the steps above and never leaves the client. */
+export function removeRequestSource(url: string, given: Headers): Headers {
+  const { [REQUEST_SOURCE_HEADER]: source, ...others } = given;
+  if (source === undefined) return given;
   HttpLog.debug(`[requestInterceptor - 移除自定义头部标记] - [${url}]`);
-  const { [REQUEST_SOURCE_HEADER]: _, ...headers } = given;
-  return { ...headers, ...added };
+  return others;
 }
 
 /** Cookies must also travel with requests of pages on other sites. */

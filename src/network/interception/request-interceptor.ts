@@ -9,7 +9,7 @@ import { localLoadManager } from '../modules/local-load-manager';
 import { doubleCloudCore } from '../rules/double-cloud-core';
 import { unsafeBlock } from '../unsafe-block';
 import { CacheRecovery } from './cache-recovery';
-import { crossSiteCookies, requestHeaders } from './header-steps';
+import { crossSiteCookies, removeRequestSource, requestHeaders } from './header-steps';
 import { LocalPackageStep } from './local-package-step';
 import { rewrittenUrl, type UrlStep, urlSteps } from './url-steps';
 
@@ -31,6 +31,13 @@ export class RequestInterceptor {
   constructor(private readonly neighbours: InterceptorNeighbours) {
     const { httpLogType } = neighbours;
     this.logType = ['mainFrame', 'subFrame', 'xhr', ...(Array.isArray(httpLogType) ? httpLogType : [])];
+  }
+
+  /** Until the chain is in place requests pass as they are, but for the client's own mark. */
+  hideRequestSource(): void {
+    this.neighbours.network.hooks.onBeforeSendHeaders(({ url, requestHeaders }) => ({
+      requestHeaders: removeRequestSource(url, requestHeaders),
+    }));
   }
 
   initIntercept(): void {
