@@ -1,12 +1,21 @@
-import { normalize } from 'node:path';
+import { dirname, normalize } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { studentAppConfig } from '../config';
 import { classifyAddress } from '../network';
+import { network } from '../shell';
+import type { LoadFileOptions, Page } from '../shell/types';
 import { BEFORE_REVIEW_KEY, TIPS } from '../vocabulary';
 
 /** The path of a local address; it may be written as a `file:` address. */
 export function localPath(address: string): string {
   return /^file:/i.test(address) ? fileURLToPath(address) : normalize(address);
+}
+
+/** Shows a local page. It reaches the files beside and below its own. */
+export async function loadLocalPage(page: Page, address: string, options?: LoadFileOptions): Promise<void> {
+  const path = localPath(address);
+  network.allowFiles(dirname(path));
+  await page.loadFile(path, options);
 }
 
 /** Takes back what `formatUnCode` did to a path. */

@@ -13,7 +13,7 @@ import {
   BV_PARENTID_FLAG,
   IStatus,
 } from '../vocabulary';
-import { localPath } from './address';
+import { loadLocalPage } from './address';
 import type { EventCentre } from './before-class-events';
 import { pageOptions } from './bridge-scripts';
 import type { PageSettings } from './page-settings';
@@ -135,7 +135,7 @@ export class BVInstance {
     }
     const [file = ''] = url.split('?');
     BvmLog.info(`[课前_BV] 加载 url=${file} opt=${JSON.stringify(options)}`);
-    return this.page.loadFile(localPath(file), options);
+    return loadLocalPage(this.page, file, options);
   }
 
   async update({ bounds, url }: { bounds?: Rectangle; url?: string }): Promise<void> {

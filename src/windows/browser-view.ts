@@ -6,7 +6,7 @@ import { classifyAddress } from '../network';
 import { windows } from '../shell';
 import type { Page, ProcessGoneDetails, Rectangle, View, Window } from '../shell/types';
 import { ContainerName, CR_TYPE, CRASH_TYPE, FlowHookId, VERSION } from '../vocabulary';
-import { _isTips_, localPath } from './address';
+import { _isTips_, loadLocalPage } from './address';
 import { bridgeScript, pageOptions } from './bridge-scripts';
 import { closeMode, openMode } from './eye-protection';
 import { type Capture, getScreenShot } from './page-capture';
@@ -194,7 +194,7 @@ export class QELBrowserView {
   private async load(url: string, { query }: ViewLoadOptions): Promise<void> {
     if (classifyAddress(url) === 'page') return this.page.loadURL(_isTips_(url));
     const [path = ''] = url.split('?');
-    return this.page.loadFile(localPath(path), { query: textValues(query) });
+    return loadLocalPage(this.page, path, { query: textValues(query) });
   }
 
   reload(): void {

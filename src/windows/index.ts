@@ -1,4 +1,4 @@
-export { _isTips_, formatUnCode, localPath } from './address';
+export { _isTips_, formatUnCode, loadLocalPage } from './address';
 export type { EventCentre } from './before-class-events';
 export {
   type BeforeClassBVConfig,

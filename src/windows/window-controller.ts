@@ -7,7 +7,7 @@ import { application, windows } from '../shell';
 import { ShellError } from '../shell/errors';
 import type { Window, WindowOptions } from '../shell/types';
 import { FlowHookId, IAPMToolPointName } from '../vocabulary';
-import { _isTips_, decodePath, localPath } from './address';
+import { _isTips_, decodePath, loadLocalPage } from './address';
 import { pageOptions } from './bridge-scripts';
 import { BW_WEB_PREFERENCE_OPTIONS, type PageSettings } from './page-settings';
 
@@ -123,7 +123,7 @@ export class WindowController {
   protected load(address: string, kind: 'page' | 'file', failure = 'load url error'): void {
     const { page } = this.current;
     const start = async () =>
-      kind === 'page' ? page.loadURL(_isTips_(address)) : page.loadFile(localPath(decodePath(address)));
+      kind === 'page' ? page.loadURL(_isTips_(address)) : loadLocalPage(page, decodePath(address));
     start().catch(error => {
       // A load that began and failed is told by the page's own event.
       if (error instanceof ShellError && error.kind === 'load-failed') return;

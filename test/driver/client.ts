@@ -4,6 +4,7 @@ import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { Command, Commands, PageSummary, Report, WindowSummary } from './protocol';
+import type { Scenes } from './scenes';
 
 const DRIVEN_CLIENT = fileURLToPath(new URL('../../build/app/driven.js', import.meta.url));
 
@@ -41,6 +42,14 @@ export class DrivenClient {
   run = (page: number, code: string) => this.ask('run', page, code);
   click = (page: number, selector: string) => this.ask('click', page, selector);
   type = (page: number, selector: string, text: string) => this.ask('type', page, selector, text);
+
+  /** Brings the client into one of the situations of `scenes.ts`. */
+  scene<K extends keyof Scenes>(
+    name: K,
+    ...args: Parameters<Scenes[K]>
+  ): Promise<Awaited<ReturnType<Scenes[K]>>> {
+    return this.ask('scene', name, args) as Promise<Awaited<ReturnType<Scenes[K]>>>;
+  }
 
   async quit(): Promise<number | null> {
     await this.ask('quit').catch(() => {});
@@ -106,7 +115,11 @@ export class DrivenClient {
 
 export type { WindowSummary };
 
-async function waitFor<T>(what: string, limit: number, look: () => Promise<T | undefined>): Promise<T> {
+export async function waitFor<T>(
+  what: string,
+  limit: number,
+  look: () => Promise<T | undefined>,
+): Promise<T> {
   const end = Date.now() + limit;
   while (Date.now() < end) {
     const found = await look();

@@ -8,6 +8,7 @@ import { application, windows } from '../../src/shell';
 import { click, typeText } from '../../src/shell/testing';
 import type { Page } from '../../src/shell/types';
 import type { Command, Commands, PageSummary, Report } from './protocol';
+import { scenes } from './scenes';
 
 const commands: { [K in keyof Commands]: (...args: Parameters<Commands[K]>) => unknown } = {
   windows: () =>
@@ -35,6 +36,7 @@ const commands: { [K in keyof Commands]: (...args: Parameters<Commands[K]>) => u
     const picture = await windows.byId(id)!.capture();
     await writeFile(file, await picture.toPNG());
   },
+  scene: (name, args) => (scenes[name] as (...args: unknown[]) => unknown)(...args),
   quit: () => application.quit(),
 };
 

@@ -1,5 +1,6 @@
 /** What the driven client answers to whoever started it, over the channel between the two processes. */
 import type { Rectangle } from '../../src/shell/types';
+import type { Scenes } from './scenes';
 
 export interface PageSummary {
   id: number;
@@ -22,6 +23,7 @@ export interface Commands {
   click(page: number, selector: string): void;
   type(page: number, selector: string, text: string): void;
   photograph(window: number, file: string): void;
+  scene(name: keyof Scenes, args: unknown[]): unknown;
   quit(): void;
 }
 

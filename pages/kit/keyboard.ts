@@ -1,0 +1,23 @@
+import type { ObjectDirective } from 'vue';
+
+/** Has the keyboard whenever its page has it and nothing else on the page does. */
+export const vFocus: ObjectDirective<HTMLElement> = {
+  mounted(element) {
+    const take = () => {
+      if (document.activeElement === document.body) element.focus();
+    };
+    take();
+    // A view may get the keyboard later, and the engine undoes what is chosen while it gets it.
+    addEventListener('focus', () => setTimeout(take));
+  },
+};
+
+/** On the Tab key, keeps the keyboard in a dialog: past its last button lie the pages that it covers. */
+export function stayInside(event: KeyboardEvent): void {
+  const dialog = event.currentTarget as HTMLElement;
+  const stops = [...dialog.querySelectorAll<HTMLElement>('a[href], button, input, select, textarea')];
+  const [last, next] = event.shiftKey ? [stops[0], stops.at(-1)] : [stops.at(-1), stops[0]];
+  if (document.activeElement !== last) return;
+  event.preventDefault();
+  next?.focus();
+}

@@ -1,0 +1,121 @@
+/** Views, dialogs, courseware and the client's own pages. These steps begin in front of the home page and end there. */
+import { strict as assert } from 'node:assert';
+import { readFile } from 'node:fs/promises';
+import { fileURLToPath } from 'node:url';
+import { renderProtocol } from '../src/config/pages';
+import { type Color, colorAt } from '../test/support/pixels';
+import type { Road, Step } from './smoke-steps';
+
+export const windowSteps: Step[] = [
+  ['a classroom window opens in place of the home window', openRoom],
+  ['three views lie over each other, the last is glass', stackViews],
+  ['views are raised, lowered, hidden and ended by name', moveViews],
+  ['a dialog and a toast stay above a new view', showOverlays],
+  ['the classroom closes', closeRoom],
+  ['courseware follows its signals and leaves', runCourse],
+  ['each error page shows', showErrorPages],
+];
+
+const VIEW = fileURLToPath(new URL('../test/driver/view.html', import.meta.url));
+const COURSE = fileURLToPath(new URL('../service/peers/courseware', import.meta.url));
+
+const GREEN: Color = [0x24, 0x5c, 0x4a];
+const BLUE: Color = [0x2f, 0x6f, 0x9f];
+const ORANGE: Color = [0xd9, 0x66, 0x3f];
+const css = (color: Color) => `rgb(${color})`;
+
+async function openRoom({ client }: Road) {
+  await client.scene('openRoom', VIEW, { text: '', color: css(GREEN) });
+}
+
+/** All of them reach over the point that `shows` looks at. */
+async function stackViews(road: Road) {
+  const { client } = road;
+  const open = (name: string, x: number, y: number, color?: Color) =>
+    client.scene('createView', {
+      name,
+      url: VIEW,
+      urlSearch: { query: { text: name, color: color && css(color) } },
+      bounding: { x, y, width: 560, height: 420 },
+    });
+  await open('板书', 60, 60, BLUE);
+  await open('课件', 300, 160, ORANGE);
+  await open('批注', 180, 40);
+  await shows(road, 'views', ORANGE);
+}
+
+async function moveViews(road: Road) {
+  const { client } = road;
+  await client.scene('raiseView', '板书');
+  await shows(road, 'view-raised', BLUE);
+  await client.scene('lowerView', '板书');
+  await shows(road, 'view-lowered', ORANGE);
+  await client.scene('hideView', { name: '课件' });
+  await shows(road, 'view-hidden', BLUE);
+  await client.scene('destroyView', { name: '板书' });
+  await shows(road, 'view-ended', GREEN);
+}
+
+async function shows({ photograph }: Road, stage: string, color: Color) {
+  const [picture] = await photograph(stage);
+  assert.deepEqual(colorAt(await readFile(picture!), 500, 180), color, picture);
+}
+
+async function showOverlays({ client, photograph }: Road) {
+  const dialog = await client.scene('dialog', {
+    title: '确定要离开教室吗？',
+    msg: '老师还在讲课，离开后可以从首页再次进入。',
+    confirmBtn: { text: '继续上课' },
+    closeBtn: { text: '离开' },
+  });
+  await client.scene('toast', { msg: '网络有点慢', duration: 60_000, position: { top: '15%' } });
+  await client.scene('createView', {
+    name: '新课件',
+    url: VIEW,
+    urlSearch: { query: { text: '新课件', color: css(ORANGE) } },
+    bounding: { x: 0, y: 0, width: 1070, height: 680 },
+  });
+  const room = (await client.windows()).find(({ isVisible }) => isVisible);
+  const layers = room!.views.map(({ url }) => /(view|dialog_default|toast)/.exec(url)?.[0]);
+  assert.deepEqual(layers.slice(-3), ['view', 'dialog_default', 'toast']);
+  assert.equal(await client.run(dialog!, 'document.activeElement.textContent'), '继续上课');
+  await photograph('dialog-and-toast');
+  await client.scene('closeDialog', dialog!);
+}
+
+async function closeRoom({ client }: Road) {
+  await client.scene('closeRoom');
+  const visible = (await client.windows()).filter(({ isVisible }) => isVisible);
+  assert.deepEqual(
+    visible.map(({ views }) => views),
+    [[]],
+  );
+}
+
+async function runCourse({ client, photograph }: Road) {
+  await client.scene('registerCourse', { containerName: '分数', sourceType: 81, rootPath: COURSE });
+  await client.scene('signal', [
+    { sig_no: 24001, data: {} },
+    { sig_no: 24002, data: { question: 1 } },
+    { sig_no: 24005, data: { text: '再想一想' } },
+  ]);
+  const { id } = await client.page('/courseware/index.html');
+  await client.until(id, `/3\\/4.*再想一想/s.test(document.body.innerText)`);
+  await photograph('courseware');
+  await client.scene('signal', [{ sig_no: 24004 }]);
+  const windows = await client.windows();
+  assert.deepEqual(
+    windows.flatMap(({ views }) => views),
+    [],
+  );
+}
+
+async function showErrorPages({ client, photograph }: Road) {
+  const home = await client.page('/student/home');
+  for (const name of ['notFound', 'programError', 'unSafe'] as const) {
+    await client.scene('showPage', renderProtocol[name]);
+    await client.until(home.id, `document.activeElement.matches('button')`);
+    await photograph(name);
+  }
+  await client.scene('showPage', home.url);
+}
