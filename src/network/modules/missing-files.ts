@@ -1,5 +1,5 @@
+import { downloadFile } from '../download-file';
 import { pathBelow } from '../local-files';
-import { downloadFile } from '../whole-files';
 
 const running = new Map<string, Promise<string>>();
 

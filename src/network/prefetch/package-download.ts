@@ -2,7 +2,7 @@
 import { mkdir, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { extract } from 'tar';
-import { downloadFile } from '../whole-files';
+import { downloadFile } from '../download-file';
 import type { BatchEnd, DownloadBatch, LorqDownloadTask } from './tasks';
 
 const DOWNLOAD_ATTEMPTS = 4;

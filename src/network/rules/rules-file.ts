@@ -2,10 +2,12 @@
  * The rules in force, written for components outside the main process: compact JSON with one group of rules from
  * before class and one of the class. Only the main process writes it, one group at a time.
  */
-import { readFile, rm } from 'node:fs/promises';
+import { mkdir, readFile, rm } from 'node:fs/promises';
+import { dirname } from 'node:path';
 import { DoubleCloudLog } from '../../base/logger';
+import { Turns } from '../../base/turns';
+import { writeWhole } from '../../base/whole-files';
 import { CloudRulesTmpKey } from '../../vocabulary';
-import { writeWhole } from '../whole-files';
 import type { CloudRule, CloudRuleSet } from './rule-sets';
 
 const DOUBLE_CLOUDE_RETRY_MAX_COUNT = 3;
@@ -16,15 +18,14 @@ interface RulesDocument {
 
 export class RulesFile {
   private failures = 0;
-  private lastWrite: Promise<void> = Promise.resolve();
+  private readonly turns = new Turns();
 
   constructor(private readonly path: string) {}
 
   /** One after the other: two groups written close together must not lose each other. */
   wirteRulesFile(data: CloudRuleSet, type: CloudRulesTmpKey): Promise<void> {
-    const write = this.lastWrite.then(() => this.writeGroup(mergeNeighbours(data.cfg ?? []), type));
-    this.lastWrite = write.catch(() => {});
-    return write;
+    const group = mergeNeighbours(data.cfg ?? []);
+    return this.turns.take(this.path, () => this.writeGroup(group, type));
   }
 
   private async writeGroup(group: CloudRule[], type: CloudRulesTmpKey): Promise<void> {
@@ -38,6 +39,7 @@ export class RulesFile {
     }
     const [when, at] = type === CloudRulesTmpKey.Course ? ['课中', 1] : ['课前', 0];
     document.rule[at]!.group = group;
+    await mkdir(dirname(this.path), { recursive: true });
     await writeWhole(this.path, JSON.stringify(document));
     if (content !== undefined) this.failures = 0;
     const what = content === undefined ? '创建' : '更新';
