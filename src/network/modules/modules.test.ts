@@ -9,6 +9,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { packages, peer, tarOf } from '../../../service/peers/packages';
 import { Service } from '../../../service/server';
 import { DownloadProcess } from '../prefetch/download-process';
+import { prefixOf } from '../prefetch/module-list';
 import { runBatch } from '../prefetch/package-download';
 import { PreloadHelper } from '../prefetch/preload-helper';
 import type { StreamAnswer } from '../schemes/protocol-service';
@@ -99,6 +100,11 @@ test('a package that cannot be used does not cost those that came before it', as
   expect(downloaded().filter(name => name === 'good/g1')).toHaveLength(1);
   run.stop();
 }, 20_000);
+
+test('an empty answer of the service changes nothing that is written down', () => {
+  const previous = { host: 'h', prefix_path: '/static/fe', m: { localRoutes: ['/m/v1/index.html'] } };
+  expect(prefixOf({ errNo: 5, data: {} }, previous, () => [])).toEqual(previous);
+});
 
 test('a class ends the downloads, and nothing begins while it is on', async () => {
   packages.modules = { m: { hash: 'm1', priority: 1, files: FILES } };

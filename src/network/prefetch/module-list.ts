@@ -50,7 +50,10 @@ export function listedModules({ data }: LorqListResponse): LorqModuleInfo[] {
   return modules.sort((a, b) => (b.priority ?? 0) - (a.priority ?? 0));
 }
 
-/** The record of a refresh. What is no longer listed keeps its entry; pages are those that `localRoutes` knows. */
+/**
+ * The record of a refresh. What the answer lacks stays as it was: without a prefix path no module could be used, and
+ * what is no longer listed keeps its entry. Pages are those that `localRoutes` knows.
+ */
 export function prefixOf(
   answer: LorqListResponse,
   previous: LorqPrefix,
@@ -60,6 +63,11 @@ export function prefixOf(
     name,
     { host, prefix_path, routes: Object.values(routes), localRoutes: localRoutes(name) },
   ]);
-  const { host = '', prefix_path = '' } = answer.data ?? {};
-  return { ...previous, host, prefix_path, ...Object.fromEntries(entries) };
+  const { host, prefix_path } = answer.data ?? {};
+  return {
+    ...previous,
+    host: host || previous.host || '',
+    prefix_path: prefix_path || previous.prefix_path || '',
+    ...Object.fromEntries(entries),
+  };
 }
