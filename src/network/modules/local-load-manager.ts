@@ -8,7 +8,8 @@ import mime from 'mime';
 import { inBackground } from '../../base/background';
 import { isDev, isMac } from '../../base/environment';
 import { LorqLog } from '../../base/logger';
-import { APP_EXE_ROOT_PATH, APP_USER_DATA_PATH, PROJECT_PATH, runtimeConfig } from '../../config';
+import { serviceSites } from '../../base/service-sites';
+import { APP_EXE_ROOT_PATH, APP_USER_DATA_PATH, endpoints, PROJECT_PATH, runtimeConfig } from '../../config';
 import { apmTool } from '../../monitoring/apm';
 import { grayControl } from '../../settings/gray-control';
 import { application } from '../../shell';
@@ -36,6 +37,8 @@ export interface ModuleCachedInfo {
 
 export interface LocalLoadNeighbours {
   appId: string;
+  /** Domains of the service. */
+  safeDomains: readonly string[];
   readSwitch(): unknown;
   /** Fails when the strategy setting has no member for this client. */
   readConfig(): LorqConfig;
@@ -148,13 +151,20 @@ export class LocalLoadManager {
     address: { module: string; asset: string } | null,
   ): Promise<string | null> {
     const root = address && this.versionFolder(address.module);
-    if (!root) return null;
+    const origin = url.replace('preloadcached', 'https');
+    if (!root || !this.isOfService(origin, address.module)) return null;
     try {
-      return await fetchMissing(url.replace('preloadcached', 'https'), root, address.asset);
+      return await fetchMissing(origin, root, address.asset);
     } catch (error) {
       LorqLog.error('获取生产环境文件流失败', error instanceof Error ? error.message : error);
       return null;
     }
+  }
+
+  /** Any page can ask for any address, and what is kept for a module runs in the service's pages from then on. */
+  private isOfService(url: string, module: string): boolean {
+    const listed = [this.appConfig?.host, moduleOf(this.appConfig, module)?.host].flatMap(host => host || []);
+    return serviceSites([...this.neighbours.safeDomains, ...listed])(url);
   }
 
   private localFile({ module, asset }: { module: string; asset: string }): string | null {
@@ -210,6 +220,7 @@ const readConfig = () => lorqConfigOf(grayControl.queryVantorConfig(VANTOR_KEY.P
 
 export const localLoadManager = new LocalLoadManager({
   appId,
+  safeDomains: endpoints.safeDomains,
   readSwitch: () => grayControl.queryGrayConfig(OSKAL_KEY.PC_LORQ_SWITCH),
   readConfig,
   preloadHelper: new PreloadHelper({

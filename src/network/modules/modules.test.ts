@@ -151,6 +151,7 @@ async function startManager({ lorq = { open: true, modules: ['off'] }, isOn = 1 
   let ask: (url: string) => Promise<StreamAnswer | null> = async () => null;
   const manager = new LocalLoadManager({
     appId: 'me',
+    safeDomains: ['service.test'],
     readSwitch: () => isOn,
     readConfig: () => lorq,
     preloadHelper: {
@@ -220,6 +221,16 @@ test.each([
   const { manager } = await startManager(settings);
   expect(manager.urlReplace('https://h/static/fe/m/js/a.js')).toBe('');
   expect(manager.getPrefixPath()).toBe('');
+});
+
+test('a missing file of a module comes from the service only, whoever asks for it', async () => {
+  const { ask } = await startManager();
+  const fetched = vi.spyOn(globalThis, 'fetch').mockImplementation(async () => new Response('b()'));
+  expect(await ask('preloadcached://evil.test/static/fe/m/js/b.js')).toBeNull();
+  expect(fetched).not.toHaveBeenCalled();
+  const answer = await ask('preloadcached://www.service.test/static/fe/m/js/b.js');
+  expect(await text(answer!.data)).toBe('b()');
+  fetched.mockRestore();
 });
 
 test('a missing file is fetched once for all who ask, and only whole and into its module', async () => {
