@@ -3,9 +3,10 @@ import { strict as assert } from 'node:assert';
 import { spawn } from 'node:child_process';
 import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { holdHomePage } from '../service/peers/home';
 import { settings } from '../service/peers/settings';
 import type { RecordedRequest, Service } from '../service/server';
-import type { DrivenClient } from '../test/driver/client';
+import { type DrivenClient, waitFor } from '../test/driver/client';
 import { APP_ROOT } from './build';
 
 export interface Road {
@@ -32,6 +33,7 @@ export const steps: Step[] = [
   ['the student signs in by typing, switches are fetched', signIn],
   ['the student quits from the page', quit],
   ['the next start has the newer windows', startWithNewerWindows],
+  ['a home page that is slow to come does not hold its window back', showUnfinishedHomeWindow],
   ['the student is still signed in', findSignedIn],
   ['the student looks at practice and downloads', lookAround],
   ['a second start hands its link to the first', startAgain],
@@ -42,18 +44,30 @@ export const steps: Step[] = [
   ['the logs are on disk', checkLogs],
 ];
 
-async function openOlderLaunchWindow({ client, photograph }: Road) {
-  const page = await client.page('/qellaunch/');
-  await client.until(page.id, `document.querySelector('img')?.complete`);
-  await photograph('launch');
+async function openOlderLaunchWindow(road: Road) {
+  await photographLaunchWindow(road, '/qellaunch/', 'launch');
+  holdHomePage(false);
 }
 
+/** The service is slow today: the home window does not wait for its page for ever. */
 async function startWithNewerWindows(road: Road) {
+  holdHomePage(true);
   road.restart();
-  const { client, photograph } = road;
-  const page = await client.page('/pages/launch/');
-  await client.until(page.id, `document.querySelector('img')?.complete`);
-  await photograph('newer-launch');
+  await photographLaunchWindow(road, '/pages/launch/', 'newer-launch');
+}
+
+async function showUnfinishedHomeWindow({ client, photograph }: Road) {
+  const isOpen = async () =>
+    (await client.windows()).some(({ isVisible, isLoading }) => isVisible && isLoading);
+  await waitFor('the home window', 10_000, isOpen);
+  await photograph('unfinished-home');
+  holdHomePage(false);
+}
+
+async function photographLaunchWindow({ client, photograph }: Road, address: string, name: string) {
+  const { id } = await client.page(address);
+  await client.until(id, `getComputedStyle(document.querySelector('img')).opacity === '1'`);
+  await photograph(name);
 }
 
 async function findSignedIn({ client, photograph }: Road) {

@@ -6,6 +6,7 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, relative } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { holdHomePage } from '../service/peers/home';
 import { DrivenClient } from '../test/driver/client';
 import { ensureBrowser } from './browser';
 import { build } from './build';
@@ -33,6 +34,7 @@ const env = {
   WAYLAND_DISPLAY: '',
 };
 
+holdHomePage(true);
 let client = new DrivenClient({ env });
 let stage = 0;
 const road: Road = {

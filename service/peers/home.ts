@@ -17,6 +17,22 @@ const SESSION = 'RIROVO';
 /** Any telephone number signs in with this code; the same number is always the same student. */
 export const SIGN_IN_CODE = '2468';
 
+let isHeld = false;
+let waiting: (() => void)[] = [];
+
+/** While it is held, the home page does not begin to load; whoever asked gets it when it is let go. */
+export function holdHomePage(on: boolean): void {
+  isHeld = on;
+  if (on) return;
+  for (const go of waiting) go();
+  waiting = [];
+}
+
+async function homePage(): Promise<ServiceAnswer> {
+  if (isHeld) await new Promise<void>(resolve => waiting.push(resolve));
+  return file('index.html');
+}
+
 const nameOf = (tel: string) => ['小满', '子涵', '一诺', '沐阳', '知夏'][Number(tel.at(-1)) % 5]!;
 const studentOf = (tel: string) => ({ uid: `21${tel.slice(-8)}`, tel, name: nameOf(tel) });
 
@@ -61,7 +77,7 @@ async function file(path: string): Promise<ServiceAnswer> {
 export const peer: Peer = {
   name: 'home',
   routes: [
-    { method: 'GET', path: '/student/home', answer: () => file('index.html') },
+    { method: 'GET', path: '/student/home', answer: homePage },
     { method: 'GET', path: /^\/student\/(assets\/.+)$/, answer: (_request, match) => file(match![1]!) },
     { method: 'POST', path: '/student/api/signin', answer: signIn },
     {
