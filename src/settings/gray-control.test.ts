@@ -1,6 +1,8 @@
 import { beforeEach, expect, test } from 'vitest';
+import { appState, STATE } from '../base/state-hub';
 import { OSKAL_KEY, VANTOR_KEY } from '../vocabulary';
 import { GrayControl } from './gray-control';
+import { signedInUser } from './service-request';
 import { VantorConfig } from './strategy-client';
 import { OskalConfig } from './switch-client';
 
@@ -128,6 +130,8 @@ test('one strategy setting arrives though the other fails', async () => {
 });
 
 test('before the first sign-in nothing is asked', async () => {
+  expect(appState.getState(STATE.USER.UID)).toBe('0');
+  expect(signedInUser()).toBeUndefined();
   await startRun({ user: '' }).whenReady();
   expect(asked).toEqual([]);
 });

@@ -1,10 +1,9 @@
 /** Gray switches and strategy settings: the one place that every subsystem asks, answered from memory. */
 import { isMac } from '../base/environment';
 import { GrayControlLog } from '../base/logger';
-import { appState, STATE } from '../base/state-hub';
 import { runtimeConfig } from '../config';
 import { OSKAL_KEY, ZOZODAD_OPTIMIZE_DEFAULT_CONFIG } from '../vocabulary';
-import type { OneKeyQuery } from './service-request';
+import { type OneKeyQuery, signedInUser } from './service-request';
 import { type VantorConfig, vantorConfig } from './strategy-client';
 import { type OskalConfig, oskalConfig, type SwitchQuery } from './switch-client';
 import {
@@ -132,6 +131,4 @@ export class GrayControl {
   }
 }
 
-export const grayControl = new GrayControl(oskalConfig, vantorConfig, () =>
-  appState.getState(STATE.USER.UID),
-);
+export const grayControl = new GrayControl(oskalConfig, vantorConfig, signedInUser);

@@ -1,5 +1,6 @@
 import { GrayControlLog } from '../base/logger';
 import { netRequest } from '../base/net-request';
+import { appState, STATE } from '../base/state-hub';
 
 const TIME_LIMIT = 10_000;
 
@@ -34,6 +35,12 @@ export async function askService(
     GrayControlLog.error(failureText, error);
     return null;
   }
+}
+
+/** The student's id, from the last run until the next sign-in. For nobody the state hub holds a "0". */
+export function signedInUser(): string | number | undefined {
+  const uid = appState.getState(STATE.USER.UID);
+  return String(uid) === '0' ? undefined : uid;
 }
 
 export function formOf(fields: Record<string, unknown>): FormData {

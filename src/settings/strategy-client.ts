@@ -11,6 +11,7 @@ import {
   type PostForm,
   postForm,
   type ServiceAnswer,
+  signedInUser,
 } from './service-request';
 import { ALL_VANTOR_KEY_DEFAULT_CONFIG } from './switch-tables';
 
@@ -124,6 +125,6 @@ function recordOf(value: unknown): Settings {
 export const vantorConfig = new VantorConfig({
   store: localData,
   post: postForm,
-  uid: () => appState.getState(STATE.USER.UID),
+  uid: signedInUser,
   cookie: () => String(appState.getState(STATE.USER.COOKIE) ?? ''),
 });

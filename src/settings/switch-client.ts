@@ -1,7 +1,6 @@
 /** Client of the switch service: which gray switches are on for this user, this build and this lesson. */
 import { localData } from '../base/local-data';
 import { GrayControlLog } from '../base/logger';
-import { appState, STATE } from '../base/state-hub';
 import { apis, runtimeConfig } from '../config';
 import { LocalDataKey, OSKAL_KEY } from '../vocabulary';
 import {
@@ -11,6 +10,7 @@ import {
   type PostForm,
   postForm,
   type ServiceAnswer,
+  signedInUser,
 } from './service-request';
 import type { SwitchTable } from './switch-tables';
 
@@ -180,6 +180,6 @@ function legacyRecord(table: SwitchTable): SwitchTable {
 export const oskalConfig = new OskalConfig({
   store: localData,
   post: postForm,
-  uid: () => appState.getState(STATE.USER.UID),
+  uid: signedInUser,
   forced: runtimeConfig.oskal_force ?? {},
 });
