@@ -169,16 +169,13 @@ test('a page knows its process once it has asked for something', async () => {
 });
 
 test('a hundred views that have come and gone leave nothing behind', async () => {
-  const { browser } = real.engine;
-  const frames = async () => (await browser.send('Target.getTargets')).targetInfos.length;
-  const html = '<title>one of many</title>';
-  const round = async (count: number) => {
-    for (let n = 0; n < count; n++) (await addView(html, ALL, {}, 'many.localhost')).destroy();
-    await expect.poll(frames).toBe(before);
-    return real.shell.windows.pages().length;
-  };
-  const before = await frames();
-  const pages = await round(5);
-  expect(await round(100)).toBe(pages);
-  expect(real.shell.windows.pages()).toHaveLength(1);
+  for (let round = 0; round < 5; round++) {
+    const html = '<title>one of many</title>';
+    const views = Array.from({ length: 20 }, () => addView(html, ALL, {}, 'many.localhost'));
+    for (const view of await Promise.all(views)) view.destroy();
+  }
+  expect(real.shell.windows.pages()).toEqual([window.page]);
+  const left = async () => (await real.engine.browser.send('Target.getTargets')).targetInfos.length;
+  // The window and its own page.
+  await expect.poll(left).toBe(2);
 });

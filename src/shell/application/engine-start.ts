@@ -14,6 +14,8 @@ export interface EngineStart {
 
 export interface RunningEngine extends Engine {
   readonly pid: number;
+  /** Without a display; windows are there and can be photographed. */
+  readonly isHeadless: boolean;
   /** Ends the browser in good order, so that cookies and storage are kept; settled when its process has gone. */
   close(): Promise<void>;
   /** Ends the browser's processes at once. */

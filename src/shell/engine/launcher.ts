@@ -6,12 +6,19 @@ import { Events } from '../events';
 import type { ProcessGoneDetails } from '../types';
 import { Connection } from './connection';
 import { browserBinary, findBrowser } from './find-browser';
-import { prepareProfile } from './profile';
+import { merged, prepareProfile } from './profile';
 import { shellSwitches } from './switches';
 
 /** The first window comes with the browser; it gets its page when the client opens a window. */
 const START_PAGE = 'data:text/html,';
 const CLOSE_LIMIT = 5000;
+
+const ALLOW = 1;
+/** The client's pages use these without a question: there is nobody to ask on behalf of a frame. */
+const FACILITIES = ['media_stream_camera', 'media_stream_mic', 'clipboard', 'notifications'];
+const PREFERENCES = {
+  profile: { default_content_setting_values: Object.fromEntries(FACILITIES.map(name => [name, ALLOW])) },
+};
 
 export function isHeadless(switches: { has(name: string): boolean }, env = process.env): boolean {
   const hasDisplay = process.platform !== 'linux' || Boolean(env.DISPLAY || env.WAYLAND_DISPLAY);
@@ -23,7 +30,7 @@ export async function startEngine(start: EngineStart): Promise<RunningEngine> {
   const program = findBrowser();
   if (!program)
     throw new ShellError('engine', 'no Chromium-family browser was found; VELMORA_BROWSER can name one');
-  prepareProfile(start.profile, start.preferences, start.localState);
+  prepareProfile(start.profile, merged(PREFERENCES, start.preferences), start.localState);
   const isRoot = process.getuid?.() === 0;
   const switches = shellSwitches(start.profile, isHeadless(start.switches), isRoot).addAll(start.switches);
   // The engine's guard against hostile pages stays on wherever the system allows it.
@@ -32,7 +39,7 @@ export async function startEngine(start: EngineStart): Promise<RunningEngine> {
   const child = spawn(browserBinary(program), [...switches.toArguments(), `--app=${START_PAGE}`], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
   });
-  const engine = new BrowserProcess(child);
+  const engine = new BrowserProcess(child, switches.has('headless'));
   try {
     await Promise.race([engine.browser.send('Browser.getVersion'), engine.startFailure]);
   } catch (cause) {
@@ -47,7 +54,10 @@ class BrowserProcess extends Connection implements RunningEngine {
   private readonly gone: Promise<void>;
   readonly startFailure: Promise<never>;
 
-  constructor(private readonly child: ChildProcess) {
+  constructor(
+    private readonly child: ChildProcess,
+    readonly isHeadless: boolean,
+  ) {
     super(child.stdio[3] as Writable, child.stdio[4] as Readable);
     this.startFailure = new Promise((_, reject) => child.once('error', reject));
     this.startFailure.catch(() => {});

@@ -64,6 +64,8 @@ export function shellSwitches(profile: string, headless: boolean, isRoot: boolea
     .add('disable-features', 'ThirdPartyStoragePartitioning,LocalNetworkAccessChecks');
   // Without a display the screen would be 800 x 600, smaller than the client's windows.
   if (headless) switches.add('headless', 'new').add('screen-info', '{1920x1080}');
+  // Windows without a frame are made on the X11 display; a Wayland desktop has one too.
+  else if (process.platform === 'linux' && process.env.DISPLAY) switches.add('ozone-platform', 'x11');
   if (isRoot) switches.add('no-sandbox');
   return switches;
 }

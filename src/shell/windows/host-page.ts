@@ -19,7 +19,7 @@ export type HostNews =
 /** What the shell calls in the host page. */
 export interface HostCalls {
   /** From now on the page tells its news. */
-  begin(): true;
+  begin(titleEnd: string): true;
   /** A frame for a page; nothing is loaded in it. */
   add(page: number): void;
   place(page: number, placement: Placement): void;
@@ -45,7 +45,8 @@ export const ANSWER_ADDRESS = `https://${RESERVED_HOST}/answer/`;
 export const HOST_GLOBAL = 'shellHost';
 export const HOST_BINDING = 'shellHostNews';
 /** True once the host page has run its script; from then on it tells its news. */
-export const HOST_BEGIN = `typeof ${HOST_GLOBAL} === 'object' && ${HOST_GLOBAL}.begin()`;
+export const hostBegin = (titleEnd: string): string =>
+  `typeof ${HOST_GLOBAL} === 'object' && ${HOST_GLOBAL}.begin('${titleEnd}')`;
 
 /** The page of a window: nothing but frames, one for the window's own page and one for each view over it. */
 export const hostPage = (): string => `<!doctype html>
@@ -81,6 +82,7 @@ const ALLOWED = FACILITIES.map(name => `${name} *`).join('; ');
 
 function runInHost(binding: string, allowed: string): HostCalls {
   const frames = new Map<number, HTMLIFrameElement>();
+  let titleEnd = '';
   const shown = document.getElementById('shown')!;
   const parked = document.getElementById('parked')!;
   const tell = (news: HostNews) =>
@@ -116,7 +118,9 @@ function runInHost(binding: string, allowed: string): HostCalls {
   };
 
   return {
-    begin() {
+    begin(end) {
+      titleEnd = end;
+      document.title = end;
       watch();
       return true;
     },
@@ -166,7 +170,7 @@ function runInHost(binding: string, allowed: string): HostCalls {
     },
     report: tellSize,
     setTitle(title) {
-      document.title = title;
+      document.title = title + titleEnd;
     },
     setIcon(url) {
       document.querySelector<HTMLLinkElement>('link[rel=icon]')!.href = url;

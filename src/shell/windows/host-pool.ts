@@ -3,6 +3,7 @@ import type { Engine, EngineRecord, EngineSession } from '../engine/session';
 import { ShellError } from '../errors';
 import { inBackground } from '../in-background';
 import { Host } from './host';
+import type { X11Desktop } from './x11-desktop';
 
 /** Developer tools and what the engine shows of itself. */
 const ENGINE_PAGE = /^(devtools|chrome):/;
@@ -23,7 +24,10 @@ export class HostPool {
   private readonly first: Promise<Host>;
   private meetFirst: (host: Host) => void = () => {};
 
-  constructor(readonly engine: Engine) {
+  constructor(
+    readonly engine: Engine,
+    private readonly desktop: Promise<X11Desktop | null>,
+  ) {
     this.first = new Promise(resolve => {
       this.meetFirst = resolve;
     });
@@ -56,6 +60,7 @@ export class HostPool {
   release(host: Host): boolean {
     if (this.hosts.size - this.spare.length === 1 && this.spare.length === 0) {
       this.spare.push(host);
+      inBackground(host.putAway());
       return false;
     }
     this.hosts.delete(host);
@@ -76,7 +81,7 @@ export class HostPool {
   }
 
   private take(session: EngineSession): Host {
-    const host = new Host(session, this.engine.browser);
+    const host = new Host(session, this.engine.browser, this.desktop);
     this.hosts.add(host);
     host.on('closed', () => {
       this.hosts.delete(host);

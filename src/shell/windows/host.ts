@@ -5,12 +5,16 @@ import { Events } from '../events';
 import { inBackground } from '../in-background';
 import {
   HOST_ADDRESS,
-  HOST_BEGIN,
   HOST_BINDING,
   HOST_GLOBAL,
   type HostCalls,
   type HostNews,
+  hostBegin,
 } from './host-page';
+import { NativeWindow } from './native-window';
+import type { X11Desktop } from './x11-desktop';
+
+export type WindowMode = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
 
 export type HostEvents = {
   news: [HostNews];
@@ -30,14 +34,19 @@ export class Host extends Events<HostEvents> {
   private ready: Promise<void>;
   private refusedAt = 0;
 
+  mode: WindowMode = 'normal';
+  readonly native: NativeWindow;
+  private readonly titleEnd = invisibleNumber();
   /** The engine's number for the window. */
   readonly windowId: Promise<number>;
 
   constructor(
     readonly session: EngineSession,
     browser: EngineSession,
+    desktop: Promise<X11Desktop | null>,
   ) {
     super();
+    this.native = new NativeWindow(desktop, this.titleEnd);
     this.windowId = browser
       .send('Browser.getWindowForTarget', { targetId: session.target.id })
       .then(({ windowId }) => windowId);
@@ -68,15 +77,26 @@ export class Host extends Events<HostEvents> {
 
   private async begin(): Promise<void> {
     // Only a page that a user has touched may ask before it closes.
-    const question = { expression: HOST_BEGIN, userGesture: true };
+    const question = { expression: hostBegin(this.titleEnd), userGesture: true };
     for (;;) {
       // The new page's process is there before the page, and the old page answers until then.
       const answer = await this.session.send('Runtime.evaluate', question).catch(error => {
         if (!String(error).includes('Cannot find default execution context')) throw error;
       });
-      if (answer?.result.value) return;
+      if (answer?.result.value) {
+        this.native.find();
+        return;
+      }
       await delay(2);
     }
+  }
+
+  /** Out of the user's sight until the next window needs it. */
+  async putAway(): Promise<void> {
+    if (await this.native.setShown(false)) return;
+    this.mode = 'minimized';
+    const bounds = { windowState: this.mode };
+    await this.session.send('Browser.setWindowBounds', { windowId: await this.windowId, bounds });
   }
 
   /** Its process has gone, and all frames with it. */
@@ -125,4 +145,13 @@ export class Host extends Events<HostEvents> {
   private answer(params: EngineRecord): void {
     inBackground(this.session.send('Page.handleJavaScriptDialog', params));
   }
+}
+
+let lastNumber = 0;
+
+/** Tells windows apart by their titles without changing what is read: one of two letters without a width for each bit. */
+function invisibleNumber(): string {
+  lastNumber += 1;
+  const bits = lastNumber.toString(2).padStart(16, '0');
+  return `\u200d${bits.replaceAll('0', '\u200b').replaceAll('1', '\u200c')}`;
 }

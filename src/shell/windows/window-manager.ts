@@ -25,6 +25,7 @@ import { HostPool } from './host-pool';
 import { EnginePicture } from './picture';
 import { ShellView, type ViewOwner } from './view';
 import { ShellWindow, type WindowOwner } from './window';
+import { X11Desktop } from './x11-desktop';
 
 const PULSE_INTERVAL = 2000;
 
@@ -40,6 +41,7 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
   busyLimit = 10_000;
   defaultUserAgent = '';
   isHeadless = false;
+  private hasX11 = false;
 
   private readonly windows: ShellWindow[] = [];
   private readonly pagesById = new Map<number, ShellPage>();
@@ -58,17 +60,24 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
   async attach(engine: RunningEngine): Promise<void> {
     engine.onSession(session => this.prepare(session));
     engine.browser.on('Target.targetCrashed', event => this.crashed(event));
-    this.pool = new HostPool(engine);
-    const [{ userAgent }] = await Promise.all([
+    this.isHeadless = engine.isHeadless;
+    const hasX11 = process.platform === 'linux' && !engine.isHeadless;
+    const desktop = hasX11 ? X11Desktop.open() : Promise.resolve(null);
+    this.pool = new HostPool(engine, desktop);
+    const [{ userAgent }, x11] = await Promise.all([
       engine.browser.send('Browser.getVersion'),
+      desktop,
       engine.browser.send('Target.setDiscoverTargets', { discover: true }),
       engine.follow(),
     ]);
     this.defaultUserAgent = userAgent;
-    this.isHeadless = userAgent.includes('Headless');
+    this.hasX11 = x11 !== null;
     const pulse = setInterval(() => this.checkPages(), PULSE_INTERVAL);
     pulse.unref();
-    engine.onGone(() => clearInterval(pulse));
+    engine.onGone(() => {
+      clearInterval(pulse);
+      x11?.close();
+    });
   }
 
   private checkPages(): void {
@@ -172,7 +181,7 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
   }
 
   can(ability: WindowAbility): boolean {
-    return this.isHeadless && ability === 'hide';
+    return ability === 'hide' ? this.hasX11 || this.isHeadless : this.hasX11 && ability !== 'transparent';
   }
 
   /** Asks every window to close; false when one stays open. */

@@ -2,10 +2,8 @@ import type { EngineRecord } from '../engine/session';
 import { inBackground } from '../in-background';
 import type { Rectangle, Size } from '../types';
 import { sameRectangle } from './geometry';
-import type { Host } from './host';
+import type { Host, WindowMode } from './host';
 import type { HostNews } from './host-page';
-
-export type WindowMode = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
 
 interface Wanted {
   bounds: Rectangle;
@@ -23,7 +21,6 @@ export class WindowPlacer {
   private wanted: Wanted | null = null;
   private last: Wanted | null = null;
   private isAtWork = false;
-  private mode: WindowMode = 'normal';
   /** The engine's own bar and border; a frameless window is reckoned without them. */
   private frame: Rectangle = { x: 0, y: 0, width: 0, height: 0 };
 
@@ -46,25 +43,22 @@ export class WindowPlacer {
       const { bounds, mode } = this.wanted;
       this.last = this.wanted;
       this.wanted = null;
-      await this.setMode(host, this.engineMode(mode));
-      if (this.mode === 'normal') await this.setBounds(host, this.toOuter(bounds));
+      const isHidden = mode === 'hidden';
+      const isDone = (await host.native.setShown(!isHidden)) || this.isHeadless;
+      // Where a window cannot be hidden it is minimised instead.
+      await this.setMode(host, isHidden ? (isDone ? 'normal' : 'minimized') : mode);
+      if (host.mode === 'normal') await this.setBounds(host, this.toOuter(bounds));
     }
     this.isAtWork = false;
     await host.call('report');
   }
 
-  /** The engine cannot hide a window: it is minimised instead, and without a display left alone. */
-  private engineMode(mode: Wanted['mode']): WindowMode {
-    if (mode !== 'hidden') return mode;
-    return this.isHeadless ? 'normal' : 'minimized';
-  }
-
   private async setMode(host: Host, mode: WindowMode): Promise<void> {
-    if (mode === this.mode) return;
+    if (mode === host.mode) return;
     // There is no direct way from one of the special states to another.
-    if (this.mode !== 'normal' && mode !== 'normal') await this.send(host, { windowState: 'normal' });
+    if (host.mode !== 'normal' && mode !== 'normal') await this.send(host, { windowState: 'normal' });
     await this.send(host, { windowState: mode });
-    this.mode = mode;
+    host.mode = mode;
   }
 
   private async setBounds(host: Host, { x, y, width, height }: Rectangle): Promise<void> {
@@ -83,11 +77,11 @@ export class WindowPlacer {
       windowId: await host.windowId,
     });
     if (this.isAtWork) return null;
-    this.mode = state.windowState;
+    host.mode = state.windowState;
     const [width, height] = news.inner;
     const { outer } = news;
-    if (this.mode === 'normal' && this.learnFrame(outer, { width, height })) return null;
-    return { mode: this.mode, bounds: this.fromOuter(outer), content: { width, height } };
+    if (host.mode === 'normal' && this.learnFrame(outer, { width, height })) return null;
+    return { mode: host.mode, bounds: this.fromOuter(outer), content: { width, height } };
   }
 
   /** True when the frame was not known yet: the window is then placed again. */
@@ -97,10 +91,6 @@ export class WindowPlacer {
     this.frame = frame;
     if (this.last) this.want(this.last);
     return true;
-  }
-
-  contentPlace({ x, y }: Rectangle): { x: number; y: number } {
-    return { x, y };
   }
 
   async screen(): Promise<Rectangle> {

@@ -16,10 +16,12 @@ import type {
   WindowOptions,
 } from '../types';
 import { clampSize, type SizeLimits } from './geometry';
-import type { Host } from './host';
+import type { Host, WindowMode } from './host';
 import type { HostCalls, HostNews, Placement } from './host-page';
+import type { NativeWindow } from './native-window';
 import type { ShellView } from './view';
-import { type ObservedWindow, type WindowMode, WindowPlacer } from './window-placer';
+import { type ObservedWindow, WindowPlacer } from './window-placer';
+import type { X11State } from './x11-desktop';
 
 export interface WindowOwner {
   /** The page moves into this window's frame; nothing happens when it is there already. */
@@ -32,6 +34,8 @@ export interface WindowOwner {
   readonly isHeadless: boolean;
 }
 
+/** The title of windows that were given none. */
+const PRODUCT = 'Velmora';
 const CLOSE_LIMIT = 1000;
 const DEFAULT_SIZE = { width: 800, height: 600 };
 
@@ -54,6 +58,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   private grip: Point = { x: 0, y: 0 };
   private readonly subscriptions: Unsubscribe[] = [];
   private readonly placer: WindowPlacer;
+  private native: NativeWindow | null = null;
 
   constructor(
     readonly page: ShellPage,
@@ -75,7 +80,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     this.isShown = options.show ?? true;
     this.isResizable = options.resizable ?? true;
     this.isMovable = options.movable ?? true;
-    this.title = options.title ?? '';
+    this.title = options.title ?? PRODUCT;
     this.background = options.backgroundColor ?? (options.transparent ? 'transparent' : 'white');
     if (options.fullscreen) this.mode = 'fullscreen';
     this.placer = new WindowPlacer(host, options.frame === false, owner.isHeadless);
@@ -95,7 +100,11 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
       host.on('close-wanted', () => this.close()),
       host.on('closed', () => this.end()),
     );
-    if (this.title) this.call('setTitle', this.title);
+    this.call('setTitle', this.title);
+    inBackground(host.native.setFrame(options.frame ?? true));
+    this.native = host.native;
+    if (options.alwaysOnTop) this.setAlwaysOnTop(true);
+    if (options.skipTaskbar) this.setSkipTaskbar(true);
     if (options.icon) this.setIcon(options.icon);
     this.call('setBackground', this.background);
   }
@@ -336,7 +345,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   }
 
   getContentBounds(): Rectangle {
-    return { ...this.placer.contentPlace(this.bounds), ...this.content };
+    return { ...this.bounds, ...this.content };
   }
 
   setMinimumSize(width: number, height: number): void {
@@ -391,13 +400,20 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     this.setBounds({ x: x - this.grip.x, y: y - this.grip.y });
   }
 
-  /** The wishes below are beyond the engine; `Windows.can` says so. */
-  setAlwaysOnTop(_on: boolean): void {}
+  setAlwaysOnTop(on: boolean): void {
+    this.setState('ABOVE', on);
+  }
 
-  setSkipTaskbar(_on: boolean): void {}
+  setSkipTaskbar(on: boolean): void {
+    this.setState('SKIP_TASKBAR', on);
+  }
+
+  private setState(state: X11State, on: boolean): void {
+    inBackground(this.host.then(({ native }) => native.setState(state, on)));
+  }
 
   getNativeHandle(): Uint8Array {
-    return new Uint8Array(4);
+    return new Uint8Array(new Uint32Array([this.native?.handle ?? 0]).buffer);
   }
 
   // --- views

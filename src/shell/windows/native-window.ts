@@ -1,0 +1,61 @@
+import { setTimeout as delay } from 'node:timers/promises';
+import { inBackground } from '../in-background';
+import type { X11Desktop, X11State } from './x11-desktop';
+
+const ATTEMPTS = 100;
+
+/** A window as its system knows it. Where the system offers no way in, every wish is left undone. */
+export class NativeWindow {
+  /** 0 until it is known. */
+  handle = 0;
+  private desktop: X11Desktop | null = null;
+  private isShown = true;
+  private tellFound: (isFound: boolean) => void = () => {};
+  private readonly found = new Promise<boolean>(resolve => {
+    this.tellFound = resolve;
+  });
+  private readonly states = new Map<X11State, boolean>();
+
+  constructor(
+    private readonly opening: Promise<X11Desktop | null>,
+    /** By this end of its title the window is found, once the engine has told the system of it. */
+    private readonly titleEnd: string,
+  ) {}
+
+  find(): void {
+    inBackground(this.search().finally(() => this.tellFound(this.handle !== 0)));
+  }
+
+  private async search(): Promise<void> {
+    this.desktop = await this.opening;
+    for (let attempt = 0; this.desktop && !this.handle && attempt < ATTEMPTS; attempt++) {
+      this.handle = await this.desktop.find(this.titleEnd);
+      if (!this.handle) await delay(10);
+    }
+  }
+
+  async setFrame(on: boolean): Promise<void> {
+    if (await this.found) await this.desktop?.setFrame(this.handle, on);
+  }
+
+  /** False where a window cannot be hidden. */
+  async setShown(on: boolean): Promise<boolean> {
+    if (!(await this.found)) return false;
+    if (on === this.isShown) return true;
+    this.isShown = on;
+    this.desktop?.setShown(this.handle, on);
+    // A window manager forgets what it knew of a hidden window.
+    if (on) for (const [state, value] of this.states) if (value) await this.tell(state, value);
+    return true;
+  }
+
+  async setState(state: X11State, on: boolean): Promise<void> {
+    if (this.states.get(state) === on) return;
+    this.states.set(state, on);
+    if (await this.found) await this.tell(state, on);
+  }
+
+  private async tell(state: X11State, on: boolean): Promise<void> {
+    await this.desktop?.setState(this.handle, state, on);
+  }
+}

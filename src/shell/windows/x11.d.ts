@@ -1,0 +1,27 @@
+/** The part of the package "x11" that the shell uses. */
+declare module 'x11' {
+  type Callback<T> = (error: Error | null, result: T) => void;
+  export interface Client {
+    InternAtom(onlyIfExists: boolean, name: string, done: Callback<number>): void;
+    GetProperty(
+      remove: 0 | 1,
+      window: number,
+      name: number,
+      type: number,
+      offset: number,
+      length: number,
+      done: Callback<{ data: Buffer }>,
+    ): void;
+    ChangeProperty(mode: 0, window: number, name: number, type: number, format: 32, data: Buffer): void;
+    MapWindow(window: number): void;
+    UnmapWindow(window: number): void;
+    SendEvent(window: number, propagate: 0 | 1, mask: number, event: Buffer): void;
+    on(event: 'error' | 'end', listener: (error: Error) => void): void;
+    terminate(): void;
+  }
+  export interface Display {
+    client: Client;
+    screen: { root: number }[];
+  }
+  export function createClient(done: Callback<Display>): void;
+}
