@@ -2,14 +2,14 @@
 import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
+import { beforeAll, beforeEach, describe, expect, type MockInstance, test, vi } from 'vitest';
 import { connectPort } from '../../test/support/fake-port';
-import { type FakeWindow, fakeShell, made } from '../../test/support/fake-shell';
+import { type FakePage, type FakeWindow, fakeShell, made } from '../../test/support/fake-shell';
 import { localData } from '../base/local-data';
 import { IpcLog } from '../base/logger';
 import { appState, STATE } from '../base/state-hub';
 import { runtimeConfig } from '../config';
-import { windowAdapter } from '../windows';
+import { type BVInstance, beforeClassBvManager, windowAdapter } from '../windows';
 import { connectBridge } from './host/neighbours';
 import { ipcInit, isolatedInit } from './host/start';
 import { DacetClient } from './page/dacet-client';
@@ -42,7 +42,11 @@ beforeEach(() => {
   vi.spyOn(windowAdapter, 'beforeClassLoadURL').mockImplementation(() => {});
 });
 
-type Client = Pick<DacetClient, 'invokeMethod' | 'invokeMethodV3' | 'localData'> & {
+type Client = Pick<
+  DacetClient,
+  'invokeMethod' | 'invokeMethodV3' | 'localData' | 'close' | 'BeforeClassBvManager'
+> & {
+  currentWindow: Pick<DacetClient['currentWindow'], 'on'>;
   addEventListener(name: string, listener: (payload: unknown) => void): void;
 };
 
@@ -52,7 +56,10 @@ function sharedClient(page = home.page): DacetClient {
   return scope.DacetClient as DacetClient;
 }
 const isolatedClient = (page = home.page) => createContextBridgeAdapter(connectPort(page));
-const builds = { shared: sharedClient, isolated: isolatedClient };
+const builds: Record<'shared' | 'isolated', (page?: FakePage) => Client> = {
+  shared: sharedClient,
+  isolated: isolatedClient,
+};
 
 /** The first answer of that name. */
 function answer(client: Client, name: string): Promise<unknown> {
@@ -194,10 +201,56 @@ describe.each(['shared', 'isolated'] as const)('a page of the %s build', build =
     const started = join(folder, `started-${build}-${isMainFrame}`);
     client.invokeMethod('PCTryExec', `echo > ${started}`);
     await settled();
-    expect(refusal).toHaveBeenCalledTimes(1);
+    expect(refusalsIn(refusal)).toHaveLength(1);
     expect(() => readFileSync(started)).toThrow();
   });
+
+  test('a strange page cannot sign the student out, send him to class or close his window', async () => {
+    const refusal = vi.spyOn(IpcLog, 'error').mockImplementation(() => {});
+    const client = builds[build]();
+    home.page.url = 'https://stranger.example/';
+    client.invokeMethod('LogOut');
+    client.invokeMethod('GoClassRoom', 'https://stranger.example/room');
+    client.invokeMethod('ErrorExit');
+    client.close();
+    await settled();
+    expect(calls.handleLogout).not.toHaveBeenCalled();
+    expect(calls.entryHandle).not.toHaveBeenCalled();
+    expect(home.isDestroyed).toBe(false);
+    expect(refusalsIn(refusal)).toHaveLength(4);
+  });
+
+  test('"back" on a blocked page over the home page closes that page, not the home window', async () => {
+    const client = builds[build](viewOver(home));
+    client.invokeMethod('ErrorRefresh');
+    client.BeforeClassBvManager.closeBV();
+    await settled();
+    expect(home.isDestroyed).toBe(false);
+    expect(closedViews).toHaveBeenCalledExactlyOnceWith(70);
+  });
+
+  test('a page over the home page hears once that the window is hidden, also after a reload', () => {
+    const view = viewOver(home);
+    builds[build](view).currentWindow.on('hide', () => {});
+    const heard = vi.fn();
+    builds[build](view).currentWindow.on('hide', heard);
+    home.hide();
+    expect(heard).toHaveBeenCalledTimes(1);
+  });
 });
+
+const closedViews = vi.spyOn(beforeClassBvManager, 'destroyBrowserView').mockResolvedValue(true);
+
+function viewOver(window: FakeWindow): FakePage {
+  const view = fakeShell.windows.createView();
+  window.addView(view);
+  view.page.url = HOME;
+  vi.spyOn(beforeClassBvManager, 'getAllBrowserViewsByType').mockReturnValue([{ id: 70 } as BVInstance]);
+  return view.page;
+}
+
+const refusalsIn = (errors: MockInstance<typeof IpcLog.error>) =>
+  errors.mock.calls.filter(([text]) => String(text).includes('不受信任'));
 
 test("a page file cannot take the place of the client's own entries", () => {
   localData.set('appInfo', { uid: 'u1' });

@@ -293,6 +293,8 @@ export const STORE_CHANNEL = {
 /** A page and the window that shows it. */
 export const HOST_WINDOW_CHANNEL = {
   close: 'beforeClass:close',
+  /** From now on the page hears of the window's events. */
+  follow: 'beforeClass:follow',
   /** "show" or "hide" */
   event: 'bwEvent',
 } as const;

@@ -154,6 +154,8 @@ test('a frame in the home page has its own host object and gets its own answers'
     DacetClient.invokeMethod('IsNetWorkAlive');
   })`;
   expect(await page.executeJavaScript(asked)).toEqual([true, 1]);
+  const shared = `navigator.mark = 'page', [frames[0].navigator.mark, frames[0].console === console]`;
+  expect(await page.executeJavaScript(shared)).toEqual(['page', true]);
   await vi.waitUntil(() => page.executeJavaScript(`DacetClient.localData.get('fromFrame')`));
 });
 

@@ -8,6 +8,7 @@ import {
   type DelegateMessage,
   PAYLOAD_RULES,
 } from '../../vocabulary/first-generation';
+import { DELEGATE_TEXTS } from './call-log';
 import { delegateMethods } from './delegate-methods';
 import type { PageCall } from './page-call';
 import { runMethod } from './run-method';
@@ -18,27 +19,12 @@ type Method = DacetClientInvokeMethod;
 const KNOWN = new Set<string>(Object.values(DacetClientInvokeMethod));
 const SENDS_LIST = new Set<string>(PAYLOAD_RULES.all);
 
-/** Start programs. */
+/** They start programs. */
 const FOR_TRUSTED_PAGES = new Set<string>([
   'PCTrySpawn',
   'PCTryExec',
   'PCTryExecFile',
   'endUpdate',
-] satisfies Method[]);
-/** Use files, stored data or the session. */
-const FOR_SERVICE_PAGES = new Set<string>([
-  'ScreenShot',
-  'savePic',
-  'DeletePic',
-  'UploadFile',
-  'StartUpload',
-  'FeStorageLocalData',
-  'CacheSharedData',
-  'QuerySharedData',
-  'qelLocalStorage',
-  'HttpRequest',
-  'Login',
-  'LogOut',
 ] satisfies Method[]);
 
 export function serveDelegate(channels: Pick<Messages, 'on'>): void {
@@ -54,13 +40,9 @@ function dispatch(event: MessageEvent, message: DelegateMessage): void {
   actionReport.mark('v1', name);
   const method = delegateMethods[name as Method];
   if (!method) return;
-  if (mayCall(event, name)) void runMethod(name, method, createCall(event, asker, argumentsOf(message)));
+  const isAllowed = FOR_TRUSTED_PAGES.has(name) ? isTrusted(event) : isServicePage(event);
+  if (isAllowed) void runMethod(name, method, createCall(event, asker, argumentsOf(message)), DELEGATE_TEXTS);
   else logRefusal(name, event);
-}
-
-function mayCall(event: MessageEvent, name: string): boolean {
-  if (FOR_TRUSTED_PAGES.has(name)) return isTrusted(event);
-  return !FOR_SERVICE_PAGES.has(name) || isServicePage(event);
 }
 
 function argumentsOf([name, , ...payload]: DelegateMessage): unknown[] {

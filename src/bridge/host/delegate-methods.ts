@@ -1,31 +1,32 @@
 /** What pages without isolation can call: the common methods, and those that answer such pages in their own way. */
+import { unlink } from 'node:fs/promises';
 import { IpcLog } from '../../base/logger';
+import { pathStrFormat } from '../../base/paths';
 import { appState, STATE } from '../../base/state-hub';
 import { getAllPathConfig, runtimeConfig } from '../../config';
 import { ExitRoomType } from '../../vocabulary';
-import type { DacetClientInvokeMethod, DacetClientListenMethod } from '../../vocabulary/first-generation';
+import type { DacetClientInvokeMethod } from '../../vocabulary/first-generation';
 import { leaveClass, quitClient } from './class-and-quit';
 import { pingService, systemVersion } from './client-facts';
-import { appDataFolder, commonMethods } from './common-methods';
+import { appDataFolder, commonMethods, maximizing, tinting } from './common-methods';
 import { openTarget, showTarget } from './desktop-actions';
-import { fileDelete } from './file-primitives';
 import { uploadFile, uploadMarkedPicture } from './http-for-pages';
 import { neighbours } from './neighbours';
-import { type PageCall, type PageMethod, readRecord, readText } from './page-call';
+import { type PageMethod, readRecord, readText } from './page-call';
 import { cleanFolders, savePicture, saveScreenShot } from './pictures';
 import { type ProgramResult, startProgram, tryExec, tryExecFile } from './programs';
 import { shareData } from './stored-for-pages';
 
+type StartMethod = 'PCTrySpawn' | 'PCTryExec' | 'PCTryExecFile';
+
 /** Such pages are told "true" whatever became of the program. */
-async function answerStarted(
-  call: PageCall,
-  answer: DacetClientListenMethod,
-  run: () => Promise<ProgramResult>,
-): Promise<void> {
-  const { status, message } = await run();
-  if (status !== 0) IpcLog.info('v1', `[${answer}]报错`, message);
-  call.answer(answer, true);
-}
+const starting =
+  (name: StartMethod, run: (program: unknown) => Promise<ProgramResult>): PageMethod =>
+  async call => {
+    const { status, message } = await run(call.args[0]);
+    if (status !== 0) IpcLog.info('v1', `[${name}]报错`, message);
+    call.answer(`Re${name}`, true);
+  };
 
 export const delegateMethods: Partial<Record<DacetClientInvokeMethod, PageMethod>> = {
   ...commonMethods,
@@ -35,13 +36,21 @@ export const delegateMethods: Partial<Record<DacetClientInvokeMethod, PageMethod
   VideoShowExit: ({ asker, args }) => leaveClass(ExitRoomType.fromActionV1Playback, [asker, args]),
   ExitStudentInfo: quitClient,
 
+  Max: maximizing((isMaximized, id) =>
+    IpcLog.info('v1', isMaximized ? 'Max:窗口最大化' : 'Max:取消窗口最大化', id),
+  ),
+  EyeproMode: tinting(2),
+
   IsNetWorkAlive: call => {
     const state = String(appState.getState(STATE.APP.IS_ONLINE));
-    if (state === 'online' || state === 'undefined') call.answer('RetIsNetWorkAlive', { isAlive: true });
-    if (state === 'offline') call.answer('RetIsNetWorkAlive', { isAlive: false });
+    const isAlive = state === 'online' || state === 'undefined';
+    if (!isAlive && state !== 'offline') return;
+    IpcLog.info('v1', isAlive ? '当前你在线' : '完犊子你不在线');
+    call.answer('RetIsNetWorkAlive', { isAlive });
   },
   getOSVersion: call => {
     const version = systemVersion();
+    if (!version) IpcLog.info('v1', '版本号检测获取参数失败');
     call.answer('RetOSVersion', version ? { name: 'RetOSVersion', ...version } : {});
   },
   GetAppInfo: call =>
@@ -68,8 +77,11 @@ export const delegateMethods: Partial<Record<DacetClientInvokeMethod, PageMethod
   ScreenShot: async call => {
     const [path, ...corners] = call.args;
     const screenShotPath = cleanFolders(readText(path));
-    const data = await saveScreenShot(call.window.page, screenShotPath, corners);
-    call.answer('RetScreenShot', { isScreenShotSuccess: 0, data, screenShotPath });
+    const data = await saveScreenShot(call.window.page, screenShotPath, corners).catch(error => {
+      IpcLog.error('v1', 'wrerr', error);
+      return null;
+    });
+    call.answer('RetScreenShot', { isScreenShotSuccess: data === null ? 1 : 0, data, screenShotPath });
   },
   savePic: async call => {
     const [picture, path] = call.args;
@@ -79,9 +91,10 @@ export const delegateMethods: Partial<Record<DacetClientInvokeMethod, PageMethod
     );
     call.answer('RetSavePic', { isSaveSuccess: errMsg === '', errMsg });
   },
+  /** A picture that isn't there is a failure, and a folder isn't deleted. */
   DeletePic: async call => {
-    const { result } = await fileDelete(readText(call.args[0]));
-    if (result) call.answer('RetDeletePic', { isDeleteSuccess: 0 });
+    await unlink(pathStrFormat(readText(call.args[0])));
+    call.answer('RetDeletePic', { isDeleteSuccess: 0 });
   },
   UploadFile: async call => {
     const [path, fileType] = call.args;
@@ -97,7 +110,7 @@ export const delegateMethods: Partial<Record<DacetClientInvokeMethod, PageMethod
     await showTarget(call.event, readText(call.args[0]), /http/);
     call.answer('RetOpenUrl', { isOpenUrlSuccess: true });
   },
-  PCTrySpawn: call => answerStarted(call, 'RePCTrySpawn', () => startProgram(call.args[0])),
-  PCTryExec: call => answerStarted(call, 'RePCTryExec', () => tryExec(readText(call.args[0]))),
-  PCTryExecFile: call => answerStarted(call, 'RePCTryExecFile', () => tryExecFile(readText(call.args[0]))),
+  PCTrySpawn: starting('PCTrySpawn', startProgram),
+  PCTryExec: starting('PCTryExec', command => tryExec(readText(command))),
+  PCTryExecFile: starting('PCTryExecFile', program => tryExecFile(readText(program))),
 };

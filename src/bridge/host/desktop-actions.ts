@@ -3,7 +3,7 @@ import { desktop } from '../../shell';
 import type { MessageEvent } from '../../shell/types';
 import { isTrusted, logRefusal } from './trusted-senders';
 
-/** Any page may show the student a web page; files and other addresses can start programs. */
+/** Frames within a page may show the student a web page too; files and other addresses can start programs. */
 function mayOpen(event: MessageEvent, target: string): boolean {
   if (/^https?:\/\//i.test(target) || isTrusted(event)) return true;
   logRefusal('open', event);

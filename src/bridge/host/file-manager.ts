@@ -3,6 +3,7 @@ import { FileManagerLog } from '../../base/logger';
 import type { Messages } from '../../shell/types';
 import { FILE_METHOD, IpcFileManagerChannel } from '../../vocabulary';
 import { encryptFileManagerMethod } from '../../vocabulary/first-generation';
+import { describeRequest } from '../describe-request';
 import type { DacetClientEmitOnBackend } from './event-bus';
 import { busFileOperations, type FileParams, isolatedFileOperations } from './file-operations';
 import { isServicePage, isTrusted, logRefusal } from './trusted-senders';
@@ -36,6 +37,7 @@ const EVENT = IpcFileManagerChannel.FileManagerChannel;
 export function serveFileBus(bus: DacetClientEmitOnBackend): void {
   bus.onMainMessage(EVENT, async (data, event) => {
     if (!isServicePage(event)) return logRefusal(EVENT, event);
+    FileManagerLog.info(`IpcFileManagerMain_start_{data: ${describeRequest(data)}}`);
     const { event: method, data: request } = data as { event: string; data: { options: FileParams } };
     const { options } = request;
     event.reply(EVENT, { ...(await answerBus(method, options)), options }, {});

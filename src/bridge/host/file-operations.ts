@@ -50,8 +50,6 @@ const common = {
     type && path
       ? { ...(await filePathManager.setPath(type, path, { create })) }
       : { code: 500, name: 'setDir', data: {} },
-  openDir: ({ path }) =>
-    coded('openDir', { path }, async () => ({ path: (await chooseFolder(path)) ?? path })),
   checkDiskSpace: ({ path }) =>
     coded('checkDiskSpace', { freeSpace: 0 }, async () => ({ freeSpace: await freeMegabytes(path) })),
   getLectureTotalCache: ({ uid }) =>
@@ -60,8 +58,14 @@ const common = {
     coded('removeLecture', {}, () => neighbours.removeOffLineLectureFiles(String(uid), fileList ?? [])),
 } satisfies Partial<FileOperations>;
 
+const openDir =
+  (title: string): FileOperations['openDir'] =>
+  ({ path }) =>
+    coded('openDir', { path }, async () => ({ path: (await chooseFolder(title, path)) ?? path }));
+
 export const isolatedFileOperations: FileOperations = {
   ...common,
+  openDir: openDir('选择一个文件夹'),
   getDir: async ({ type = '' }) => {
     const { code, name, data } = await filePathManager.getPath(type);
     return { code, name, data: code === 200 ? data : { path: null } };
@@ -89,6 +93,7 @@ export const isolatedFileOperations: FileOperations = {
 
 export const busFileOperations: FileOperations = {
   ...common,
+  openDir: openDir('请选择一个文件夹'),
   getDir: async ({ type = '' }) => ({ ...(await filePathManager.getPath(type)) }),
   getPcPathConfig: async () => ({ name: 'getPcPathConfig', data: getAllPathConfig() }),
   createDir: async ({ path, config }) => ({ name: 'createDir', data: await dir(path, config) }),
@@ -115,10 +120,10 @@ async function readContent(path: string, config: FileParams['config']): Promise<
   return { status: 1, content: '', message: 'read file error' };
 }
 
-async function chooseFolder(path: string): Promise<string | undefined> {
+async function chooseFolder(title: string, path: string): Promise<string | undefined> {
   const isThere = path && (await exists(path)).result;
   const { filePaths } = await desktop.showOpenDialog(null, {
-    title: '请选择一个文件夹',
+    title,
     buttonLabel: '确认',
     defaultPath: isThere ? pathStrFormat(path) : APP_DESKTOP_PATH,
     properties: ['openDirectory'],

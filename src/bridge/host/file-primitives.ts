@@ -77,12 +77,18 @@ async function kindOf(path: string): Promise<FileKind | false> {
 
 export async function dir(path: string, options?: { empty?: boolean; mode?: number } | null) {
   try {
-    if (options?.empty) await rm(local(path), { recursive: true, force: true });
     await mkdir(local(path), { recursive: true, mode: options?.mode });
+    if (options?.empty) await clear(local(path));
     return { result: true };
   } catch (err) {
     return { result: false, err: messageOf(err) };
   }
+}
+
+/** The folder itself stays: it may be a link to another drive. */
+async function clear(folder: string): Promise<void> {
+  const names = await readdir(folder);
+  await Promise.all(names.map(name => rm(join(folder, name), { recursive: true, force: true })));
 }
 
 export async function listDir(path: string, options?: { fullPath?: boolean } | null): Promise<FolderEntry[]> {

@@ -14,6 +14,7 @@ let home: FakeWindow;
 
 beforeEach(() => {
   appState.reset();
+  localData.del('offlineCachOrErrorPage');
   loaded.splice(0);
   made.windows.splice(0);
   home = fakeShell.windows.create();

@@ -29,7 +29,6 @@ export function showLoadFailure(): void {
     IpcLog.info('v1', '页面加载失败，但教室已打开，不执行操作');
     return;
   }
-  IpcLog.info('v1', '课前窗口加载失败');
   windowAdapter.beforeClassLoadURL(renderProtocol.programError);
 }
 

@@ -1,22 +1,19 @@
 /** Requests and uploads that pages leave to the main process, which adds the session and tracks the outcome. */
 import { openAsBlob } from 'node:fs';
+import { isObject } from '../../base/kinds';
 import { netRequest } from '../../base/net-request';
+import type { Fields } from '../../base/urls';
 import { apis, UPLOAD_FILE_TOKEN } from '../../config';
 import { decodePicture } from './pictures';
 
-const FORM_TYPE = { 'Content-Type': 'application/x-www-form-urlencoded' };
+export const FORM_TYPE = { 'Content-Type': 'application/x-www-form-urlencoded' };
 const UPLOAD_TIME_LIMIT = 10_000;
 
-/** Answers the parsed response; fails when there is none. */
+/** Answers the parsed response; fails when there is none. Pages send a finished text or the fields. */
 export async function postForm(url: string, params: unknown): Promise<unknown> {
-  const response = await netRequest(url, { method: 'POST', body: formText(params), headers: FORM_TYPE });
+  const body = isObject(params) ? (params as Fields) : String(params ?? '');
+  const response = await netRequest(url, { method: 'POST', body, headers: FORM_TYPE });
   return response.json();
-}
-
-/** Pages send a finished text or the fields. */
-function formText(params: unknown): string {
-  if (typeof params !== 'object' || params === null) return String(params ?? '');
-  return new URLSearchParams(Object.entries(params).map(([name, value]) => [name, String(value)])).toString();
 }
 
 export async function uploadFile(path: string, fileType: unknown): Promise<unknown> {

@@ -1,5 +1,6 @@
 /** What isolated pages can call: the common methods, and those that answer such pages in their own way. */
 import { normalize } from 'node:path';
+import { IpcLog } from '../../base/logger';
 import { appState, STATE } from '../../base/state-hub';
 import { APP_USER_LOCAL_CACHE_PATH, getAllPathConfig, runtimeConfig } from '../../config';
 import { ExitRoomType } from '../../vocabulary';
@@ -10,24 +11,21 @@ import {
 } from '../../vocabulary/first-generation';
 import { leaveClass, quitClient } from './class-and-quit';
 import { pingService, systemVersion } from './client-facts';
-import { appDataFolder, commonMethods } from './common-methods';
+import { appDataFolder, commonMethods, maximizing, tinting } from './common-methods';
 import { openTarget, showTarget } from './desktop-actions';
 import { fileDelete } from './file-primitives';
 import { takeStorageSnapshot } from './home-page';
 import { uploadFile, uploadMarkedPicture } from './http-for-pages';
 import { neighbours } from './neighbours';
-import { type PageCall, type PageMethod, readRecord, readText } from './page-call';
+import { type PageMethod, readRecord, readText } from './page-call';
 import { savePicture, saveScreenShot } from './pictures';
 import { type ProgramResult, startProgram, tryExec, tryExecFile } from './programs';
 import { shareData } from './stored-for-pages';
 
-async function answerStatus(
-  call: PageCall,
-  answer: DacetClientListenMethod,
-  run: () => Promise<ProgramResult>,
-): Promise<void> {
-  call.answer(answer, (await run()).status === 0);
-}
+const starting =
+  (answer: DacetClientListenMethod, run: (program: unknown) => Promise<ProgramResult>): PageMethod =>
+  async call =>
+    call.answer(answer, (await run(call.args[0])).status === 0);
 
 /** Known, but these pages use other ways for what the names promise. */
 const onlyLogged: PageMethod = () => {};
@@ -41,6 +39,12 @@ export const isolatedMethods: Partial<Record<IsolatedMethod, PageMethod>> = {
   ExitStudentInfo: ({ window }) => {
     takeStorageSnapshot(window.page);
     quitClient();
+  },
+
+  Max: maximizing(isMaximized => IpcLog.info(isMaximized ? '课前窗口最大化操作' : '课前窗口恢复正常')),
+  EyeproMode: call => {
+    IpcLog.info(call.args[0] === 1 ? '课前窗口开启护眼模式' : '课前窗口关闭护眼模式');
+    return tinting(1)(call);
   },
 
   IsNetWorkAlive: call => {
@@ -93,8 +97,9 @@ export const isolatedMethods: Partial<Record<IsolatedMethod, PageMethod>> = {
     call.answer('RetSavePic', { isSaveSuccess: errMsg === '', errMsg });
   },
   DeletePic: async call => {
-    const { result } = await fileDelete(readText(call.args[0]));
-    if (result) call.answer('RetDeletePic', { isDeleteSuccess: true });
+    const { result, err } = await fileDelete(readText(call.args[0]));
+    if (!result) throw new Error(err);
+    call.answer('RetDeletePic', { isDeleteSuccess: true });
   },
   UploadFile: async call => {
     const [path, fileType] = call.args;
@@ -121,9 +126,9 @@ export const isolatedMethods: Partial<Record<IsolatedMethod, PageMethod>> = {
     );
     call.answer('RetOpenUrl', { isOpenUrlSuccess });
   },
-  PCTrySpawn: call => answerStatus(call, 'RePCTrySpawn', () => startProgram(call.args[0])),
-  PCTryExec: call => answerStatus(call, 'RePCTryExec', () => tryExec(readText(call.args[0]))),
-  PCTryExecFile: call => answerStatus(call, 'RePCTryExecFile', () => tryExecFile(readText(call.args[0]))),
+  PCTrySpawn: starting('RePCTrySpawn', startProgram),
+  PCTryExec: starting('RePCTryExec', command => tryExec(readText(command))),
+  PCTryExecFile: starting('RePCTryExecFile', program => tryExecFile(readText(program))),
 
   IsGoclassRoom: onlyLogged,
   GetPCPathConfig: onlyLogged,

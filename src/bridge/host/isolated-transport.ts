@@ -2,6 +2,7 @@
 import type { MessageEvent, Messages } from '../../shell/types';
 import { encryptInvokeMethod, type IsolatedMethod } from '../../vocabulary/first-generation';
 import { windowAdapter } from '../../windows';
+import { ISOLATED_TEXTS } from './call-log';
 import { isolatedMethods } from './isolated-methods';
 import { type PageCall, type PageMethod, waitsForAnswer, withoutCallbackRecord } from './page-call';
 import { runMethod } from './run-method';
@@ -29,7 +30,7 @@ function invokeMethodProxy(channels: Pick<Messages, 'on'>, name: string, method:
     if (!isTrusted(event)) return logRefusal(channel, event);
     const args = Array.isArray(sent) ? sent : [];
     if (waitsForAnswer(args) && !NEVER_ECHOED.has(name)) event.reply(channel, sent);
-    else void runMethod(name, method, createCall(event, withoutCallbackRecord(args)));
+    else void runMethod(name, method, createCall(event, withoutCallbackRecord(args)), ISOLATED_TEXTS);
   });
 }
 

@@ -1,10 +1,12 @@
 /** The main process's side of the first host object. Both kinds of pages can be served side by side. */
 import { qelLocalStorage } from '../../base/local-storage';
+import { runtimeConfig } from '../../config';
 import { messages } from '../../shell';
-import { HOST_WINDOW_CHANNEL, OFFLINE_SNAPSHOT_CHANNEL } from '../../vocabulary/first-generation';
+import { OFFLINE_SNAPSHOT_CHANNEL } from '../../vocabulary/first-generation';
 import { serveDelegate } from './delegate-dispatcher';
 import { DacetClientEmitOnBackend } from './event-bus';
 import { serveFileBus, serveFileChannels } from './file-manager';
+import { serveHostWindow } from './host-window';
 import { serveIsolatedMethods } from './isolated-transport';
 import { serveLectureBus, serveLectureChannels } from './lecture-downloads';
 import { serveIsolatedPreDownload, servePreDownload } from './pre-download';
@@ -24,8 +26,11 @@ function once(serve: () => void): () => void {
 const serveAllPages = once(() => {
   serveStore(messages);
   serveV3(messages);
-  messages.on(HOST_WINDOW_CHANNEL.close, ({ window }) => window?.close());
-  messages.handleSync(OFFLINE_SNAPSHOT_CHANNEL, () => qelLocalStorage.readFileSync());
+  serveHostWindow(messages);
+  // The student's record is among the entries: they are for the offline home page alone.
+  messages.handleSync(OFFLINE_SNAPSHOT_CHANNEL, ({ frame }) =>
+    frame.url === runtimeConfig.appOfflineMainHome ? qelLocalStorage.readFileSync() : undefined,
+  );
 });
 
 /** For pages that share their globals with the bridge script. */

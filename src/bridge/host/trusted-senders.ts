@@ -12,18 +12,19 @@ import type { MessageEvent } from '../../shell/types';
 /** The client's pages, local files, and the engine's page for a load that failed. */
 const OWN_PAGE = /^(vedozeroz|file|chrome-error):/i;
 
-const originOf = (address: string) => (URL.canParse(address) ? new URL(address).origin : '');
+/** Pages without an address of their own have no origin either ("null"), and one such is not like another. */
+const originOf = (address: string) =>
+  URL.canParse(address) ? new URL(address).origin.replace(/^null$/, '') : '';
 
 /** May start programs and use the isolated host object. */
 export function isTrusted({ frame }: Pick<MessageEvent, 'frame'>): boolean {
+  if (!frame.isMainFrame) return false;
+  const origin = originOf(frame.url);
   const trusted = endpoints.trustedOrigins ?? [runtimeConfig.appHost, apis.DREM];
-  return (
-    frame.isMainFrame &&
-    (OWN_PAGE.test(frame.url) || trusted.some(origin => originOf(origin) === originOf(frame.url)))
-  );
+  return OWN_PAGE.test(frame.url) || (origin !== '' && trusted.map(originOf).includes(origin));
 }
 
-/** May use files, stored data and the session: any frame whose page comes from one of the service's hosts. */
+/** May use the host object at all: any frame whose page comes from one of the service's hosts. */
 export function isServicePage({ frame: { url } }: Pick<MessageEvent, 'frame'>): boolean {
   isServiceSite ??= serviceSites([runtimeConfig.appHost, apis.DREM, ...CORE_DOMAIN]);
   return (

@@ -1,7 +1,7 @@
-import { IpcLog } from '../../base/logger';
+import { inBackground } from '../../base/background';
 import { appState, STATE } from '../../base/state-hub';
 import { apmTool } from '../../monitoring/apm';
-import type { Window } from '../../shell/types';
+import type { Page, Window } from '../../shell/types';
 import { IAPMToolPointName } from '../../vocabulary';
 
 const NORMAL_SIZE = { width: 1070, height: 680 };
@@ -14,7 +14,6 @@ header .left, .win-header .operate-item, .win-header .left { -webkit-app-region:
 /** Answers whether the window fills the screen now. */
 export function toggleMaximized(window: Window): boolean {
   const fills = !window.isMaximized();
-  IpcLog.info('v1', fills ? 'Max:窗口最大化' : 'Max:取消窗口最大化', window.id);
   appState.setState(STATE.HOME.IS_MAX, fills);
   window.setResizable(true);
   window.setMaximumSize(0, 0);
@@ -26,7 +25,7 @@ export function toggleMaximized(window: Window): boolean {
   }
   window.setMovable(!fills);
   window.setResizable(false);
-  window.page.insertCSS(titleBarStyle(fills)).catch(error => IpcLog.error('v1', 'Max: insertCSS', error));
+  inBackground('title bar', window.page.insertCSS(titleBarStyle(fills)));
   apmTool._log2APMV2({ point: IAPMToolPointName.MAX_WINDOW, isMax: fills ? 2 : 1 });
   return fills;
 }
@@ -39,8 +38,9 @@ export function readSize(
   return [Number(record.width) || defaults.width, Number(record.height) || defaults.height];
 }
 
-/** Leaves an error page: back to where the student came from, or out. */
-export function goBackOrClose(window: Window): void {
-  if (window.page.canGoBack()) window.page.goBack();
-  else window.close();
+/** Leaves an error page: back to where the student came from, or out. A view leaves its window alone. */
+export function goBackOrClose(page: Page, window: Window): void {
+  const asking = page.kind === 'view' ? page : window.page;
+  if (asking.canGoBack()) asking.goBack();
+  else if (asking === window.page) window.close();
 }

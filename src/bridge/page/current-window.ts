@@ -9,6 +9,7 @@ export interface HostWindow {
 }
 
 export function createHostWindow(port: Pick<PagePort, 'windowId' | 'send' | 'on'>): HostWindow {
+  let isFollowing = false;
   return {
     id: port.windowId,
     close: () => port.send(HOST_WINDOW_CHANNEL.close),
@@ -16,6 +17,8 @@ export function createHostWindow(port: Pick<PagePort, 'windowId' | 'send' | 'on'
       port.on(HOST_WINDOW_CHANNEL.event, (happened: string) => {
         if (happened === event) listener();
       });
+      if (!isFollowing) port.send(HOST_WINDOW_CHANNEL.follow);
+      isFollowing = true;
     },
   };
 }

@@ -1,6 +1,7 @@
 /** The host object of pages that share their globals with the bridge script. */
 import type { PagePort } from '../../shell/page';
 import { HostHandleChannel, TargetType } from '../../vocabulary/channels';
+import { createBeforeClassViews } from './before-class-views';
 import { createHostWindow, type HostWindow } from './current-window';
 import { type ContainerIdentity, DacetClientEmitOn, TO_MAIN_PROCESS } from './emit-on';
 import { createFileManager } from './file-manager';
@@ -44,6 +45,7 @@ export class DacetClient implements ClientIdentity {
   readonly LectureDownloadManager: new () => object;
   readonly FileManager: new () => object;
   readonly localData: PageStore;
+  readonly BeforeClassBvManager: ReturnType<typeof createBeforeClassViews>;
   readonly invokeMethodV3: CallV3;
 
   private readonly routing: ReplyRouting;
@@ -56,6 +58,7 @@ export class DacetClient implements ClientIdentity {
     this.__browserWindowId__ = identity.__browserWindowId__;
     this.currentWindow = createHostWindow(port);
     this.localData = createPageStore(port);
+    this.BeforeClassBvManager = createBeforeClassViews(port);
     this.invokeMethodV3 = createCallV3(port);
 
     this.routing = new ReplyRouting(scope, port);
@@ -122,15 +125,18 @@ function createDownloadManagerClass(bus: DacetClientEmitOn): new () => object {
 
     async startDownload(data: { id?: unknown }, reply?: DownloadReply): Promise<void> {
       if (!data?.id) throw new Error('not found id');
+      console.log('startDownload', JSON.stringify(data));
       this.downloads.start(data, reply);
     }
 
     async stopDownload(id: unknown, reply?: DownloadReply): Promise<void> {
+      console.log('LectureDownloadManager stopDownload', id);
       if (typeof id !== 'string') throw new Error('Stopping download ID not found');
       this.downloads.stop(id, reply);
     }
 
     async downloadNotes(data: Record<string, unknown>, reply?: DownloadReply): Promise<void> {
+      console.log('downloadNotes', JSON.stringify(data));
       this.downloads.notes(data, reply);
     }
   };

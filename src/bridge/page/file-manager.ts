@@ -1,5 +1,6 @@
 import { IpcFileManagerChannel } from '../../vocabulary/channels';
 import type { FILE_METHOD } from '../../vocabulary/files';
+import { describeRequest as describe } from '../describe-request';
 import { type DacetClientEmitOn, TO_MAIN_PROCESS } from './emit-on';
 import { uniqueMoment } from './unique-moment';
 
@@ -19,6 +20,9 @@ export function createFileManager(bus: DacetClientEmitOn): FileManager {
   // Only the first answer of a kind is awaited.
   bus.on(EVENT, pushed => {
     const answer = pushed as FileRecord;
+    if (answer.name !== 'readFile' && answer.name !== 'listDir') {
+      console.log(`IpcFileManagerRender_end_{res: ${describe(answer)}}`);
+    }
     const key = keyOf(answer.name, answer.options as FileRecord);
     const replies = waiting.get(key) ?? [];
     waiting.delete(key);
@@ -28,7 +32,9 @@ export function createFileManager(bus: DacetClientEmitOn): FileManager {
   const ask = (event: FILE_METHOD, options: FileRecord, reply?: FileReply) => {
     const key = keyOf(event, options);
     if (reply) waiting.set(key, [...(waiting.get(key) ?? []), reply]);
-    bus.emit(EVENT, { event, data: { options } }, TO_MAIN_PROCESS);
+    const request = { event, data: { options } };
+    console.log(`IpcFileManagerRender_start_{data: ${describe(request)}}`);
+    bus.emit(EVENT, request, TO_MAIN_PROCESS);
   };
   /** The page says with `type` which answer it waits for. */
   const byType =

@@ -10,6 +10,7 @@ import {
   encryptInvokeMethod,
   encryptLectureMethod,
 } from '../../vocabulary/first-generation';
+import { createBeforeClassViews } from './before-class-views';
 import { createHostWindow } from './current-window';
 import type { FileRecord, FileReply } from './file-manager';
 import { type DownloadReply, LectureDownloads } from './lecture-downloads';
@@ -26,6 +27,7 @@ export function createContextBridgeAdapter(port: PagePort) {
     localData: createPageStore(port),
     FileManager: createIsolatedFileManager(port),
     LectureDownloadManager: createIsolatedDownloads(port),
+    BeforeClassBvManager: createBeforeClassViews(port),
     invokeMethodV3: createCallV3(port),
     openContextBridge: true,
     canUseBV: true,

@@ -52,3 +52,31 @@ export function collectGarbage(): void {
   const { gc } = globalThis as { gc?: () => void };
   if (gc) setInterval(gc, GARBAGE_COLLECTION_INTERVAL);
 }
+
+/** The globals of a frame that a page and its frames have in common. */
+export interface CommonGlobals {
+  parent: unknown;
+  navigator: unknown;
+  console: unknown;
+  /** The page's own console, for the frames within it. */
+  _console?: unknown;
+}
+
+/** Frames within the page write to its console and see its `navigator`, with whatever the page has added to it. */
+export function shareWithFrames(scope: CommonGlobals, isRootFrame: boolean): void {
+  if (isRootFrame) {
+    scope._console = scope.console;
+    return;
+  }
+  try {
+    const parent = scope.parent as CommonGlobals;
+    if (parent._console) scope._console = scope.console = parent._console;
+    Object.defineProperty(scope, 'navigator', {
+      get: () => parent.navigator,
+      enumerable: true,
+      configurable: true,
+    });
+  } catch {
+    // A frame of another site keeps its own.
+  }
+}

@@ -1,10 +1,17 @@
 /** The home page, the views over it and the older web classroom, when they share their globals with this script. */
 import { port } from '../../shell/page';
 import { DacetClient } from '../page/dacet-client';
-import { collectGarbage, readLocalStorage, reportFailedLoad, restoreOfflineStorage } from '../page/page-care';
+import {
+  type CommonGlobals,
+  collectGarbage,
+  readLocalStorage,
+  reportFailedLoad,
+  restoreOfflineStorage,
+  shareWithFrames,
+} from '../page/page-care';
 import type { FrameScope } from '../page/reply-routing';
 
-interface HomeGlobals extends FrameScope {
+interface HomeGlobals extends FrameScope, CommonGlobals {
   DacetClient?: DacetClient;
   /** Sends the page's local storage to the client, which keeps it for a start without a network. */
   shell_localStorage?: () => void;
@@ -14,6 +21,8 @@ const page = globalThis as unknown as HomeGlobals;
 const client = new DacetClient(page, port);
 page.DacetClient = client;
 page.shell_localStorage = () => client.invokeMethod('qelLocalStorage', readLocalStorage());
+
+shareWithFrames(page, port.isRootFrame);
 
 if (port.isRootFrame) {
   page.ele_winId = port.windowId;

@@ -1,0 +1,36 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { apis, endpoints, runtimeConfig } from '../../config';
+import { isServicePage, isTrusted } from './trusted-senders';
+
+vi.mock('../../shell', async () => (await import('../../../test/support/fake-shell')).fakeShell);
+
+const setTrusted = (trustedOrigins?: string[]) => Object.assign(endpoints, { trustedOrigins });
+afterEach(() => void setTrusted());
+
+const HOME = `${runtimeConfig.appHost}/student/home?a=1`;
+
+test.each([
+  [HOME, true, true, true],
+  [HOME, false, false, true],
+  [`${apis.DREM}/any`, true, true, true],
+  ['vedozeroz://dist-render/render/pages/programError/index.html', true, true, true],
+  ['chrome-error://chromewebdata/', true, true, true],
+  ['https://stranger.example/?from=https://api.velmora.example', true, false, false],
+  ['about:blank', true, false, false],
+  ['data:text/html,hello', true, false, false],
+  ['', true, false, false],
+])('%s (main frame: %s) may start programs: %s, may call: %s', (url, isMainFrame, trusted, service) => {
+  const sender = { frame: { url, isMainFrame } };
+  expect([isTrusted(sender), isServicePage(sender)]).toEqual([trusted, service]);
+});
+
+test('an entry without an origin lets nobody in', () => {
+  setTrusted(['partner.example', 'client://pages', 'https://partner.example']);
+  const mayStart = (url: string) => isTrusted({ frame: { url, isMainFrame: true } });
+  expect(['about:blank', '', 'data:,a', 'https://partner.example/a'].map(mayStart)).toEqual([
+    false,
+    false,
+    false,
+    true,
+  ]);
+});

@@ -1,0 +1,27 @@
+type Action = (...args: unknown[]) => void;
+
+/** Functions of a page under the names of actions, for modules of one page that don't know each other. */
+export const ActionRegister = {
+  RegisterBody: new Map<string, Action[]>(),
+
+  /** The function returned takes the registration back. */
+  registerAction(action: string, fn: Action): () => void {
+    console.log('[action方法]:注册', action);
+    const { RegisterBody } = ActionRegister;
+    const listed = () => RegisterBody.get(action) ?? [];
+    RegisterBody.set(action, [...listed(), fn]);
+    return () => {
+      RegisterBody.set(
+        action,
+        listed().filter(other => other !== fn),
+      );
+    };
+  },
+
+  callbackEmitter(action: string, ...args: unknown[]): void {
+    for (const fn of ActionRegister.RegisterBody.get(action) ?? []) {
+      console.log('[action方法]:回调被触发', action);
+      fn(...args);
+    }
+  },
+};
