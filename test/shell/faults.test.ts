@@ -82,6 +82,40 @@ test('loads that fail reject with the reason; the page can load on', async () =>
   expect(await page.executeJavaScript('document.title')).toBe('b');
 });
 
+test('a load can be stopped, and the page stays what it was', async () => {
+  const { page } = window;
+  await page.loadURL(real.page('<title>stays</title>'));
+  real.shell.network.hooks.onBeforeRequest(() => new Promise(() => {}));
+  const failed = page.loadURL(real.page('never comes')).catch(error => error.code);
+  await expect.poll(() => page.isLoading).toBe(true);
+  await new Promise(resolve => setTimeout(resolve, 200));
+  page.stop();
+  expect(await failed).toBe(-3);
+  real.shell.network.hooks.onBeforeRequest(null);
+  expect(await page.executeJavaScript('document.title')).toBe('stays');
+});
+
+test('a nested frame that cannot be loaded is told, the page itself is fine', async () => {
+  const failed = next(window.page, 'did-fail-load');
+  await window.page.loadURL(real.page('<iframe src="http://127.0.0.1:9/"></iframe>'));
+  expect((await failed)[0]).toMatchObject({ url: 'http://127.0.0.1:9/', isMainFrame: false });
+});
+
+test('when the process of a window goes, its pages say so and can load again', async () => {
+  const view = await addView('guest.localhost');
+  const gone = [next(window.page, 'process-gone'), next(view.page, 'process-gone')];
+  const { host } = window as never as {
+    host: Promise<{ session: { send(method: string): Promise<unknown> } }>;
+  };
+  (await host).session.send('Page.crash').catch(() => {});
+  await Promise.all(gone);
+  for (const page of [view.page, window.page]) {
+    await page.loadURL(page.url);
+    expect(await page.executeJavaScript('innerWidth')).toBe(page === view.page ? 200 : 600);
+  }
+  view.destroy();
+});
+
 test('events of one load come in order', async () => {
   const { page } = window;
   const names = [

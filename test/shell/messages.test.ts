@@ -39,6 +39,23 @@ test('a strict content policy does not keep the bridge out', async () => {
   expect(await page.executeJavaScript('start.count')).toBe(starts);
 });
 
+test('the bridge is there when the page could not be loaded', async () => {
+  await page.loadURL('http://127.0.0.1:9/').catch(() => {});
+  expect(await page.executeJavaScript('api.start.count')).toBe(starts);
+  await page.loadURL(real.page('x'));
+});
+
+test('a bridge script that fails is told by name, and the page goes on', async () => {
+  const broken = real.shell.windows.create({
+    bridge: { name: 'broken', source: 'throw new Error("no way")' },
+  });
+  const told = new Promise<string[]>(resolve => broken.page.once('bridge-error', (...args) => resolve(args)));
+  await broken.page.loadURL(real.page('<title>alive</title>'));
+  expect(await told).toEqual(['broken', expect.stringContaining('no way')]);
+  expect(await broken.page.executeJavaScript('document.title')).toBe('alive');
+  broken.destroy();
+});
+
 test('one-way messages keep their order over all channels', async () => {
   const { messages } = real.shell;
   const heard: Transferable[] = [];

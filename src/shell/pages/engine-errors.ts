@@ -35,5 +35,8 @@ const CODES: Record<string, number> = {
   CACHE_MISS: -400,
 };
 
-/** "ERR_NAME_NOT_RESOLVED" → -105; -2, "failed", for those that nobody asks for by number. */
-export const errorCode = (description: string): number => CODES[description.replace(/^ERR_/, '')] ?? -2;
+/** "net::ERR_NAME_NOT_RESOLVED" → "ERR_NAME_NOT_RESOLVED" and -105; -2, "failed", for those that nobody knows by number. */
+export function describeError(text: string): { description: string; code: number } {
+  const description = text.replace(/^net::/, '');
+  return { description, code: CODES[description.replace(/^ERR_/, '')] ?? -2 };
+}

@@ -1,6 +1,6 @@
 import { ShellError } from '../errors';
 import type { LoadFailure } from '../types';
-import { errorCode } from './engine-errors';
+import { describeError } from './engine-errors';
 
 export interface LoadListener {
   onStarted(): void;
@@ -31,6 +31,7 @@ export class LoadTracker {
   /** How the last loads ended: the question may come after the answer. */
   private readonly outcomes = new Map<string, ShellError | null>();
   private readonly waiters = new Map<string, Waiter[]>();
+  private lastReason = { id: '', text: '' };
   private startWaiters: ((id: string) => void)[] = [];
 
   constructor(private readonly listener: LoadListener) {}
@@ -87,8 +88,7 @@ export class LoadTracker {
     if (this.next?.id === id && text === ABORTED) this.next = null;
     if (id === this.shown && text === ABORTED) this.isShownLoaded = true;
     if (!this.outcomes.has(id)) {
-      const description = text.replace(/^net::/, '');
-      const code = errorCode(description);
+      const { description, code } = describeError(text);
       this.settle(
         id,
         new ShellError('load-failed', `${description} (${code}) loading '${url}'`, { code, url }),
@@ -100,7 +100,13 @@ export class LoadTracker {
 
   /** A request failed; of interest when it is the one for the next document. */
   failedRequest(id: string, text: string): void {
+    this.lastReason = { id, text };
     if (this.next?.id === id && text) this.fail(id, text, this.next.url);
+  }
+
+  /** Why the document of a nested frame, whose request failed a moment ago, is not there. */
+  reasonOf(id: string): string {
+    return this.lastReason.id === id && this.lastReason.text ? this.lastReason.text : 'net::ERR_FAILED';
   }
 
   /** The frame has stopped without a new document: a download, an empty answer, a stopped load. */

@@ -4,6 +4,8 @@ import { ShellError } from '../errors';
 import { inBackground } from '../in-background';
 import { addressMap } from '../network/address-map';
 import type { LoadFailure, LoadFileOptions } from '../types';
+import { NOWHERE, RESERVED_HOST } from '../windows/host-page';
+import { describeError } from './engine-errors';
 import { type LoadListener, LoadTracker } from './load-tracker';
 import type { Seat, ShellPage } from './page';
 import { PageHistory } from './page-history';
@@ -102,7 +104,12 @@ export class PageLoading implements LoadListener {
   }
 
   stop(): void {
-    if (this.page.session) inBackground(this.page.session.send('Page.stopLoading'));
+    const { session } = this.page;
+    if (!session || !this.isLoading) return;
+    const params = { url: NOWHERE, frameId: session.target.id };
+    // The engine stops the loads of whole windows only.
+    if (this.isWaitingForDocument) inBackground(session.send('Page.navigate', params));
+    else inBackground(session.send('Runtime.evaluate', { expression: 'stop()' }));
   }
 
   get canGoBack(): boolean {
@@ -151,7 +158,10 @@ export class PageLoading implements LoadListener {
     const own = session.target.id;
     session.on('Page.frameStartedNavigating', event => event.frameId === own && this.loadStarted(event));
     session.on('Page.frameNavigated', ({ frame }) => {
-      if (frame.id !== own) return;
+      if (frame.id !== own) {
+        if (frame.unreachableUrl) this.nestedFailed(frame);
+        return;
+      }
       this.tracker.committed(frame.loaderId, frame.url + (frame.urlFragment ?? ''), frame.unreachableUrl);
       this.tellHeldUp();
     });
@@ -172,8 +182,13 @@ export class PageLoading implements LoadListener {
     });
   }
 
+  private nestedFailed({ loaderId, unreachableUrl }: EngineRecord): void {
+    const text = this.tracker.reasonOf(loaderId);
+    this.onFailed({ ...describeError(text), url: unreachableUrl, isMainFrame: false });
+  }
+
   private loadStarted({ loaderId, url, navigationType }: EngineRecord): void {
-    if (navigationType === 'sameDocument') return;
+    if (navigationType === 'sameDocument' || url.startsWith(`https://${RESERVED_HOST}/`)) return;
     this.tracker.started(loaderId, url);
     this.tellHeldUp();
   }

@@ -1,3 +1,4 @@
+import { WITHOUT_BROWSER_HABITS } from '../pages/browser-habits';
 import type { Rectangle } from '../types';
 
 /** How one page lies in its window. */
@@ -41,6 +42,8 @@ export interface HostCalls {
 export const RESERVED_HOST = 'window.shell';
 export const HOST_ADDRESS = `https://${RESERVED_HOST}/window`;
 export const ANSWER_ADDRESS = `https://${RESERVED_HOST}/answer/`;
+/** Whoever navigates there stays where he is; what was on its way is given up. */
+export const NOWHERE = `https://${RESERVED_HOST}/nowhere`;
 
 export const HOST_GLOBAL = 'shellHost';
 export const HOST_BINDING = 'shellHostNews';
@@ -57,7 +60,9 @@ iframe { position: absolute; border: 0; color-scheme: light; }
 #parked { display: none; }
 </style>
 <body><div id="shown"></div><div id="parked"></div>
-<script>'use strict'; {
+<script>'use strict';
+${WITHOUT_BROWSER_HABITS}
+{
   // The development runner marks functions with this name.
   const __name = f => f;
   window.${HOST_GLOBAL} = (${runInHost})(${JSON.stringify(HOST_BINDING)}, ${JSON.stringify(ALLOWED)});

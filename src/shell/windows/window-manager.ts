@@ -5,6 +5,7 @@ import { inBackground } from '../in-background';
 import type { MessageRegistry } from '../messages/messages';
 import type { PageFinder, RequestingFrame, ReservedAnswer, ReservedRequest } from '../network/page-finder';
 import { BlockingAnswers } from '../pages/blocking-answers';
+import { WITHOUT_BROWSER_HABITS } from '../pages/browser-habits';
 import { type PageSurroundings, type Seat, ShellPage } from '../pages/page';
 import type { PageNews } from '../pages/port-script';
 import type {
@@ -90,8 +91,10 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
       this.pool?.hostOf(frameId)?.refuseNavigation(),
     );
     const page = this.pageOfFrame.get(session.target.id);
-    if (page) await page.takeSession(session);
-    else await this.pageOfSession(session.parent)?.takeNested(session);
+    await Promise.all([
+      session.send('Page.addScriptToEvaluateOnNewDocument', { source: WITHOUT_BROWSER_HABITS }),
+      page ? page.takeSession(session) : this.pageOfSession(session.parent)?.takeNested(session),
+    ]);
   }
 
   private crashed({ targetId, status, errorCode }: EngineRecord): void {
