@@ -56,6 +56,14 @@ test('a bridge script that fails is told by name, and the page goes on', async (
   broken.destroy();
 });
 
+test('messages reach a page whose console was cleared', async () => {
+  await page.loadURL(real.page('<script>console.clear()</script>'));
+  const { session } = page as never as { session: { send(method: string): Promise<unknown> } };
+  await session.send('Runtime.discardConsoleEntries');
+  page.send('echo', 'still there');
+  await expect.poll(() => page.executeJavaScript('api.echoes')).toEqual([['still there']]);
+});
+
 test('one-way messages keep their order over all channels', async () => {
   const { messages } = real.shell;
   const heard: Transferable[] = [];

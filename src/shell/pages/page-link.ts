@@ -95,8 +95,16 @@ export class PageLink {
 
   private meetReceiver({ args, executionContextId }: EngineRecord): void {
     if (args[0]?.value !== this.owner.secret || !args[1]?.objectId) return;
-    const { objectId } = args[1];
-    this.receivers.set(executionContextId, { objectId, lastNumber: 0, underway: new Map() });
+    const receiver = { objectId: args[1].objectId, lastNumber: 0, underway: new Map() };
+    this.receivers.set(executionContextId, receiver);
+    // Whoever clears the console takes the objects that were printed there.
+    const keep = { objectId: receiver.objectId, functionDeclaration: 'function () { return this; }' };
+    this.session
+      .send('Runtime.callFunctionOn', { ...keep, objectGroup: 'port' })
+      .then(({ result }) => {
+        receiver.objectId = result.objectId;
+      })
+      .catch(() => {});
   }
 
   /** `name` is the channel of a push or the key of an answered question. */

@@ -120,6 +120,7 @@ function runInPage(config: PortConfig, makeCodec: typeof makeValueCodec, runBrid
 
   // The engine hands the function over to the shell; the page never gets hold of it.
   console.debug(config.secret, receive.bind(null));
+  console.clear = () => {};
   const hostMessage = (event: MessageEvent) => {
     if (event.source !== host || event.data?.secret !== config.secret) return;
     event.stopImmediatePropagation();
