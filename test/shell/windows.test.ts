@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { drag } from '../../src/shell/testing';
+import { drag, typeText } from '../../src/shell/testing';
 import type { Window, WindowEvents, WindowOptions } from '../../src/shell/types';
 import { type RealShell, startRealShell } from '../support/real-shell';
 
@@ -119,6 +119,14 @@ test('after the last window has gone another one can be opened', async () => {
   expect(await window.page.executeJavaScript('document.title')).toBe('again');
   await expect.poll(innerSize(window)).toEqual([320, 240]);
   expect(real.shell.windows.focused()).toBe(window);
+  window.destroy();
+});
+
+test('keys reach the page of a new window without a click', async () => {
+  const window = await open({ width: 400, height: 300 }, '<input autofocus>');
+  await typeText(window.page, 'at once');
+  expect(await window.page.executeJavaScript(`document.querySelector('input').value`)).toBe('at once');
+  expect(window.page.isFocused()).toBe(true);
   window.destroy();
 });
 

@@ -163,6 +163,9 @@ function runInPage(config: PortConfig, makeCodec: typeof makeValueCodec, runBrid
       tell({ is: 'title', title });
     };
     addEventListener('DOMContentLoaded', () => {
+      // The engine refuses this to frames.
+      if (document.activeElement === document.body)
+        document.querySelector<HTMLElement>('[autofocus]')?.focus();
       titleChanged();
       const observer = new MutationObserver(titleChanged);
       observer.observe(document.head ?? document, { childList: true, characterData: true, subtree: true });

@@ -99,6 +99,11 @@ function runInHost(binding: string, allowed: string): HostCalls {
       inner: [innerWidth, innerHeight],
       outer: { x: screenX, y: screenY, width: outerWidth, height: outerHeight },
     });
+  /** Keys go to the window's own page until its user chooses another one. */
+  const focusPage = () => {
+    if (document.activeElement === document.body) frames.values().next().value?.focus();
+  };
+
   const watch = () => {
     addEventListener('resize', tellSize);
     addEventListener('visibilitychange', tellSize);
@@ -111,6 +116,7 @@ function runInHost(binding: string, allowed: string): HostCalls {
     }, 250);
     const tellFocus = () => setTimeout(() => tell({ is: 'focus', on: document.hasFocus() }));
     addEventListener('focus', tellFocus);
+    addEventListener('focus', focusPage);
     addEventListener('blur', tellFocus);
     // The engine then asks the shell before it closes the window for the user.
     addEventListener('beforeunload', event => event.preventDefault());
@@ -154,6 +160,7 @@ function runInHost(binding: string, allowed: string): HostCalls {
         background,
       });
       moveTo(shown, frame);
+      focusPage();
     },
     park(page) {
       const frame = frames.get(page);

@@ -72,12 +72,23 @@ export class HostPool {
   private async openAnother(): Promise<Host> {
     const address = `about:blank#${randomUUID()}`;
     const arrival = new Promise<EngineSession>(resolve => this.expected.push({ address, arrived: resolve }));
-    const [opener] = this.hosts;
-    if (!opener) throw new ShellError('engine', 'the browser has no window left');
     // Without an opener each window has a process of its own.
     const expression = `open(${JSON.stringify(address)}, '_blank', 'popup,noopener,width=400,height=300')`;
-    await opener.session.send('Runtime.evaluate', { expression, userGesture: true });
+    await this.runInAnyHost(expression);
     return this.take(await arrival);
+  }
+
+  /** The window that was asked may be closed meanwhile: then another one is. */
+  private async runInAnyHost(expression: string): Promise<void> {
+    for (const { session } of this.hosts) {
+      try {
+        await session.send('Runtime.evaluate', { expression, userGesture: true });
+        return;
+      } catch (error) {
+        if (!session.isClosed) throw error;
+      }
+    }
+    throw new ShellError('engine', 'the browser has no window left');
   }
 
   private take(session: EngineSession): Host {

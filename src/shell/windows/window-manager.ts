@@ -24,6 +24,7 @@ import type { Host } from './host';
 import { hostPage } from './host-page';
 import { HostPool } from './host-pool';
 import { EnginePicture } from './picture';
+import { Seating } from './seating';
 import { ShellView, type ViewOwner } from './view';
 import { ShellWindow, type WindowOwner } from './window';
 import { X11Desktop } from './x11-desktop';
@@ -46,8 +47,7 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
 
   private readonly windows: ShellWindow[] = [];
   private readonly pagesById = new Map<number, ShellPage>();
-  private readonly seats = new Map<ShellPage, Promise<Seat>>();
-  private readonly pageOfFrame = new Map<string, ShellPage>();
+  private readonly seating = new Seating();
   private pool: HostPool | null = null;
   private focusedWindow: ShellWindow | null = null;
   private lastId = 0;
@@ -90,7 +90,7 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
     session.on('Page.frameRequestedNavigation', ({ frameId }) =>
       this.pool?.hostOf(frameId)?.refuseNavigation(),
     );
-    const page = this.pageOfFrame.get(session.target.id);
+    const page = this.seating.pageIn(session.target.id);
     await Promise.all([
       session.send('Page.addScriptToEvaluateOnNewDocument', { source: WITHOUT_BROWSER_HABITS }),
       page ? page.takeSession(session) : this.pageOfSession(session.parent)?.takeNested(session),
@@ -99,7 +99,7 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
 
   private crashed({ targetId, status, errorCode }: EngineRecord): void {
     const details = { reason: goneReason(status), exitCode: errorCode };
-    const page = this.pageOfFrame.get(targetId);
+    const page = this.seating.pageIn(targetId);
     if (page) this.pageCrashed(page, details);
     else inBackground(this.hostCrashed(targetId, details));
   }
@@ -114,12 +114,8 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
     const host = this.pool?.hostOf(targetId);
     if (!host) return;
     host.crashed();
-    for (const [page, seat] of this.seats) {
-      const { host: home, frameId } = await seat;
-      if (home !== host) continue;
-      this.seats.delete(page);
-      this.pageOfFrame.delete(frameId);
-      (this.windowOf(page) as ShellWindow | null)?.forgetPlace(page);
+    for (const page of await this.seating.clear(host)) {
+      this.shellWindowOf(page)?.forgetPlace(page);
       this.pageCrashed(page, details);
     }
     for (const window of this.windows) window.arrange();
@@ -127,7 +123,7 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
 
   private pageOfSession(session: EngineSession | null): ShellPage | undefined {
     if (!session) return undefined;
-    return this.pageOfFrame.get(session.target.id) ?? this.pageOfSession(session.parent);
+    return this.seating.pageIn(session.target.id) ?? this.pageOfSession(session.parent);
   }
 
   // --- windows and views
@@ -208,12 +204,11 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
 
   seatView({ page }: ShellView, window: ShellWindow): void {
     window.forgetPlace(page);
-    this.seats.set(page, this.move(page, this.seats.get(page), window.host));
+    this.seating.move(page, window.host);
   }
 
   parkView({ page }: ShellView): void {
-    const seat = this.seats.get(page);
-    if (seat) inBackground(seat.then(({ host }) => host.call('park', page.id)));
+    this.seating.park(page);
   }
 
   destroy(view: ShellView): void {
@@ -232,75 +227,32 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
     const before = this.focusedWindow;
     if (on === (before === window)) return;
     this.focusedWindow = on ? window : null;
-    before?.emit('blur');
-    if (on) window.emit('focus');
+    before?.announce('blur');
+    if (on) window.announce('focus');
   }
 
-  // --- pages and their frames
+  // --- what pages ask
 
   private endPage(page: ShellPage): void {
     this.pagesById.delete(page.id);
-    const seat = this.seats.get(page);
-    this.seats.delete(page);
-    if (seat) inBackground(seat.then(place => this.leave(page, place)));
+    this.seating.remove(page);
     page.end();
   }
 
   windowOf(page: Page): Window | null {
-    return (
-      this.windows.find(window => window.page === page || window.views.some(view => view.page === page)) ??
-      null
-    );
+    return this.shellWindowOf(page) ?? null;
+  }
+
+  private shellWindowOf(page: Page): ShellWindow | undefined {
+    return this.windows.find(window => window.page === page || window.views.some(view => view.page === page));
   }
 
   seat(page: ShellPage): Promise<Seat> {
-    const known = this.seats.get(page);
-    if (known) return known;
-    const window = this.windowOf(page) as ShellWindow | null;
-    const seat = this.makeSeat(page, window?.host ?? this.openPool().any());
-    this.seats.set(page, seat);
-    return seat;
-  }
-
-  private async makeSeat(page: ShellPage, opening: Promise<Host>): Promise<Seat> {
-    const host = await opening;
-    const frameId = await host.addFrame(page.id);
-    this.pageOfFrame.set(frameId, page);
-    page.followHost(host.session, frameId);
-    const forget = host.on('closed', () => this.loseSeat(page, frameId));
-    page.once('destroyed', forget);
-    return { host, frameId };
-  }
-
-  private async leave(page: ShellPage, { host, frameId }: Seat): Promise<void> {
-    this.pageOfFrame.delete(frameId);
-    await host.call('remove', page.id);
-  }
-
-  /** A frame cannot leave its window: in another one the page starts again. */
-  private async move(
-    page: ShellPage,
-    before: Promise<Seat> | undefined,
-    opening: Promise<Host>,
-  ): Promise<Seat> {
-    const [seat, host] = await Promise.all([before?.catch(() => undefined), opening]);
-    if (seat?.host === host) return seat;
-    if (seat) inBackground(this.leave(page, seat));
-    const next = await this.makeSeat(page, opening);
-    page.moved();
-    return next;
-  }
-
-  /** Its window was closed while the view waited in it for another one. */
-  private loseSeat(page: ShellPage, frameId: string): void {
-    if (this.pageOfFrame.get(frameId) !== page) return;
-    this.pageOfFrame.delete(frameId);
-    this.seats.delete(page);
-    page.moved();
+    return this.seating.seat(page, () => this.shellWindowOf(page)?.host ?? this.openPool().any());
   }
 
   async capture(subject: ShellPage | ShellWindow, rectangle?: Rectangle): Promise<Picture> {
-    const window = subject instanceof ShellWindow ? subject : (this.windowOf(subject) as ShellWindow | null);
+    const window = subject instanceof ShellWindow ? subject : this.shellWindowOf(subject);
     if (!window) throw new ShellError('refused', 'the page is in no window');
     const host = await window.host;
     const views = window.views.filter(view => view.isVisible());
@@ -312,7 +264,7 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
   }
 
   zoomChanged(page: ShellPage): void {
-    (this.windowOf(page) as ShellWindow | null)?.arrange();
+    this.shellWindowOf(page)?.arrange();
   }
 
   focusMoved(page: ShellPage): void {
@@ -320,13 +272,13 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
   }
 
   drag(page: ShellPage, news: Extract<PageNews, { is: 'drag' }>): void {
-    (this.windowOf(page) as ShellWindow | null)?.drag(news);
+    this.shellWindowOf(page)?.drag(news);
   }
 
   // --- what the network context asks
 
   findFrame(frameId: string, session: EngineSession): RequestingFrame | null {
-    const own = this.pageOfFrame.get(frameId);
+    const own = this.seating.pageIn(frameId);
     if (own) return { page: own, isMainFrame: true, url: own.port.urlOfFrame(frameId) };
     const page = this.pageOfSession(session);
     return page ? { page, isMainFrame: false, url: page.port.urlOfFrame(frameId) } : null;

@@ -137,7 +137,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   }
 
   /** Listeners run after the call that changed the window, as they do when its user changes it. */
-  private announce(event: Exclude<keyof WindowEvents, 'close'>): void {
+  announce(event: Exclude<keyof WindowEvents, 'close'>): void {
     queueMicrotask(() => this.emit(event));
   }
 

@@ -1,0 +1,89 @@
+import { inBackground } from '../in-background';
+import type { Seat, ShellPage } from '../pages/page';
+import type { Host } from './host';
+
+/** Which page lives in which frame of which window. */
+export class Seating {
+  private readonly seats = new Map<ShellPage, Promise<Seat>>();
+  private readonly pageOfFrame = new Map<string, ShellPage>();
+
+  pageIn(frameId: string): ShellPage | undefined {
+    return this.pageOfFrame.get(frameId);
+  }
+
+  /** The page's seat; a page without one gets it in the window that `home` names. */
+  seat(page: ShellPage, home: () => Promise<Host>): Promise<Seat> {
+    const known = this.seats.get(page);
+    if (known) return known;
+    const seat = this.make(page, home());
+    this.seats.set(page, seat);
+    return seat;
+  }
+
+  /** A frame cannot leave its window: in another one the page starts again. */
+  move(page: ShellPage, home: Promise<Host>): void {
+    this.seats.set(page, this.moved(page, this.seats.get(page), home));
+  }
+
+  private async moved(
+    page: ShellPage,
+    before: Promise<Seat> | undefined,
+    home: Promise<Host>,
+  ): Promise<Seat> {
+    const [seat, host] = await Promise.all([before?.catch(() => undefined), home]);
+    if (seat?.host === host) return seat;
+    if (seat) inBackground(this.leave(page, seat));
+    const next = await this.make(page, home);
+    page.moved();
+    return next;
+  }
+
+  private async make(page: ShellPage, home: Promise<Host>): Promise<Seat> {
+    const host = await home;
+    const frameId = await host.addFrame(page.id);
+    this.pageOfFrame.set(frameId, page);
+    page.followHost(host.session, frameId);
+    const forget = host.on('closed', () => this.lose(page, frameId));
+    page.once('destroyed', forget);
+    return { host, frameId };
+  }
+
+  /** Its window was closed while the view waited in it for another one. */
+  private lose(page: ShellPage, frameId: string): void {
+    if (!this.forget(page, frameId)) return;
+    page.moved();
+  }
+
+  private forget(page: ShellPage, frameId: string): boolean {
+    if (this.pageOfFrame.get(frameId) !== page) return false;
+    this.seats.delete(page);
+    return this.pageOfFrame.delete(frameId);
+  }
+
+  /** The page is shown no longer and lives on. */
+  park(page: ShellPage): void {
+    const seat = this.seats.get(page);
+    if (seat) inBackground(seat.then(({ host }) => host.call('park', page.id)));
+  }
+
+  remove(page: ShellPage): void {
+    const seat = this.seats.get(page);
+    this.seats.delete(page);
+    if (seat) inBackground(seat.then(place => this.leave(page, place)));
+  }
+
+  private async leave(page: ShellPage, { host, frameId }: Seat): Promise<void> {
+    this.pageOfFrame.delete(frameId);
+    await host.call('remove', page.id);
+  }
+
+  /** The window's process has gone with all its frames; answers the pages that were in them. */
+  async clear(host: Host): Promise<ShellPage[]> {
+    const lost: ShellPage[] = [];
+    for (const [page, seat] of [...this.seats]) {
+      const { host: home, frameId } = await seat;
+      if (home === host && this.forget(page, frameId)) lost.push(page);
+    }
+    return lost;
+  }
+}
