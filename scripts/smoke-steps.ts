@@ -39,7 +39,7 @@ export const steps: Step[] = [
   ['a second start hands its link to the first', startAgain],
   ['the window grows and shrinks back', maximise],
   ['the student signs out', signOut],
-  ['a changed switch arrives at the next sign-in', signInWithChangedSwitch],
+  ['a changed switch arrives with the next student', signInWithChangedSwitch],
   ['the student quits again', quit],
   ['the logs are on disk', checkLogs],
 ];
@@ -151,10 +151,11 @@ async function signOut({ client }: Road) {
   await client.until(id, `document.querySelector('[name=tel]') !== null`);
 }
 
+/** Another student: for each the switches are fetched once a run. */
 async function signInWithChangedSwitch({ client, service }: Road) {
   settings.switches.pc_action_switch = 1;
   const { id } = await client.page(HOME_PAGE);
-  await client.type(id, '[name=tel]', TEL);
+  await client.type(id, '[name=tel]', '13800138007');
   await client.type(id, '[name=code]', '2468');
   const before = service.requests.length;
   await client.click(id, 'form .button');

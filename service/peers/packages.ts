@@ -16,7 +16,13 @@ export const PREFIX_PATH = '/static/fe';
 const BACKUP = 'packages-backup';
 
 export const packages = {
-  modules: {} as Record<string, FrontModule>,
+  modules: {
+    lesson: {
+      hash: 'first',
+      priority: 1,
+      files: { 'index.html': '<!doctype html><script src="js/lesson.js"></script>', 'js/lesson.js': '' },
+    },
+  } as Record<string, FrontModule>,
   /** Names of hosts ("main", "packages-backup") that answer 503 for every package. */
   failing: [] as string[],
 };

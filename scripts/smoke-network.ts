@@ -1,0 +1,42 @@
+/**
+ * What the service steers from outside, and what it leaves on the machine. These steps begin when a student who has
+ * signed in before has started the client again.
+ */
+import { strict as assert } from 'node:assert';
+import { readdir, readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { waitFor } from '../test/driver/client';
+import { type Road, requested, type Step } from './smoke-steps';
+
+export const networkSteps: Step[] = [
+  ['the start has asked for its switches', findReadySwitches],
+  ['front-end modules are on the disk', findModules],
+  ["no request carries the client's inner mark", checkMarks],
+];
+
+async function findReadySwitches({ service }: Road) {
+  await requested(service, '/oskalui/switch/match', ({ body }) => body.includes('pc_lorq_switch'));
+  await requested(service, '/vantor/object/get', ({ body }) => body.includes('pcStudentGlobalConfig'));
+}
+
+async function findModules({ home }: Road) {
+  const list = await waitFor('the list of local modules', 15_000, async () =>
+    (await readdir(home, { recursive: true })).find(path => path.endsWith('prefix.json')),
+  );
+  const { host, prefix_path, ...modules } = JSON.parse(await readFile(join(home, list), 'utf8'));
+  const pages = Object.values(modules as Record<string, { localRoutes: string[] }>).flatMap(
+    ({ localRoutes }) => localRoutes,
+  );
+  assert(host && prefix_path && pages.length > 0);
+  for (const page of pages) await readFile(page);
+  return `${pages.length} pages`;
+}
+
+async function checkMarks({ service }: Road) {
+  const marked = service.requests.filter(({ headers }) => 'm-cfbcgwb-qcvvzo-z2rks2' in headers);
+  assert.deepEqual(
+    marked.map(({ path }) => path),
+    [],
+  );
+  return `${service.requests.length} requests`;
+}
