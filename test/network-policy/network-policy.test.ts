@@ -112,7 +112,7 @@ test('an unsafe page is replaced, and the way back does not lead to it', async (
   await vi.waitUntil(() => page.title === 'good', { timeout: 10_000 });
 });
 
-test("the client's own pages see their query and fragment, and nothing outside the application", async () => {
+test("the client's own pages see their query and fragment, reach the service, and no file outside the application", async () => {
   await page.loadURL('vedozeroz://static/own/page.html?a=1#/room');
   const seen = '[document.title, part, location.search, location.hash, location.host]';
   expect(await page.executeJavaScript(seen)).toEqual(['own', 1, '?a=1', '#/room', 'static']);
@@ -120,6 +120,10 @@ test("the client's own pages see their query and fragment, and nothing outside t
   const statuses = `Promise.all(${JSON.stringify(outside)}.map(path =>
     fetch('vedozeroz://static/' + path).then(r => r.status)))`;
   expect(await page.executeJavaScript(statuses)).toEqual([404, 404, 404]);
+
+  const call = `fetch('/*needredirect*/liveui/own').then(r => r.status)`;
+  expect(await page.executeJavaScript(call)).toBe(200);
+  expect(asked('/liveui/own')).toHaveLength(1);
 });
 
 test('a cached module gets its parts from the disk while its server is gone', async () => {

@@ -26,6 +26,7 @@ test.each<[ResourceType, string, string]>([
   ['other', 'https://old.test/liveui/a.zip', 'https://old.test/liveui/a.zip'],
   ['xhr', 'https://old.test/liveui/a?pc_ignore_cloud_match=1&b=1', 'https://old.test/liveui/a?b=1'],
   ['xhr', 'https://old.test/*needredirect*/x/a?b#c', 'https://app.test/x/a?b#c'],
+  ['xhr', 'vedozeroz://static/*needredirect*/x/a?b', 'https://app.test/x/a?b'],
   [
     'image',
     'https://h/p/courseware_local_app/pkg/a.png?t=1',

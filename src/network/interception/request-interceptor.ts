@@ -11,7 +11,7 @@ import { unsafeBlock } from '../unsafe-block';
 import { CacheRecovery } from './cache-recovery';
 import { crossSiteCookies, removeRequestSource, requestHeaders } from './header-steps';
 import { LocalPackageStep } from './local-package-step';
-import { rewrittenUrl, type UrlStep, urlSteps } from './url-steps';
+import { NEED_REDIRECT, rewrittenUrl, type UrlStep, urlSteps } from './url-steps';
 
 export interface InterceptorNeighbours {
   network: Pick<Network, 'hooks' | 'cookies'>;
@@ -54,7 +54,7 @@ export class RequestInterceptor {
   }
 
   private beforeRequest(request: RequestDetails): { redirectURL?: string } {
-    if (!isWebAddress(request.url)) return {};
+    if (!isWebAddress(request.url) && !request.url.includes(NEED_REDIRECT)) return {};
     if (this.redirects.has(request.id) && this.redirects.get(request.id) === asAsked(request.url)) {
       this.redirects.delete(request.id);
       return {};

@@ -24,7 +24,8 @@ export interface UrlStepNeighbours {
 
 /** Marks the client's own traffic, as query argument and as header. */
 export const SOURCE_KEY = 'na__qel_source__';
-const NEED_REDIRECT = '*needredirect*';
+/** Pages that lie on this machine write it into addresses of the service. */
+export const NEED_REDIRECT = '*needredirect*';
 const LOOPBACK = '127.0.0.1';
 
 export const isFrame = (type: ResourceType) => type === 'mainFrame' || type === 'subFrame';
