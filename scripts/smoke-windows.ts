@@ -78,7 +78,7 @@ async function showOverlays({ client, photograph }: Road) {
   const room = (await client.windows()).find(({ isVisible }) => isVisible);
   const layers = room!.views.map(({ url }) => /(view|dialog_default|toast)/.exec(url)?.[0]);
   assert.deepEqual(layers.slice(-3), ['view', 'dialog_default', 'toast']);
-  assert.equal(await client.run(dialog!, 'document.activeElement.textContent'), '继续上课');
+  await client.until(dialog!, `document.activeElement.textContent === '继续上课'`);
   await photograph('dialog-and-toast');
   await client.scene('closeDialog', dialog!);
 }

@@ -14,9 +14,13 @@ export async function openMode(page: Page, tint?: string, seconds?: number): Pro
     page
       .executeJavaScript(showTintText(tint, seconds), true)
       .catch((error: Error) => IpcLog.error(`openMode ${error.message}`));
-  const stop = page.on('did-finish-load', () => void show());
-  eyeProtectionMap.set(page.id, stop);
-  page.once('destroyed', () => forget(page.id));
+  const stops = [
+    page.on('did-finish-load', () => void show()),
+    page.on('destroyed', () => void forget(page.id)),
+  ];
+  eyeProtectionMap.set(page.id, () => {
+    for (const stop of stops) stop();
+  });
   await show();
 }
 
