@@ -75,9 +75,10 @@ export class BVPool {
 
 /** Opens, stacks and ends the views that lie over the home page. */
 export class BeforeClassBvManager {
-  private events: EventCentre = noEventCentre;
-  private pool = new BVPool(this.events);
-  private window: Window | null = null;
+  events: EventCentre = noEventCentre;
+  bvPoolManager = new BVPool(this.events);
+  /** The home window. */
+  bw: Window | null = null;
   private unwatch: Unsubscribe = () => {};
 
   async bootstrap(window?: Window, events: EventCentre = noEventCentre): Promise<void> {
@@ -87,11 +88,11 @@ export class BeforeClassBvManager {
 
   /** Views of a previous window are not carried over. */
   setBW(window: Window): void {
-    if (window === this.window) return;
+    if (window === this.bw) return;
     this.unwatch();
-    this.window = window;
+    this.bw = window;
     this.events.addPageContents(BEFORE_BROWSERVIEW_TYPE.MAIN_WINDOW, window.page);
-    this.pool = new BVPool(this.events);
+    this.bvPoolManager = new BVPool(this.events);
     BvmLog.info(`[课前_BV] 初始化宿主窗口 bwid=${window.id}`);
     this.unwatch = this.followWindow(window);
   }
@@ -108,8 +109,8 @@ export class BeforeClassBvManager {
   }
 
   private get host(): Window {
-    if (!this.window) throw new Error('the before-class views have no window');
-    return this.window;
+    if (!this.bw) throw new Error('the before-class views have no window');
+    return this.bw;
   }
 
   /** On top, with nothing loaded. */
@@ -121,7 +122,7 @@ export class BeforeClassBvManager {
     try {
       const view = new BVInstance(this.host, this.events, settings, config);
       this.host.addView(view.view);
-      this.pool.addBV(view);
+      this.bvPoolManager.addBV(view);
       return view;
     } catch (error) {
       BvmLog.error(`[课前_BV] createBV error: ${(error as Error).message}`);
@@ -130,12 +131,12 @@ export class BeforeClassBvManager {
   }
 
   async destroyBrowserView(id: number): Promise<boolean> {
-    const view = this.pool.findById(id);
+    const view = this.bvPoolManager.findById(id);
     if (!view) {
       BvmLog.error(`[课前_BV] destroyBrowserView error: bv no found id=${id}`);
       return false;
     }
-    this.pool.removeBV(id);
+    this.bvPoolManager.removeBV(id);
     try {
       view.destroy();
       return true;
@@ -152,7 +153,7 @@ export class BeforeClassBvManager {
 
   async destroy(): Promise<void> {
     await this.destroyAllBV();
-    this.pool.clear();
+    this.bvPoolManager.clear();
   }
 
   /** False for an unknown view. */
@@ -164,30 +165,32 @@ export class BeforeClassBvManager {
     bounds?: Rectangle;
     url?: string;
   }): Promise<boolean> {
-    const view = this.pool.findById(id);
+    const view = this.bvPoolManager.findById(id);
     await view?.update(change);
     return view !== undefined;
   }
 
   getAllBVs(): BVInstance[] {
-    return this.pool.getAllInstances();
+    return this.bvPoolManager.getAllInstances();
   }
 
   getAllBrowserViewsByType(type: BEFORE_BROWSERVIEW_TYPE): BVInstance[] {
-    return this.pool.findAllByType(type);
+    return this.bvPoolManager.findAllByType(type);
   }
 
   findById(id: number): BVInstance | undefined {
-    return this.pool.findById(id);
+    return this.bvPoolManager.findById(id);
   }
 
   /** By its id or its name. */
   private find(idOrName: number | string): BVInstance | undefined {
-    return typeof idOrName === 'number' ? this.pool.findById(idOrName) : this.pool.findByName(idOrName);
+    return typeof idOrName === 'number'
+      ? this.bvPoolManager.findById(idOrName)
+      : this.bvPoolManager.findByName(idOrName);
   }
 
   async getBVInfo(id: number): Promise<BeforeClassBVInfo | undefined> {
-    return this.pool.findById(id)?.getBaseInfo();
+    return this.bvPoolManager.findById(id)?.getBaseInfo();
   }
 
   async getAllBVBaseInfo(): Promise<BeforeClassBVInfo[]> {
@@ -202,29 +205,29 @@ export class BeforeClassBvManager {
   setFrontBV(idOrName: number | string): true {
     BvmLog.info(`[课前_BV] setFrontBV=${idOrName}`);
     const view = this.find(idOrName);
-    if (view && !this.pool.isFrontmost(view.id)) {
+    if (view && !this.bvPoolManager.isFrontmost(view.id)) {
       view.set2Front();
-      this.pool.moveToFront(view.id);
+      this.bvPoolManager.moveToFront(view.id);
     }
     return true;
   }
 
   /** The view behind takes the place of the front one; alone, a view stays in front. */
   async setBackendBV(idOrName: number | string): Promise<boolean> {
-    if (this.pool.size < 2) {
-      BvmLog.error(`[课前_BV] 容器无法切换到后台 ${this.pool.size}`);
+    if (this.bvPoolManager.size < 2) {
+      BvmLog.error(`[课前_BV] 容器无法切换到后台 ${this.bvPoolManager.size}`);
       return false;
     }
     const view = this.find(idOrName);
     if (!view) throw new Error(`there is no view ${idOrName}`);
-    const [front, next = 0] = this.pool.getBVOrder();
+    const [front, next = 0] = this.bvPoolManager.getBVOrder();
     BvmLog.info(
-      `[课前_BV] setBackendBV，idOrName=${idOrName} fid=${view.id} nowOrde=${this.pool.getBVOrder()}`,
+      `[课前_BV] setBackendBV，idOrName=${idOrName} fid=${view.id} nowOrde=${this.bvPoolManager.getBVOrder()}`,
     );
     view.codeTypeSizeHandler(false);
     if (view.id !== front) return true;
     this.setFrontBV(next);
-    BvmLog.info(`[课前_BV] newOrder=${this.pool.getBVOrder().join('_')}`);
+    BvmLog.info(`[课前_BV] newOrder=${this.bvPoolManager.getBVOrder().join('_')}`);
     return true;
   }
 
@@ -237,7 +240,7 @@ export class BeforeClassBvManager {
   }
 
   resizeBrowserView(id: number, bounds = this.getHostBounds()): void {
-    this.pool.findById(id)?.resize(bounds);
+    this.bvPoolManager.findById(id)?.resize(bounds);
   }
 
   send2BWMessage(message: unknown): void {

@@ -57,9 +57,10 @@ export class BVInstance {
   isDestroyed = false;
   /** The page wants to be told before it is closed. */
   beforeCloseCallback = false;
+  /** When it was made; reports of one view have it in common. */
+  readonly traceID = Date.now();
   private isFront = true;
   private isBound = false;
-  private readonly createdAt = Date.now();
   private query: Record<string, string> = {
     os: isMac ? 'macos' : 'stuwin',
     versionCode: String(runtimeConfig.appVersionCode),
@@ -177,7 +178,7 @@ export class BVInstance {
 
   private onNavigated(): void {
     this.report(IStatus.BV_DID_NAVIGATE, {
-      bus_before_class_bv_html_consumed_milliseconds: Date.now() - this.createdAt,
+      bus_before_class_bv_html_consumed_milliseconds: Date.now() - this.traceID,
     });
     BvmLog.info('[课前_BV] did-navigate');
     const sender = !this.isCodeType && this.isIsolated ? this.events.pluginActionSender() : '';
@@ -192,7 +193,7 @@ export class BVInstance {
     apmTool._log2APM({
       bus_before_class_bv_progress: progress,
       bus_before_class_bv_url: this.url,
-      bus_before_class_bv_trace: this.createdAt,
+      bus_before_class_bv_trace: this.traceID,
       bus_before_class_bv_type: this.type,
       ...fields,
     });
