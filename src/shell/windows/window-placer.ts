@@ -16,6 +16,9 @@ export interface ObservedWindow {
   content: Size;
 }
 
+/** With more between them, the page has not caught up with its window yet, and will tell when it has. */
+const WIDEST_FRAME = 40;
+
 /** Brings the engine's window to where the client wants it; of many wishes in a row only the last one is carried out. */
 export class WindowPlacer {
   private wanted: Wanted | null = null;
@@ -80,6 +83,7 @@ export class WindowPlacer {
     host.mode = state.windowState;
     const [width, height] = news.inner;
     const { outer } = news;
+    if (Math.abs(outer.width - width) > WIDEST_FRAME) return null;
     if (host.mode === 'normal' && this.learnFrame(outer, { width, height })) return null;
     return { mode: host.mode, bounds: this.fromOuter(outer), content: { width, height } };
   }
