@@ -4,11 +4,11 @@ import type { RunningEngine } from './application/engine-start';
 import { ShellDesktop } from './desktop/desktop';
 import { ShellPower } from './desktop/power';
 import { FileRegistry, WindowsRegistry } from './desktop/registry';
+import { RESERVED_HOST } from './engine/first-page';
 import { startEngine } from './engine/launcher';
 import { MessageRegistry } from './messages/messages';
 import { ShellNetwork } from './network/network';
 import type { Registry, Shell } from './types';
-import { RESERVED_HOST } from './windows/host-page';
 import { WindowManager } from './windows/window-manager';
 
 /** Builds the parts of the shell and joins them. */

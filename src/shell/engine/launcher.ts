@@ -6,11 +6,10 @@ import { Events } from '../events';
 import type { ProcessGoneDetails } from '../types';
 import { Connection } from './connection';
 import { browserBinary, findBrowser } from './find-browser';
+import { prepareFirstPage } from './first-page';
 import { merged, prepareProfile } from './profile';
 import { shellSwitches } from './switches';
 
-/** The first window comes with the browser; it gets its page when the client opens a window. */
-const START_PAGE = 'data:text/html,';
 const CLOSE_LIMIT = 5000;
 
 const ALLOW = 1;
@@ -36,10 +35,13 @@ export async function startEngine(start: EngineStart): Promise<RunningEngine> {
   // The engine's guard against hostile pages stays on wherever the system allows it.
   if (!isRoot) switches.remove('no-sandbox');
 
-  const child = spawn(browserBinary(program), [...switches.toArguments(), `--app=${START_PAGE}`], {
+  const firstPage = await prepareFirstPage();
+  switches.addAll(firstPage.switches);
+  const child = spawn(browserBinary(program), switches.toArguments(), {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
   });
   const engine = new BrowserProcess(child, switches.has('headless'));
+  engine.onGone(firstPage.close);
   try {
     await Promise.race([engine.browser.send('Browser.getVersion'), engine.startFailure]);
   } catch (cause) {

@@ -1,10 +1,11 @@
 import { pathToFileURL } from 'node:url';
+import { RESERVED_HOST } from '../engine/first-page';
 import type { EngineRecord, EngineSession } from '../engine/session';
 import { ShellError } from '../errors';
 import { inBackground } from '../in-background';
 import { addressMap } from '../network/address-map';
 import type { LoadFailure, LoadFileOptions } from '../types';
-import { NOWHERE, RESERVED_HOST } from '../windows/host-page';
+import { NOWHERE } from '../windows/host-page';
 import { describeError } from './engine-errors';
 import { type LoadListener, LoadTracker } from './load-tracker';
 import type { Seat, ShellPage } from './page';

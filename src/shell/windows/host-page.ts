@@ -1,3 +1,4 @@
+import { RESERVED_HOST } from '../engine/first-page';
 import { WITHOUT_BROWSER_HABITS } from '../pages/browser-habits';
 import type { Rectangle } from '../types';
 
@@ -38,9 +39,6 @@ export interface HostCalls {
   setBackground(color: string): void;
 }
 
-/** Exists in the engine's requests only: the windows' own pages and the answers to blocking questions live there. */
-export const RESERVED_HOST = 'window.shell';
-export const HOST_ADDRESS = `https://${RESERVED_HOST}/window`;
 export const ANSWER_ADDRESS = `https://${RESERVED_HOST}/answer/`;
 /** Whoever navigates there stays where he is; what was on its way is given up. */
 export const NOWHERE = `https://${RESERVED_HOST}/nowhere`;

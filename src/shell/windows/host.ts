@@ -1,16 +1,10 @@
 import { setTimeout as delay } from 'node:timers/promises';
+import { HOST_ADDRESS } from '../engine/first-page';
 import type { EngineRecord, EngineSession } from '../engine/session';
 import { ShellError } from '../errors';
 import { Events } from '../events';
 import { inBackground } from '../in-background';
-import {
-  HOST_ADDRESS,
-  HOST_BINDING,
-  HOST_GLOBAL,
-  type HostCalls,
-  type HostNews,
-  hostBegin,
-} from './host-page';
+import { HOST_BINDING, HOST_GLOBAL, type HostCalls, type HostNews, hostBegin } from './host-page';
 import { NativeWindow } from './native-window';
 import type { X11Desktop } from './x11-desktop';
 
