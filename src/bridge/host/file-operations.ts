@@ -2,9 +2,8 @@
  * Files and folders of the student's machine, as pages ask for them. Every operation answers a record, also when it
  * fails. Pages of the two kinds get the same work done, but some answers in another form.
  */
-import { statfs } from 'node:fs/promises';
-import { dirname } from 'node:path';
 import { filePathManager } from '../../base/file-paths';
+import { freeMegabytes } from '../../base/file-utils';
 import { localData } from '../../base/local-data';
 import { FileManagerLog } from '../../base/logger';
 import { pathStrFormat } from '../../base/paths';
@@ -129,16 +128,6 @@ async function chooseFolder(title: string, path: string): Promise<string | undef
     properties: ['openDirectory'],
   });
   return filePaths[0];
-}
-
-/** Of the drive on which the path lies, or will lie. */
-async function freeMegabytes(path: string): Promise<number> {
-  for (let folder = String(pathStrFormat(path)); folder; folder = dirname(folder)) {
-    const drive = await statfs(folder).catch(() => null);
-    if (drive) return Math.floor((drive.bavail * drive.bsize) / 1024 / 1024);
-    if (folder === dirname(folder)) break;
-  }
-  return 0;
 }
 
 interface OfflineLesson extends Record<string, unknown> {
