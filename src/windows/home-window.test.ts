@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { fakeShell, made, resetFakeShell } from '../../test/support/fake-shell';
 import { appState, STATE } from '../base/state-hub';
-import { runtimeConfig, studentAppConfig } from '../config';
+import { apis, runtimeConfig, studentAppConfig } from '../config';
 import { getOnlineURL, pageListURL } from './home-address';
 import { BeforeClassWindow, connectHomeWindow } from './home-window';
 import { launchWindow } from './launch-window';
@@ -77,6 +77,15 @@ test('coming back to the window gives it its size again, but leaves a maximised 
   window.maximize();
   window.focus();
   expect(window.getSize()).toEqual({ width: 1500, height: 900 });
+});
+
+test('the home page comes from the same host again when the network is back', () => {
+  appState.setState(STATE.APP.IS_ONLINE, 'online');
+  home.bootstrap();
+  const first = new URL(homeWindow().page.url).origin;
+  home.loadFormatWebURL(runtimeConfig.appOfflineMainHome);
+  home.loadFormatWebURL(pageListURL().online);
+  expect([first, new URL(homeWindow().page.url).origin]).toEqual([apis.DREM, apis.DREM]);
 });
 
 test('an address that cannot be a file here is refused without a failure', () => {

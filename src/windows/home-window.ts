@@ -102,7 +102,7 @@ export class BeforeClassWindow extends WindowController {
 
   private firstAddress(): string {
     const { online, offline } = pageListURL();
-    const address = swapHost(this.netWorkStatus ? online : offline);
+    const address = this.netWorkStatus ? online : offline;
     if (this.netWorkStatus || !isMac || classifyAddress(address) === 'page') return address;
     BeforeClassLog.info(`[课前页] file://${address}`);
     return `file://${address}`;
@@ -110,8 +110,9 @@ export class BeforeClassWindow extends WindowController {
 
   /** Loads the online or the offline home page; a page that takes too long is shown as far as it is. */
   @tryCatchDecorator()
-  loadFormatWebURL(url: string): void {
+  loadFormatWebURL(page: string): void {
     const window = this.current;
+    const url = swapHost(page);
     setTimeout(() => this.showUnfinished(window), SHOW_ANYWAY_AFTER);
     appState.setState(STATE.HOME.BEFORE_CLASS_BW_URL, url);
     appState.setState(STATE.HOME.BEFORE_CLASS_BW_ID, window.page.id);
