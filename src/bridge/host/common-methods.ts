@@ -78,7 +78,7 @@ export const commonMethods = {
   onDragAreaMouse: onlyLogged,
 
   // home page and network
-  AppLoadFail: showLoadFailure,
+  AppLoadFail: ({ event }) => showLoadFailure(event.page),
   ReloadPage: reloadHomePage,
   online: goOnline,
   offline: ({ asker }) => goOffline(asker),

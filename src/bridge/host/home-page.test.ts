@@ -41,10 +41,17 @@ test('during a class nothing happens to the home page, but everybody hears that 
   const heard = vi.fn();
   globalEventHub.on(IAppGlobalEventEnumV2.APP_OFFLINE, heard);
   goOffline(home.id);
-  showLoadFailure();
+  showLoadFailure(home.page);
   expect(loaded).toEqual([]);
   expect(heard).toHaveBeenCalledTimes(1);
   expect(appState.getState(STATE.APP.APM_EE)).toBe('页面加载失败');
+});
+
+test('a view that cannot be loaded does not take the home page with it', () => {
+  showLoadFailure(fakeShell.windows.createView().page);
+  expect(loaded).toEqual([]);
+  showLoadFailure(home.page);
+  expect(loaded).toEqual([renderProtocol.programError]);
 });
 
 test('only an error or offline page is loaded anew, and always as the online home page', () => {

@@ -23,8 +23,10 @@ export function takeStorageSnapshot(page: Page): void {
   page.executeJavaScript(offlineStorage()).catch(error => IpcLog.error('v1', 'qelLocalStorage', error));
 }
 
-export function showLoadFailure(): void {
+/** A view that cannot be loaded leaves the home page below it alone. */
+export function showLoadFailure(page: Page): void {
   appState.setState(STATE.APP.APM_EE, LOAD_FAILED);
+  if (page.kind === 'view') return;
   if (isClassroomOpen()) {
     IpcLog.info('v1', '页面加载失败，但教室已打开，不执行操作');
     return;
