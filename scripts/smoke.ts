@@ -11,7 +11,8 @@ import { DrivenClient } from '../test/driver/client';
 import { ensureBrowser } from './browser';
 import { build } from './build';
 import { printReports } from './reports';
-import { type Road, steps } from './smoke-steps';
+import type { Road } from './smoke/road';
+import { steps } from './smoke/student';
 import { startStandIn } from './stand-in';
 
 const out = fileURLToPath(new URL('../out/smoke', import.meta.url));

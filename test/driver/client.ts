@@ -40,8 +40,6 @@ export class DrivenClient {
 
   windows = () => this.ask('windows');
   run = (page: number, code: string) => this.ask('run', page, code);
-  click = (page: number, selector: string) => this.ask('click', page, selector);
-  type = (page: number, selector: string, text: string) => this.ask('type', page, selector, text);
 
   /** Brings the client into one of the situations of `scenes.ts`. */
   scene<K extends keyof Scenes>(
@@ -49,6 +47,17 @@ export class DrivenClient {
     ...args: Parameters<Scenes[K]>
   ): Promise<Awaited<ReturnType<Scenes[K]>>> {
     return this.ask('scene', name, args) as Promise<Awaited<ReturnType<Scenes[K]>>>;
+  }
+
+  /** Both wait for the element to appear. */
+  async click(page: number, selector: string): Promise<void> {
+    await this.until(page, exists(selector));
+    await this.ask('click', page, selector);
+  }
+
+  async type(page: number, selector: string, text: string): Promise<void> {
+    await this.until(page, exists(selector));
+    await this.ask('type', page, selector, text);
   }
 
   async quit(): Promise<number | null> {
@@ -114,6 +123,8 @@ export class DrivenClient {
 }
 
 export type { WindowSummary };
+
+const exists = (selector: string) => `document.querySelector(${JSON.stringify(selector)}) !== null`;
 
 export async function waitFor<T>(
   what: string,

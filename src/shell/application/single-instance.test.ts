@@ -59,7 +59,7 @@ test('of many processes that start over a stale lock at the same moment one wins
     const at = Number(process.argv[2]);
     while (Date.now() < at);
     process.stdout.write(new SingleInstance(process.argv[1]).acquire([]) ? 'won' : 'lost');
-    setTimeout(() => {}, 1500);`;
+    setInterval(() => {}, 1000);`;
   const at = String(Date.now() + 1200);
   const children = Array.from({ length: 6 }, () =>
     spawn(process.execPath, ['--import', 'tsx', '--input-type=module', '-e', script, folder, at]),
@@ -67,5 +67,7 @@ test('of many processes that start over a stale lock at the same moment one wins
   const answers = await Promise.all(
     children.map(async child => String((await once(child.stdout, 'data'))[0])),
   );
+  // Until now, since a slow starter would rightly take over from a winner that has ended.
+  for (const child of children) child.kill();
   expect(answers.toSorted()).toEqual(['lost', 'lost', 'lost', 'lost', 'lost', 'won']);
 }, 20_000);

@@ -8,9 +8,9 @@ import { copyFile, readdir, readFile, writeFile } from 'node:fs/promises';
 import { dirname, extname, join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { openPromise } from 'yauzl';
-import type { Service } from '../service/server';
-import { DrivenClient } from '../test/driver/client';
-import { HOME_PAGE, type Road, requested, type Step } from './smoke-steps';
+import type { Service } from '../../service/server';
+import { DrivenClient } from '../../test/driver/client';
+import { HOME_PAGE, type Road, requested, type Step } from './road';
 
 export const monitoringSteps: Step[] = [
   ['the service knows how long each start took', checkStartUpMarks],

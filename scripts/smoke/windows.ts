@@ -2,9 +2,9 @@
 import { strict as assert } from 'node:assert';
 import { readFile } from 'node:fs/promises';
 import { fileURLToPath } from 'node:url';
-import { renderProtocol } from '../src/config/pages';
-import { type Color, colorAt } from '../test/support/pixels';
-import type { Road, Step } from './smoke-steps';
+import { renderProtocol } from '../../src/config/pages';
+import { type Color, colorAt } from '../../test/support/pixels';
+import type { Road, Step } from './road';
 
 export const windowSteps: Step[] = [
   ['a classroom window opens in place of the home window', openRoom],
@@ -16,8 +16,8 @@ export const windowSteps: Step[] = [
   ['each error page shows', showErrorPages],
 ];
 
-const VIEW = fileURLToPath(new URL('../test/driver/view.html', import.meta.url));
-const COURSE = fileURLToPath(new URL('../service/peers/courseware', import.meta.url));
+const VIEW = fileURLToPath(new URL('../../test/driver/view.html', import.meta.url));
+const COURSE = fileURLToPath(new URL('../../service/peers/courseware', import.meta.url));
 
 const GREEN: Color = [0x24, 0x5c, 0x4a];
 const BLUE: Color = [0x2f, 0x6f, 0x9f];

@@ -1,13 +1,12 @@
 /** The home page loses the network and gets it back. Begins and ends with the student signed in on the home page. */
 import { strict as assert } from 'node:assert';
-import type { Road, Step } from './smoke-steps';
+import { HOME_PAGE, type Road, type Step } from './road';
 
 export const homeSteps: Step[] = [
   ['without a network the offline home page takes over', goOffline],
   ['with the network the student is back on the home page', goOnline],
 ];
 
-const HOME_PAGE = '/student/home';
 const OFFLINE_PAGE = '/new-front-win-client/index.html';
 
 /** What the engine tells the page when the network comes and goes. */

@@ -5,8 +5,8 @@
 import { strict as assert } from 'node:assert';
 import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { waitFor } from '../test/driver/client';
-import { type Road, requested, type Step } from './smoke-steps';
+import { waitFor } from '../../test/driver/client';
+import { type Road, requested, type Step } from './road';
 
 export const networkSteps: Step[] = [
   ['the start has asked for its switches', findReadySwitches],

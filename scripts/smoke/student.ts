@@ -3,28 +3,17 @@ import { strict as assert } from 'node:assert';
 import { spawn } from 'node:child_process';
 import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { holdHomePage } from '../service/peers/home';
-import { settings } from '../service/peers/settings';
-import type { RecordedRequest, Service } from '../service/server';
-import { type DrivenClient, waitFor } from '../test/driver/client';
-import { APP_ROOT } from './build';
-
-export interface Road {
-  readonly client: DrivenClient;
-  /** Starts the client again after it has ended. */
-  restart(): void;
-  service: Service;
-  env: NodeJS.ProcessEnv;
-  /** The user's home folder. */
-  home: string;
-  photograph(stage: string): Promise<string[]>;
-}
-
-/** What it answers stands behind the step's line. */
-export type Step = [name: string, go: (road: Road) => Promise<unknown>];
+import { holdHomePage } from '../../service/peers/home';
+import { settings } from '../../service/peers/settings';
+import { waitFor } from '../../test/driver/client';
+import { APP_ROOT } from '../build';
+import { homeSteps } from './home';
+import { monitoringSteps } from './monitoring';
+import { networkSteps } from './network';
+import { HOME_PAGE, type Road, requested, type Step } from './road';
+import { windowSteps } from './windows';
 
 const TEL = '13800138006';
-export const HOME_PAGE = '/student/home';
 
 export const steps: Step[] = [
   ['the launch window opens', openOlderLaunchWindow],
@@ -35,13 +24,17 @@ export const steps: Step[] = [
   ['the next start has the newer windows', startWithNewerWindows],
   ['a home page that is slow to come does not hold its window back', showUnfinishedHomeWindow],
   ['the student is still signed in', findSignedIn],
+  ...networkSteps,
   ['the student looks at practice and downloads', lookAround],
   ['a second start hands its link to the first', startAgain],
   ['the window grows and shrinks back', maximise],
+  ...homeSteps,
+  ...windowSteps,
   ['the student signs out', signOut],
   ['a changed switch arrives with the next student', signInWithChangedSwitch],
   ['the student quits again', quit],
   ['the logs are on disk', checkLogs],
+  ...monitoringSteps,
 ];
 
 async function openOlderLaunchWindow(road: Road) {
@@ -176,18 +169,4 @@ async function checkLogs({ home }: Road) {
   const lines = (await readFile(join(home, log), 'utf8')).trim().split('\n');
   assert.match(lines[0]!, /^\[\d{4}-\d\d-\d\d \d\d:\d\d:\d\d\] \[[A-Z]+\]\[\w+\]\[\w+\] - /);
   return `${lines.length} lines, the last: ${lines.at(-1)!.slice(0, 80)}`;
-}
-
-/** Waits until the service has been asked for the path. */
-export async function requested(
-  service: Service,
-  path: string,
-  fits: (request: RecordedRequest) => boolean = () => true,
-) {
-  for (const end = Date.now() + 10_000; Date.now() < end; ) {
-    const found = service.requests.find(request => request.path === path && fits(request));
-    if (found) return found;
-    await new Promise(resolve => setTimeout(resolve, 50));
-  }
-  throw new Error(`the service was not asked for ${path}`);
 }

@@ -1,0 +1,33 @@
+/** What every step of the smoke run has at hand. */
+import type { RecordedRequest, Service } from '../../service/server';
+import type { DrivenClient } from '../../test/driver/client';
+
+export interface Road {
+  readonly client: DrivenClient;
+  /** Starts the client again after it has ended. */
+  restart(): void;
+  service: Service;
+  env: NodeJS.ProcessEnv;
+  /** The user's home folder. */
+  home: string;
+  photograph(stage: string): Promise<string[]>;
+}
+
+/** What it answers stands behind the step's line. */
+export type Step = [name: string, go: (road: Road) => Promise<unknown>];
+
+export const HOME_PAGE = '/student/home';
+
+/** Waits until the service has been asked for the path. */
+export async function requested(
+  service: Service,
+  path: string,
+  fits: (request: RecordedRequest) => boolean = () => true,
+) {
+  for (const end = Date.now() + 10_000; Date.now() < end; ) {
+    const found = service.requests.find(request => request.path === path && fits(request));
+    if (found) return found;
+    await new Promise(resolve => setTimeout(resolve, 50));
+  }
+  throw new Error(`the service was not asked for ${path}`);
+}
