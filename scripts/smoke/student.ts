@@ -146,14 +146,14 @@ async function signOut({ client }: Road) {
 
 /** Another student: for each the switches are fetched once a run. */
 async function signInWithChangedSwitch({ client, service }: Road) {
-  settings.switches.pc_action_switch = 1;
+  settings.switches.rtcUseDOH1 = 1;
   const { id } = await client.page(HOME_PAGE);
   await client.type(id, '[name=tel]', '13800138007');
   await client.type(id, '[name=code]', '2468');
   const before = service.requests.length;
   await client.click(id, 'form .button');
   await requested(service, '/oskalui/switch/match', request => service.requests.indexOf(request) >= before);
-  await client.until(id, `DacetClient.localData.get('OSKAL_CONFIG').pc_action_switch === 1`);
+  await client.until(id, `DacetClient.localData.get('OSKAL_CONFIG').rtcUseDOH1 === 1`);
 }
 
 async function quit({ client }: Road) {

@@ -8,10 +8,13 @@ interface RuleSet {
 /** What the services answer; a changed value is in the next answer. */
 export const settings = {
   /** By name; a switch that is not here does not apply to anyone. */
-  switches: { PC_BW_MANAGER: 1, PC_CDN_RETRY: 1, pc_lorq_switch: 1, PC_ZOZODAD_OPTIMIZE: 1 } as Record<
-    string,
-    unknown
-  >,
+  switches: {
+    PC_BW_MANAGER: 1,
+    pc_action_switch: 1,
+    PC_CDN_RETRY: 1,
+    pc_lorq_switch: 1,
+    PC_ZOZODAD_OPTIMIZE: 1,
+  } as Record<string, unknown>,
   strategy: {
     pcStudentGlobalConfig: {
       zorudurez: { lorq: { open: true, modules: [], uid: [] }, nsock: { uid: [] } },
