@@ -74,6 +74,10 @@ async function openHomePage({ client, photograph }: Road) {
   const { at } = await client.announced('APP_INDEXED_LAUNCHED');
   const page = await client.page(HOME_PAGE);
   await client.until(page.id, `document.querySelector('[name=tel]') !== null`);
+  await client.until(
+    page.id,
+    `performance.getEntriesByType('resource').some(({ name }) => name.endsWith('.jpg'))`,
+  );
   const windows = await client.windows();
   assert.deepEqual(
     windows.filter(({ isVisible }) => isVisible).map(({ id }) => id),
