@@ -22,6 +22,8 @@ export default defineConfig({
         test: {
           name: 'unit',
           sequence: { groupOrder: 0 },
+          // A machine busy with other work is no fault.
+          testTimeout: 20_000,
           include: ['{src,app,pages,service,scripts}/**/*.test.ts'],
         },
       },

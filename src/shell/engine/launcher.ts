@@ -33,7 +33,7 @@ export async function startEngine(start: EngineStart): Promise<RunningEngine> {
   const isRoot = process.getuid?.() === 0;
   const switches = shellSwitches(start.profile, isHeadless(start.switches), isRoot).addAll(start.switches);
   // The engine's guard against hostile pages stays on wherever the system allows it.
-  if (isRoot) console.info('Started as root: the browser runs without its sandbox.');
+  if (isRoot) console.warn('Started as root: the browser runs without its sandbox.');
   else switches.remove('no-sandbox');
 
   const firstPage = await prepareFirstPage();
