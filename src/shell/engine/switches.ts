@@ -3,6 +3,7 @@ const LIST_SWITCHES = new Set([
   'enable-features',
   'disable-features',
   'enable-blink-features',
+  'host-resolver-rules',
   'proxy-bypass-list',
 ]);
 
