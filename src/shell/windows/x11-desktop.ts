@@ -20,8 +20,9 @@ export class X11Desktop {
   /** Nothing where the display cannot be reached; windows then keep their frames. */
   static async open(): Promise<X11Desktop | null> {
     try {
-      const { createClient } = await import('x11');
-      const { client, screen }: Display = await promisify(createClient)();
+      // As the default alone it is the same in the bundled client and outside it.
+      const { default: x11 } = await import('x11');
+      const { client, screen }: Display = await promisify(x11.createClient)();
       // A window may have gone before a wish about it arrives.
       client.on('error', () => {});
       return new X11Desktop(client, screen[0]!.root);

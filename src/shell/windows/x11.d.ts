@@ -23,5 +23,6 @@ declare module 'x11' {
     client: Client;
     screen: { root: number }[];
   }
-  export function createClient(done: Callback<Display>): void;
+  const x11: { createClient(done: Callback<Display>): void };
+  export default x11;
 }
