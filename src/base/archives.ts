@@ -176,6 +176,12 @@ async function listTree(path: string, name: string): Promise<TreeEntry[]> {
   return [name ? entry : [], children].flat(2);
 }
 
+export async function namesInZip(archive: string): Promise<string[]> {
+  const names: string[] = [];
+  for await (const { fileName } of (await openPromise(archive)).eachEntry()) names.push(fileName);
+  return names;
+}
+
 const FILE_TYPE = 0o170000;
 const LINK = 0o120000;
 

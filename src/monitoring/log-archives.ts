@@ -1,8 +1,6 @@
 import { mkdirSync, readdirSync } from 'node:fs';
 import { mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { openPromise } from 'yauzl';
-import { compress } from '../base/archives';
 import { inBackground } from '../base/background';
 import { logDateFormat } from '../base/dates';
 import { isDev } from '../base/environment';
@@ -187,8 +185,10 @@ export class LoggerHelper {
   private async compressAndValidate(folder: string, uid: string): Promise<string | undefined> {
     const zip = `${folder}.zip`;
     const unfinished = `${folder}.part`;
+    // Loaded here: the windows of a start come before old logs.
+    const { compress, namesInZip } = await import('../base/archives');
     await compress(folder, unfinished, 'zip', { ignoreBase: true });
-    const isUseful = await holdsLogs(unfinished);
+    const isUseful = (await namesInZip(unfinished)).some(name => LOG_NAMES.test(name));
     await rm(folder, { recursive: true, force: true });
     if (!isUseful) {
       await rm(unfinished, { force: true });
@@ -239,9 +239,3 @@ export class LoggerHelper {
 }
 
 export const loggerHelper = new LoggerHelper();
-
-async function holdsLogs(zip: string): Promise<boolean> {
-  const file = await openPromise(zip, { lazyEntries: true });
-  for await (const entry of file.eachEntry()) if (LOG_NAMES.test(entry.fileName)) return true;
-  return false;
-}

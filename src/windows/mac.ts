@@ -1,7 +1,6 @@
 /** What only macOS has: a menu bar, and an updater of its own that reads where to look from a file. */
 import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { parseDocument } from 'yaml';
 import { application } from '../shell';
 
 /** The menu bar. Without it the usual keys for copying and undoing do nothing. */
@@ -32,10 +31,9 @@ export function setMenu(): void {
 export async function modifyUpdateConfig(url: string): Promise<void> {
   const file = join(application.getPath('resources'), 'app-update.yml');
   try {
-    const feed = parseDocument(await readFile(file, 'utf8'));
-    if (feed.errors[0]) throw feed.errors[0];
-    feed.set('url', url);
-    await writeFile(file, feed.toString());
+    // Its library is large, and needed here alone.
+    const { withAddress } = await import('./update-feed');
+    await writeFile(file, withAddress(await readFile(file, 'utf8'), url));
   } catch (error) {
     console.error('app-update.yml', error);
   }

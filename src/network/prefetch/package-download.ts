@@ -1,7 +1,6 @@
 /** Fetches packages of front-end modules and puts each version into a folder of its own. */
 import { mkdir, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { extract } from 'tar';
 import { downloadFile } from '../download-file';
 import type { BatchEnd, DownloadBatch, LorqDownloadTask } from './tasks';
 
@@ -41,6 +40,7 @@ async function _uncompress(archive: string, folder: string): Promise<void> {
   try {
     await rm(folder, { recursive: true, force: true });
     await mkdir(folder, { recursive: true });
+    const { extract } = await import('tar');
     // Links could lead out of the folder later on; names that do so are refused by the unpacker itself.
     await extract({ file: archive, cwd: folder, strict: true, filter: (_, entry) => !isLink(entry) });
     console.log(`文件解压成功, 解压路径: ${archive}, 目标路径: ${folder}`);
