@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { inBackground } from '../src/base/background';
 import { APPInitLog } from '../src/base/logger';
 import { time } from '../src/base/server-time';
@@ -84,6 +85,8 @@ export async function InitBiz(): Promise<void> {
 /** A step that fails or never ends costs its own service, not those after it. */
 export async function runSteps(steps: readonly Step[], limit?: number): Promise<void> {
   for (const { name, run, isAwaited, timer } of steps) {
+    // Between the steps windows and pages have their turn.
+    if (isAwaited) await nextTurn();
     if (timer) console.time(timer);
     if (isAwaited) await waitFor(name, run, undefined, limit);
     else inBackground(name, (async () => run())());

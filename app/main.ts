@@ -1,8 +1,13 @@
-import { application } from '../src/shell';
+import { siteOf } from '../src/base/service-sites';
+import { apis, renderProtocol } from '../src/config';
+import { application, network } from '../src/shell';
 import { App } from './bridge';
 import { businessHooks } from './business';
 import { shellCore } from './shell-core';
 import { initialize, load } from './start-up';
+
+/** By then the browser's process is on its way, and the client has little to do (ms). */
+const BROWSER_STARTS = 50;
 
 load();
 
@@ -21,6 +26,11 @@ shellCore._whenLockCheck(() => {
     console.error('The client can not start:', error);
     application.exit(1);
   });
-  // Node loads its HTTP client with the first request: better now, while the browser starts, than before a window.
-  fetch('data:,').catch(() => {});
+  setTimeout(() => warmUp().catch(() => {}), BROWSER_STARTS);
 });
+
+/** The first request costs more than all later ones: better while the browser starts than before a window. */
+async function warmUp(): Promise<void> {
+  siteOf(apis.DREM);
+  await (await network.request({ url: renderProtocol.launch })).text();
+}
