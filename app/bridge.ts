@@ -1,8 +1,14 @@
 /** The core as the business layer sees it: a few facades, and nothing of how they work. */
 import { commonData } from '../src/base/common-data';
+import { dateFormat } from '../src/base/dates';
+import * as environment from '../src/base/environment';
+import { fileHelper } from '../src/base/files';
+import { folderHelper } from '../src/base/folders';
+import * as guard from '../src/base/guard';
 import { localData } from '../src/base/local-data';
 import { BvmLog, category, FeLog } from '../src/base/logger';
 import { appState, STATE } from '../src/base/state-hub';
+import * as tasks from '../src/base/tasks';
 import { runtimeConfig } from '../src/config';
 import { apmTool } from '../src/monitoring/apm';
 import { grayControl } from '../src/settings/gray-control';
@@ -39,6 +45,8 @@ export const windowManager = {
   /** Whether the newer window manager is in use. */
   bwStats: () => windowAdapter.bwManager,
 };
+
+export const utils = { ...environment, ...guard, ...tasks, dateFormat, fileHelper, folderHelper };
 
 /** The views stacked over the home window. */
 export const baseBeforeClassBvManager = {

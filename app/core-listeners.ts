@@ -7,6 +7,7 @@ import { apmTool } from '../src/monitoring/apm';
 import { actionReport } from '../src/monitoring/reports';
 import { application } from '../src/shell';
 import { IAPMToolPointName } from '../src/vocabulary';
+import { webPreferencesConf } from '../src/windows';
 import { clearCache } from './cache-cleaner';
 
 /** What starts anew with every signed-in student, in this order. */
@@ -37,6 +38,7 @@ export function InitBizEvents(services: SignInServices): void {
   globalEventHub.on(IAppGlobalEventEnumV2.APP_LOGIN, () => {
     actionReport.init();
     netTrack._bootstrap();
+    webPreferencesConf._bootstrap();
     services.startPreDownload();
     apmTool._log2APMV2({ point: IAPMToolPointName.SYSTEM_ARCH, arch: getSystemArch() });
     services.startRooms();

@@ -5,6 +5,7 @@ import { isWindows } from '../src/base/environment';
 import { localData } from '../src/base/local-data';
 import { PPAPILog } from '../src/base/logger';
 import { APP_LOG_CONFIG_PATH, apis, runtimeConfig } from '../src/config';
+import { messageOf } from '../src/monitoring/values';
 import { LocalDataKey } from '../src/vocabulary';
 
 /**
@@ -23,16 +24,25 @@ export class PpapiHandle {
     const file = join(APP_LOG_CONFIG_PATH, 'ppapi.json');
     if (!this.isEnable() || existsSync(file)) return;
     try {
+      const text = JSON.stringify(complete(description()), null, 2);
       await mkdir(APP_LOG_CONFIG_PATH, { recursive: true });
-      await writeFile(file, JSON.stringify(description(), null, 2));
+      await writeFile(file, text);
       PPAPILog.info(`ppapi.json文件创建成功，路径：${file}`);
     } catch (error) {
-      PPAPILog.error('创建ppapi.json失败：', error);
+      PPAPILog.error(`创建ppapi.json失败：${messageOf(error)}`);
     }
   }
 }
 
 export const ppapiHandle = new PpapiHandle();
+
+/** What is written once stays: better no file than one that doesn't name its client. */
+function complete(record: ReturnType<typeof description>) {
+  const missing = (['app-name', 'app-version', 'app-version-code'] as const).find(field => !record[field]);
+  if (!missing) return record;
+  PPAPILog.error(`PPAPI配置缺少必要字段：${missing}`);
+  throw new Error('PPAPI配置验证失败');
+}
 
 function description() {
   const { appName, appVersion, appVersionCode } = runtimeConfig;

@@ -88,6 +88,7 @@ export async function setDefaultTips(
 ): Promise<void> {
   if (!tips) return;
   for (const url of [...CORE_DOMAIN.filter(origin => origin !== appHost), appHost]) {
-    await cookies.set({ url, name: TIPS, value: String(tips), domain: new URL(url).hostname });
+    const isSet = await cookies.set({ url, name: TIPS, value: String(tips), domain: new URL(url).hostname });
+    if (!isSet) APPInitLog.error('set cookie error', url);
   }
 }

@@ -54,6 +54,16 @@ export class ShellCore {
     application.on('second-instance', argv => windowAdapter.beforeClassSecondInstance(argv));
   }
 
+  /** The client starts again once this instance has ended. */
+  _relaunch(options?: { args?: string[] }): void {
+    application.relaunch(options);
+  }
+
+  _quit(): void {
+    application.quit();
+  }
+
+  /** At once, without the events of a quit. */
   _exit(): void {
     application.exit();
   }

@@ -70,7 +70,7 @@ function logUnhandledFailures(): void {
   });
 }
 
-export function rejectionText(reason: unknown): string {
+function rejectionText(reason: unknown): string {
   if (!reason) return 'No error object provided';
   if (reason instanceof Error) return reason.stack ?? reason.message;
   if (typeof reason === 'string') return reason;

@@ -17,7 +17,6 @@ beforeEach(() => {
   manager = new AppBusinessManager({
     goClassRoom: { execute: went },
     exitRoom: { execute: left },
-    report: () => {},
     submodules: [],
     localLoadManager: { _initProtocol: () => {} },
   });

@@ -1,9 +1,9 @@
-import { inBackground } from '../src/base/background';
 import { globalEventHub, IAppGlobalEventEnumV2 } from '../src/base/lifecycle-hub';
 import { PcStageLog } from '../src/base/logger';
 import { appState, STATE } from '../src/base/state-hub';
 import { cdnStats } from '../src/config';
 import { apmTool } from '../src/monitoring/apm';
+import { messageOf } from '../src/monitoring/values';
 import { ExitRoomType, IAPMToolPointName, IAPPStageEnum, IEntryEnum, type RoomType } from '../src/vocabulary';
 
 const Event = IAppGlobalEventEnumV2;
@@ -43,7 +43,6 @@ export interface Entry<Args> {
 export interface StageNeighbours {
   goClassRoom: Entry<unknown[]>;
   exitRoom: Entry<ExitRoomRequest>;
-  report(point: { point: string } & Record<string, unknown>): void;
   /** Courseware sources and downloads, started a moment after the shell is ready. */
   submodules: readonly { init(): void }[];
   localLoadManager: { _initProtocol(): void };
@@ -82,9 +81,9 @@ export class AppBusinessManager {
 
   bindEvent(): void {
     for (const event of TIMED_EVENTS) globalEventHub.on(event, () => this.passed(event));
-    globalEventHub.on(Event.APP_REENTER_ROOM, request =>
-      inBackground('room re-entry', this.handleReEnterRoom(request)),
-    );
+    globalEventHub.on(Event.APP_REENTER_ROOM, request => {
+      this.handleReEnterRoom(request).catch(reEntryFailed);
+    });
   }
 
   initSubmodules(): void {
@@ -101,7 +100,7 @@ export class AppBusinessManager {
   private reportWayToClass(): void {
     const duration = this._calcStageTime(Event.APP_BEFORE_CLASSENTER, Event.APP_CLASSENTER);
     if (duration && duration > 0) {
-      this.neighbours.report({ point: IAPMToolPointName.GO_CLASS_DURATION, duration });
+      apmTool._log2APMV2({ point: IAPMToolPointName.GO_CLASS_DURATION, duration });
     }
   }
 
@@ -123,7 +122,7 @@ export class AppBusinessManager {
 
   private async leaveClass(request: ExitRoomRequest): Promise<void> {
     if (ANNOUNCED_EXITS.includes(request.from)) globalEventHub.emit(Event.APP_BEFORE_CLASSEXIT);
-    this.neighbours.report({ point: IAPMToolPointName.CDN_RETRY_CACHE_STATS, ...cdnStats });
+    apmTool._log2APMV2({ point: IAPMToolPointName.CDN_RETRY_CACHE_STATS, ...cdnStats });
     await this.neighbours.exitRoom.execute(request, this.contextData);
   }
 
@@ -156,7 +155,7 @@ export class AppBusinessManager {
     PcStageLog.info('APP_REENTER_ROOM', request);
     const enter = () => this.entryHandle(IEntryEnum.GoClassRoomEntry, this.contextData.goClassRoomOpt);
     if (!request.doClose) return enter();
-    this.stageChange(IAPPStageEnum.APP_INDEX_PAGE, () => inBackground('room re-entry', enter()));
+    this.stageChange(IAPPStageEnum.APP_INDEX_PAGE, () => void enter().catch(reEntryFailed));
     await new Promise(resolve => setTimeout(resolve, REENTER_DELAY));
     await this.entryHandle(IEntryEnum.ExitRoomEntry, { from: ExitRoomType.fromActionDispatch });
   }
@@ -174,6 +173,8 @@ export class AppBusinessManager {
     return first && second && second.start - first.end;
   }
 }
+
+const reEntryFailed = (error: unknown) => PcStageLog.info('handleReEnterRoom error', messageOf(error));
 
 /** Reports name the lesson while the student is in class. */
 function markRoom({ lessonId, courseId, roomType }: Partial<StageContext>): void {

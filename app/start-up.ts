@@ -17,14 +17,18 @@ const SUBMODULES_DELAY = 1000;
 /** What comes before everything else, also in a second start of the client: configuration and logs. */
 export function load(): void {
   studentAppConfig._bootstrap();
-  InitAllLogger();
+  try {
+    InitAllLogger();
+  } catch (error) {
+    console.error('initLogger catch error', error);
+  }
 }
 
 function InitAllLogger(): void {
+  // First the leftovers of earlier runs: this run's own files must not be taken for some.
+  loggerHelper._removeLogFileList();
+  loggerAdapter.bootstrap();
   try {
-    // First the leftovers of earlier runs: this run's own files must not be taken for some.
-    loggerHelper._removeLogFileList();
-    loggerAdapter.bootstrap();
     APPInitLog.info('开始日志系统注册');
     loggerHelper._bootstrap();
     APPInitLog.info('日志系统注册结束');

@@ -14,7 +14,6 @@ export const appManager = new AppBusinessManager({
   exitRoom: { execute: () => {} },
   submodules: [],
   localLoadManager,
-  report: point => apmTool._log2APMV2(point),
 });
 
 export const signInServices: SignInServices = { startPreDownload: () => {}, startRooms: () => {} };
