@@ -52,6 +52,14 @@ const GROUPS: Record<string, () => Promise<Row[]>> = {
       { name: 'main process at rest', value: memory, unit: 'MB', limit: LIMITS.memory },
     ];
   },
+  async 'start-up'() {
+    const { LIMITS, measureStartUp } = await import('./start-up');
+    const { work, block } = await measureStartUp();
+    return [
+      { name: 'own work before the home page is asked for', value: work, unit: 'ms', limit: LIMITS.work },
+      { name: 'longest block of the event loop in it', value: block, unit: 'ms', limit: LIMITS.block },
+    ];
+  },
   async views() {
     const { LIMITS, measureViews } = await import('./views');
     const { show, raise } = await measureViews();

@@ -28,7 +28,8 @@ export class DrivenClient {
 
   constructor({ env = process.env, args = [], stdio = 'pipe', execPath }: DrivenOptions = {}) {
     const streams: StdioOptions = ['ignore', stdio, stdio, 'ipc'];
-    this.process = fork(DRIVEN_CLIENT, args, { env, stdio: streams, execPath });
+    // Without the development runner, which this process may be under: it doubles the time of a start.
+    this.process = fork(DRIVEN_CLIENT, args, { env, stdio: streams, execPath, execArgv: [] });
     this.process.stdout?.on('data', data => (this.output += data));
     this.process.stderr?.on('data', data => (this.output += data));
     this.process.on('message', message => this.hear(message as Report));

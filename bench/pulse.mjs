@@ -1,0 +1,15 @@
+/**
+ * Loaded into a client before its first line: notes every few milliseconds how long the event loop has been busy so
+ * far, and writes the notes to the file named in PULSE_FILE when the client ends.
+ */
+import { writeFileSync } from 'node:fs';
+import { isMainThread } from 'node:worker_threads';
+
+// Programs that the client starts have no pulse.
+delete process.env.NODE_OPTIONS;
+
+if (isMainThread) {
+  const beats = [];
+  setInterval(() => beats.push([Date.now(), performance.eventLoopUtilization().active]), 2).unref();
+  process.on('exit', () => writeFileSync(process.env.PULSE_FILE, JSON.stringify(beats)));
+}
