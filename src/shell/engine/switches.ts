@@ -39,6 +39,9 @@ export class Switches {
   }
 }
 
+/** The engine opens no connection to this port. */
+const NOWHERE = 'http://127.0.0.1:9';
+
 /** What the shell itself needs, whatever the client asks for. */
 export function shellSwitches(profile: string, headless: boolean, isRoot: boolean): Switches {
   const switches = new Switches()
@@ -53,6 +56,11 @@ export function shellSwitches(profile: string, headless: boolean, isRoot: boolea
     .add('disable-background-networking')
     .add('disable-component-update')
     .add('disable-sync')
+    // Accounts and updates can't be switched off: they are sent where the engine refuses to go.
+    .add('gaia-url', NOWHERE)
+    .add('component-updater', `url-source=${NOWHERE},disable-pings`)
+    // Nobody else has to know what forms the service's pages have, and the client has its own clock.
+    .add('disable-features', 'AutofillServerCommunication,NetworkTimeServiceQuerying')
     // A lesson goes on while its window is covered or minimised.
     .add('disable-backgrounding-occluded-windows')
     .add('disable-renderer-backgrounding')
