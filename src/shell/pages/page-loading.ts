@@ -61,15 +61,14 @@ export class PageLoading implements LoadListener {
   private async load(url: string): Promise<void> {
     const seat = await this.page.whenSeated();
     this.page.checkAlive();
-    const id = await this.navigate(seat, addressMap.toEngine(url));
-    if (!id) return;
     try {
-      await this.tracker.outcome(id);
+      const id = await this.navigate(seat, addressMap.toEngine(url));
+      if (id) await this.tracker.outcome(id);
     } catch (error) {
       const isThere =
         this.page.isDestroyed || this.page.hasCrashed || seat === (await this.page.whenSeated());
       if (isThere) throw error;
-      // The view went to another window meanwhile: the load goes on there.
+      // The view went to another window meanwhile, or its window was closed: the load goes on where it is now.
       await this.load(url);
     }
   }

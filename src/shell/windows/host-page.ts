@@ -128,9 +128,9 @@ function runInHost(binding: string, allowed: string): HostCalls {
 
   return {
     begin(end) {
+      if (!titleEnd) watch();
       titleEnd = end;
       document.title = end;
-      watch();
       return true;
     },
     add(page) {

@@ -1,5 +1,5 @@
-import { randomUUID } from 'node:crypto';
-import type { Engine, EngineRecord, EngineSession } from '../engine/session';
+import { setTimeout as delay } from 'node:timers/promises';
+import type { Engine, EngineSession } from '../engine/session';
 import { ShellError } from '../errors';
 import { inBackground } from '../in-background';
 import { Host } from './host';
@@ -8,10 +8,11 @@ import type { X11Desktop } from './x11-desktop';
 /** Developer tools and what the engine shows of itself. */
 const ENGINE_PAGE = /^(devtools|chrome):/;
 
-interface Expected {
-  address: string;
-  arrived: (session: EngineSession) => void;
-}
+/** Without an opener each window has a process of its own. */
+const OPEN = "open('about:blank', '_blank', 'popup,noopener,width=400,height=300')";
+/** Only a browser that has lost the wish takes longer. */
+const OPEN_LIMIT = 10_000;
+const ATTEMPTS = 3;
 
 /**
  * The engine's windows. The browser brings one along and ends with its last one, so one is always kept: the next window
@@ -20,7 +21,8 @@ interface Expected {
 export class HostPool {
   private readonly hosts = new Set<Host>();
   private readonly spare: Host[] = [];
-  private expected: Expected[] = [];
+  /** Who waits for a new window, longest first. */
+  private readonly expecting: ((host: Host) => void)[] = [];
   private readonly first: Promise<Host>;
   private meetFirst: (host: Host) => void = () => {};
 
@@ -70,12 +72,14 @@ export class HostPool {
   }
 
   private async openAnother(): Promise<Host> {
-    const address = `about:blank#${randomUUID()}`;
-    const arrival = new Promise<EngineSession>(resolve => this.expected.push({ address, arrived: resolve }));
-    // Without an opener each window has a process of its own.
-    const expression = `open(${JSON.stringify(address)}, '_blank', 'popup,noopener,width=400,height=300')`;
-    await this.runInAnyHost(expression);
-    return this.take(await arrival);
+    const arrival = new Promise<Host>(resolve => this.expecting.push(resolve));
+    for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
+      await this.runInAnyHost(OPEN);
+      const host = await Promise.race([arrival, delay(OPEN_LIMIT, null, { ref: false })]);
+      if (host) return host;
+      console.warn('the browser was asked for a window and opened none');
+    }
+    throw new ShellError('engine', 'the browser opens no more windows');
   }
 
   /** The window that was asked may be closed meanwhile: then another one is. */
@@ -102,16 +106,13 @@ export class HostPool {
   }
 
   private async meet(session: EngineSession): Promise<void> {
-    if (this.hosts.size === 0 && this.expected.length === 0) {
-      const host = this.take(session);
-      this.spare.push(host);
-      return this.meetFirst(host);
-    }
-    const address = this.expected.length > 0 ? await addressOf(session) : '';
-    const expected = this.expected.find(entry => entry.address === address);
-    if (!expected) return this.refuse(session);
-    this.expected = this.expected.filter(entry => entry !== expected);
-    expected.arrived(session);
+    const isFirst = this.hosts.size === 0;
+    if (!isFirst && !this.isHostFrame(session.target.opener ?? '')) return this.refuse(session);
+    const host = this.take(session);
+    const expecting = this.expecting.shift();
+    if (expecting) return expecting(host);
+    this.spare.push(host);
+    if (isFirst) this.meetFirst(host);
   }
 
   /** A page opened it; the page's owner has been told the address. Its opener stands still until it has begun. */
@@ -122,9 +123,4 @@ export class HostPool {
     const { targetInfo } = await browser.send('Target.getTargetInfo', { targetId });
     if (!ENGINE_PAGE.test(targetInfo.url)) await browser.send('Target.closeTarget', { targetId });
   }
-}
-
-async function addressOf(session: EngineSession): Promise<string> {
-  const { result }: EngineRecord = await session.send('Runtime.evaluate', { expression: 'location.href' });
-  return result.value;
 }

@@ -18,6 +18,8 @@ export type HostEvents = {
   closed: [];
 };
 
+const LOAD_ATTEMPTS = 50;
+const LOAD_LIMIT = 60_000;
 /** Between a page's wish to navigate the window and the engine's question. */
 const NAVIGATION_TIME = 1000;
 
@@ -61,7 +63,7 @@ export class Host extends Events<HostEvents> {
   private async load(): Promise<void> {
     const { session } = this;
     await Promise.all([
-      session.send('Page.navigate', { url: HOST_ADDRESS }),
+      this.navigate(),
       session.send('Page.enable'),
       session.send('Runtime.enable'),
       session.send('Runtime.addBinding', { name: HOST_BINDING }),
@@ -69,20 +71,27 @@ export class Host extends Events<HostEvents> {
     ]);
   }
 
+  private async navigate(): Promise<void> {
+    for (let attempt = 0; attempt < LOAD_ATTEMPTS; attempt++) {
+      const { errorText } = await this.session.send('Page.navigate', { url: HOST_ADDRESS });
+      if (!errorText) return;
+      // The engine may still be on its own way to the window's first page, and takes this one along.
+      await delay(20);
+    }
+    throw new ShellError('engine', 'the page of a window could not be loaded');
+  }
+
   private async begin(): Promise<void> {
     // Only a page that a user has touched may ask before it closes.
     const question = { expression: hostBegin(this.titleEnd), userGesture: true };
-    for (;;) {
-      // The new page's process is there before the page, and the old page answers until then.
+    for (const end = Date.now() + LOAD_LIMIT; Date.now() < end; await delay(2)) {
+      // The new page's process is there before the page. Until then the old page answers, or takes the question along.
       const answer = await this.session.send('Runtime.evaluate', question).catch(error => {
-        if (!String(error).includes('Cannot find default execution context')) throw error;
+        if (this.session.isClosed || error.kind === 'crashed') throw error;
       });
-      if (answer?.result.value) {
-        this.native.find();
-        return;
-      }
-      await delay(2);
+      if (answer?.result.value) return this.native.find();
     }
+    throw new ShellError('timeout', 'the page of a window did not begin');
   }
 
   /** Out of the user's sight until the next window needs it. */
