@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { drag, typeText } from '../../src/shell/testing';
 import type { Window, WindowEvents, WindowOptions } from '../../src/shell/types';
 import { type RealShell, startRealShell } from '../support/real-shell';
@@ -31,6 +31,23 @@ test('what was asked for is readable at once, and the window follows', async () 
   window.setBounds({ x: 30, y: 40, width: 610, height: 420 });
   expect(window.getBounds()).toEqual({ x: 30, y: 40, width: 610, height: 420 });
   await expect.poll(innerSize(window)).toEqual([610, 420]);
+  window.destroy();
+});
+
+test('a maximised window has the size that is seen, and finds its old place again', async () => {
+  const place = { x: 30, y: 40, width: 500, height: 300 };
+  const window = await open(place);
+  const resized = vi.fn();
+  window.on('resize', resized);
+  window.maximize();
+  await expect.poll(() => window.getBounds()).toEqual({ x: 0, y: 0, width: 1920, height: 1080 });
+  expect(window.getContentSize()).toEqual({ width: 1920, height: 1080 });
+  expect(resized).toHaveBeenCalledOnce();
+  window.setBounds({ width: 600 });
+  expect(window.getSize().width).toBe(1920);
+  window.unmaximize();
+  expect(window.getBounds()).toEqual({ ...place, width: 600 });
+  await expect.poll(innerSize(window)).toEqual([600, 300]);
   window.destroy();
 });
 

@@ -50,7 +50,7 @@ export class NativeWindow {
   }
 
   async setState(state: X11State, on: boolean): Promise<void> {
-    if (this.states.get(state) === on) return;
+    if ((this.states.get(state) ?? false) === on) return;
     this.states.set(state, on);
     if (await this.found) await this.tell(state, on);
   }

@@ -42,18 +42,25 @@ export class WindowPlacer {
 
   private async work(): Promise<void> {
     const host = await this.host;
-    while (this.wanted) {
-      const { bounds, mode } = this.wanted;
-      this.last = this.wanted;
-      this.wanted = null;
-      const isHidden = mode === 'hidden';
-      const isDone = (await host.native.setShown(!isHidden)) || this.isHeadless;
-      // Where a window cannot be hidden it is minimised instead.
-      await this.setMode(host, isHidden ? (isDone ? 'normal' : 'minimized') : mode);
-      if (host.mode === 'normal') await this.setBounds(host, this.toOuter(bounds));
+    try {
+      while (this.wanted) {
+        this.last = this.wanted;
+        this.wanted = null;
+        await this.carryOut(host, this.last);
+      }
+    } finally {
+      // The engine may refuse a wish; the next one is tried again.
+      this.isAtWork = false;
     }
-    this.isAtWork = false;
     await host.call('report');
+  }
+
+  private async carryOut(host: Host, { bounds, mode }: Wanted): Promise<void> {
+    const isHidden = mode === 'hidden';
+    const isDone = (await host.native.setShown(!isHidden)) || this.isHeadless;
+    // Where a window cannot be hidden it is minimised instead.
+    await this.setMode(host, isHidden ? (isDone ? 'normal' : 'minimized') : mode);
+    if (host.mode === 'normal') await this.setBounds(host, this.toOuter(bounds));
   }
 
   private async setMode(host: Host, mode: WindowMode): Promise<void> {

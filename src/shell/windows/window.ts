@@ -48,6 +48,8 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   /** Where it goes back to from being minimised. */
   private modeBefore: WindowMode = 'normal';
   private bounds: Rectangle;
+  /** Its bounds, or where it goes back to from being maximised or full screen. */
+  private normal: Rectangle;
   private limits: SizeLimits;
   private content: Size;
   private stack: ShellView[] = [];
@@ -75,7 +77,8 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     };
     const size = clampSize({ ...DEFAULT_SIZE, ...defined(options, ['width', 'height']) }, this.limits);
     const middle = { x: (screen.width - size.width) / 2, y: (screen.height - size.height) / 2 };
-    this.bounds = roundPlace({ ...middle, ...defined(options, ['x', 'y']), ...size });
+    this.normal = roundPlace({ ...middle, ...defined(options, ['x', 'y']), ...size });
+    this.bounds = this.normal;
     this.content = size;
     this.isShown = options.show ?? true;
     this.isResizable = options.resizable ?? true;
@@ -103,8 +106,9 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     this.call('setTitle', this.title);
     inBackground(host.native.setFrame(options.frame ?? true));
     this.native = host.native;
-    if (options.alwaysOnTop) this.setAlwaysOnTop(true);
-    if (options.skipTaskbar) this.setSkipTaskbar(true);
+    // The engine's window may have served another one before.
+    this.setAlwaysOnTop(options.alwaysOnTop ?? false);
+    this.setSkipTaskbar(options.skipTaskbar ?? false);
     if (options.icon) this.setIcon(options.icon);
     this.call('setBackground', this.background);
   }
@@ -126,7 +130,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   // --- state
 
   private place(): void {
-    this.placer.want({ bounds: this.bounds, mode: this.isShown ? this.mode : 'hidden' });
+    this.placer.want({ bounds: this.normal, mode: this.isShown ? this.mode : 'hidden' });
   }
 
   private setShown(on: boolean): void {
@@ -142,12 +146,23 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   }
 
   private setMode(mode: WindowMode): void {
+    if (mode === this.mode || this.isDestroyed) return;
+    this.enter(mode);
+    this.place();
+    if (mode === 'normal') this.follow(this.normal);
+  }
+
+  private enter(mode: WindowMode): void {
     const before = this.mode;
-    if (mode === before || this.isDestroyed) return;
+    if (mode === before) return;
     if (mode === 'minimized') this.modeBefore = before;
     this.mode = mode;
-    this.place();
     this.announceMode(before, mode);
+  }
+
+  /** Maximised or full screen, also while it is minimised. */
+  private get isSpread(): boolean {
+    return (this.mode === 'minimized' ? this.modeBefore : this.mode) !== 'normal';
   }
 
   private announceMode(before: WindowMode, after: WindowMode): void {
@@ -167,26 +182,35 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
 
   private take({ mode, content, bounds }: ObservedWindow): void {
     if (this.isDestroyed || !this.isShown) return;
-    const before = this.mode;
-    this.mode = mode;
-    if (before !== mode) this.announceMode(before, mode);
+    this.enter(mode);
     this.setContentSize(content);
-    if (mode === 'normal') this.takeBounds(bounds);
+    if (mode === 'normal') this.takeNormal(bounds);
+    else if (mode !== 'minimized') this.setBoundsTo(bounds);
   }
 
   /** The engine knows no limits: they are put right afterwards. */
-  private takeBounds(bounds: Rectangle): void {
-    const before = this.bounds;
-    const size = this.isResizable ? clampSize(bounds, this.limits) : this.getSize();
-    this.bounds = { ...bounds, ...size };
-    if (this.bounds.width !== bounds.width || this.bounds.height !== bounds.height) this.place();
-    this.announceBounds(before);
+  private takeNormal(bounds: Rectangle): void {
+    const { width, height } = this.isResizable ? clampSize(bounds, this.limits) : this.normal;
+    this.normal = { ...bounds, width, height };
+    if (width !== bounds.width || height !== bounds.height) this.place();
+    this.setBoundsTo(this.normal);
   }
 
-  private announceBounds(before: Rectangle): void {
+  /** What the client has asked for counts at once; its views are laid out for it before the engine has answered. */
+  private follow(bounds: Rectangle): void {
+    const { width, height } = this.content;
+    this.setContentSize({
+      width: width + bounds.width - this.bounds.width,
+      height: height + bounds.height - this.bounds.height,
+    });
+    this.setBoundsTo(bounds);
+  }
+
+  private setBoundsTo(bounds: Rectangle): void {
     const { x, y, width, height } = this.bounds;
-    if (before.width !== width || before.height !== height) this.announce('resize');
-    if (before.x !== x || before.y !== y) this.announce('move');
+    this.bounds = bounds;
+    if (bounds.width !== width || bounds.height !== height) this.announce('resize');
+    if (bounds.x !== x || bounds.y !== y) this.announce('move');
   }
 
   private setContentSize(size: Size): void {
@@ -303,7 +327,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
 
   center(): void {
     const centred = this.placer.screen().then(screen => {
-      const { width, height } = this.bounds;
+      const { width, height } = this.normal;
       this.setBounds({
         x: screen.x + (screen.width - width) / 2,
         y: screen.y + (screen.height - height) / 2,
@@ -312,20 +336,13 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     inBackground(centred);
   }
 
+  /** A maximised window takes them when it is restored. */
   setBounds(change: Partial<Rectangle>): void {
     if (this.isDestroyed) return;
-    const before = this.bounds;
-    const wanted = { ...before, ...change };
-    this.bounds = roundPlace({ ...wanted, ...clampSize(wanted, this.limits) });
-    if (this.mode === 'normal') {
-      const { width, height } = this.content;
-      this.setContentSize({
-        width: width + this.bounds.width - before.width,
-        height: height + this.bounds.height - before.height,
-      });
-    }
+    const wanted = { ...this.normal, ...change };
+    this.normal = roundPlace({ ...wanted, ...clampSize(wanted, this.limits) });
+    if (!this.isSpread) this.follow(this.normal);
     this.place();
-    this.announceBounds(before);
   }
 
   getBounds(): Rectangle {
