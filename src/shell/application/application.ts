@@ -1,6 +1,6 @@
 import { networkInterfaces } from 'node:os';
 import { basename, join } from 'node:path';
-import { setTimeout as delay } from 'node:timers/promises';
+import { setTimeout as delay, setImmediate as nextTurn } from 'node:timers/promises';
 import type { EngineRecord } from '../engine/session';
 import { Switches } from '../engine/switches';
 import { Events } from '../events';
@@ -149,6 +149,8 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
     const { product } = await engine.browser.send('Browser.getVersion');
     noteEngineVersion(product);
     await this.parts.attach(engine);
+    // Much begins with `ready`: not in the same turn as the engine's last answers.
+    await nextTurn();
     this.isReady = true;
     this.emit('ready');
   }
