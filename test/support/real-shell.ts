@@ -15,15 +15,17 @@ export interface RealShell extends AsyncDisposable {
   page(html: string, host?: string): string;
 }
 
-export async function startRealShell(switches: Record<string, string> = {}): Promise<RealShell> {
-  const folder = mkdtempSync(join(tmpdir(), 'velmora-shell-'));
+export const newFolder = () => mkdtempSync(join(tmpdir(), 'velmora-shell-'));
+
+/** The folder goes with the shell. */
+export async function startRealShell(folder = newFolder()): Promise<RealShell> {
   const shell = new DesktopShell();
   shell.application.setPath('userData', folder);
   const settings = await shell.network.engineSettings();
   const engine = await startEngine({
     ...settings,
     profile: shell.application.profile,
-    switches: new Map([...settings.switches, ...Object.entries(switches), ['headless', 'new']]),
+    switches: new Map([...settings.switches, ['headless', 'new']]),
   });
   await shell.attach(engine);
 

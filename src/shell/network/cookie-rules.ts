@@ -31,7 +31,7 @@ const takesSecureCookies = ({ protocol, hostname }: URL) =>
   protocol === 'https:' || /(^|\.)localhost$|^127\./.test(hostname);
 
 /** The engine deletes a cookie whose time has passed. */
-const PAST = 1;
+export const PAST = 1;
 
 function expiry(cookie: CookieLine): { expires?: number } {
   const time = cookie.expiryTime();

@@ -1,11 +1,19 @@
+import { setTimeout as delay } from 'node:timers/promises';
+import { HOST_ADDRESS } from '../engine/first-page';
 import type { EngineSession } from '../engine/session';
 import { ShellError } from '../errors';
 import type { Cookie, Cookies } from '../types';
-import { cookieToStore, fromEngine, isInDomain, isSentTo, toEngine } from './cookie-rules';
+import { cookieToStore, fromEngine, isInDomain, isSentTo, PAST, toEngine } from './cookie-rules';
+
+/** The engine writes its cookies every half a minute, and at once when 512 changes wait; each new value counts as two. */
+const CHANGES = 300;
+/** Answers with cookies come in crowds; one writing serves them all. */
+const FLUSH_DELAY = 200;
 
 /** The engine's cookies: what a page stores is sent by the main process and the other way round. */
 export class CookieStore implements Cookies {
   private browser: EngineSession | null = null;
+  private flushing: Promise<void> | null = null;
 
   attach(browser: EngineSession): void {
     this.browser = browser;
@@ -38,8 +46,23 @@ export class CookieStore implements Cookies {
     await this.engine.send('Storage.clearCookies');
   }
 
-  /** The engine writes its cookies by itself, within half a minute and when it ends. */
-  async flush(): Promise<void> {}
+  /** From then on the cookies outlive a browser that is killed; one that is closed writes them anyway. */
+  flush(): Promise<void> {
+    this.flushing ??= delay(FLUSH_DELAY).then(() => {
+      this.flushing = null;
+      return this.writeNow();
+    });
+    return this.flushing;
+  }
+
+  private async writeNow(): Promise<void> {
+    if (!this.isReady) return;
+    const expires = Date.now() / 1000 + 3600;
+    const change = { name: 'change', url: HOST_ADDRESS, expires };
+    const changes = Array.from({ length: CHANGES }, (_, value) => ({ ...change, value: `${value}` }));
+    const last = { ...change, value: '', expires: PAST };
+    await this.engine.send('Storage.setCookies', { cookies: [...changes, last] });
+  }
 
   /** Lines of an answer; one that the engine refuses does not take the others with it. */
   async storeLines(lines: readonly string[], url: string): Promise<void> {
