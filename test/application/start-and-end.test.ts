@@ -41,6 +41,10 @@ class Client {
     return Number((await this.line('ready')).split(' ')[1]);
   }
 
+  closeTerminal(): void {
+    this.child.stdout!.destroy();
+  }
+
   kill(signal: NodeJS.Signals = 'SIGKILL'): void {
     this.child.kill(signal);
   }
@@ -101,6 +105,14 @@ test('a client that is asked to end does so in order', async () => {
   expect(await client.ended).toEqual([0, null]);
   expect(client.lines.slice(1)).toEqual(['before-quit', 'saved', 'will-quit', 'saved', 'quit 0']);
   expect(isRunning(browser)).toBe(false);
+});
+
+test('a client whose terminal was closed works on and ends in order', async () => {
+  const client = new Client();
+  await client.browserPid();
+  client.closeTerminal();
+  client.kill('SIGTERM');
+  expect(await client.ended).toEqual([0, null]);
 });
 
 test('a relaunched client waits for the end of the one before it', async () => {

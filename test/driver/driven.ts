@@ -71,6 +71,9 @@ process.on('message', async ({ id, name, args }: Command) => {
   }
 });
 
+// Whoever drove it has gone without a word.
+process.once('disconnect', () => application.quit());
+
 for (const name of Object.values(IAppGlobalEventEnumV2)) {
   globalEventHub.on(name, () => report({ announced: name, at: Math.round(process.uptime() * 1000) }));
 }

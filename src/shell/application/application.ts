@@ -133,6 +133,8 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
     await before;
     if (!this.parts) throw new Error('the application belongs to no shell');
     this.followSignals();
+    // The terminal that the client was started from may close: what is printed then is lost, and nothing else.
+    for (const output of [process.stdout, process.stderr]) output.on('error', () => {});
     const settings = await this.parts.engineSettings();
     const own = [...this.switches].filter(([name]) => !HARMFUL_SWITCHES.has(name));
     const switches = new Switches().addAll(own).addAll(settings.switches);
