@@ -194,6 +194,15 @@ test('a page goes to an own address by itself, and is sent there by a server', a
   }
 });
 
+test('a newer load wins over the way to an own address', async () => {
+  for (const wait of [0, 5, 10, 15, 20, 25, 30, 40]) {
+    await page.loadURL(`${base}/page`);
+    await run("setTimeout(() => { location.href = 'vedozeroz://static/page.html' }); 1");
+    await new Promise(resolve => setTimeout(resolve, wait));
+    await page.loadURL(`${base}/page?newer`);
+  }
+});
+
 test.each(['https', 'own', 'file'])('media can be sought in by an address of kind %s', async kind => {
   await page.loadURL('vedozeroz://static/page.html');
   const file = pathToFileURL(join(root, 'static/a.wav')).href;

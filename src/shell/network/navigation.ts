@@ -9,6 +9,9 @@ const PAUSE = 20;
 
 /** Pages go to own addresses by links, forms, scripts and frames; the engine can only be sent there from outside. */
 export class OwnNavigation {
+  /** Where each frame was last seen to set out for. */
+  private readonly targets = new Map<string, string>();
+
   constructor(
     private readonly map: AddressMap,
     private readonly sessions: OpenSessions,
@@ -18,12 +21,16 @@ export class OwnNavigation {
     engine.onSession(async session => {
       if (session.target.type !== 'page' && session.target.type !== 'iframe') return;
       session.on('Page.frameRequestedNavigation', ({ url, frameId, disposition }) => {
-        if (disposition === 'currentTab' && this.map.declared.includes(schemeOf(url))) {
-          this.navigate(session, frameId, url);
-        }
+        if (disposition === 'currentTab' && this.isOwn(url)) this.navigate(session, frameId, url);
       });
+      session.on('Page.frameStartedNavigating', ({ frameId, url }) => this.targets.set(frameId, url));
+      session.on('Page.frameDetached', ({ frameId }) => this.targets.delete(frameId));
       await session.send('Page.enable');
     });
+  }
+
+  private isOwn(url: string): boolean {
+    return this.map.declared.includes(schemeOf(url));
   }
 
   navigate(session: EngineSession, frameId: string, address: string): void {
@@ -38,9 +45,10 @@ export class OwnNavigation {
     const url = this.map.toEngine(address);
     for (let attempt = 0; attempt < ATTEMPTS; attempt += 1) {
       const { errorText } = await owner.send('Page.navigate', { url, frameId });
-      // The engine's own attempt to go there may still be ending and takes this one with it.
       if (errorText !== 'net::ERR_ABORTED') return;
       await delay(PAUSE);
+      // The engine's own attempt to go there takes this one along when it comes later. Any other load is a newer wish.
+      if (!this.isOwn(this.targets.get(frameId) ?? '')) return;
     }
   }
 }
