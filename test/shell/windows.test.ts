@@ -103,6 +103,8 @@ test('a close request is held until pages have saved, and can be refused', async
   expect(window.isDestroyed).toBe(false);
   expect(await window.page.executeJavaScript('1')).toBe(1);
   refuse();
+  // The engine is not done with the refusal yet, and no user is that quick.
+  await new Promise(resolve => setTimeout(resolve, 100));
 
   window.on('close', event => {
     order.push('close');

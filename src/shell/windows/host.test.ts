@@ -3,8 +3,7 @@ import type { EngineRecord, EngineSession } from '../engine/session';
 import { ShellError } from '../errors';
 import { Host } from './host';
 
-test('a window begins although its first page took the question along, and its first load was cut off', async () => {
-  const loads: EngineRecord[] = [{ errorText: 'net::ERR_ABORTED' }, {}];
+test('a window begins although its first page took the question along', async () => {
   const answers = [new ShellError('closed', 'Inspected target navigated or closed'), false, true];
   const calls: string[] = [];
   const session = {
@@ -13,7 +12,6 @@ test('a window begins although its first page took the question along, and its f
     on: () => () => {},
     onClosed: () => () => {},
     async send(method: string, { expression }: EngineRecord = {}) {
-      if (method === 'Page.navigate') return loads.shift();
       if (method !== 'Runtime.evaluate') return {};
       if (!expression.includes('begin')) calls.push(expression);
       const value = answers.shift();
@@ -23,5 +21,4 @@ test('a window begins although its first page took the question along, and its f
   } as unknown as EngineSession;
   await new Host(session, session, Promise.resolve(null)).call('add', 1);
   expect(calls).toEqual(['shellHost.add(1)']);
-  expect(loads).toEqual([]);
 });

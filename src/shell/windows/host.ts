@@ -18,8 +18,8 @@ export type HostEvents = {
   closed: [];
 };
 
-const LOAD_ATTEMPTS = 50;
-const LOAD_LIMIT = 60_000;
+const LOAD_ATTEMPTS = 5;
+const LOAD_LIMIT = 10_000;
 /** Between a page's wish to navigate the window and the engine's question. */
 const NAVIGATION_TIME = 1000;
 
@@ -59,29 +59,23 @@ export class Host extends Events<HostEvents> {
     inBackground(this.ready);
   }
 
-  /** The engine keeps what follows the navigation until the new page is there, and its order. */
   private async load(): Promise<void> {
-    const { session } = this;
-    await Promise.all([
-      this.navigate(),
-      session.send('Page.enable'),
-      session.send('Runtime.enable'),
-      session.send('Runtime.addBinding', { name: HOST_BINDING }),
-      this.begin(),
-    ]);
-  }
-
-  private async navigate(): Promise<void> {
     for (let attempt = 0; attempt < LOAD_ATTEMPTS; attempt++) {
-      const { errorText } = await this.session.send('Page.navigate', { url: HOST_ADDRESS });
-      if (!errorText) return;
-      // The engine may still be on its own way to the window's first page, and takes this one along.
-      await delay(20);
+      // The engine keeps what follows the navigation until the new page is there, and its order.
+      const steps = [
+        this.session.send('Page.navigate', { url: HOST_ADDRESS }),
+        this.session.send('Page.enable'),
+        this.session.send('Runtime.enable'),
+        this.session.send('Runtime.addBinding', { name: HOST_BINDING }),
+      ];
+      inBackground(Promise.all(steps));
+      if (await this.begins()) return this.native.find();
+      console.warn('the page of a window did not begin in time, it is loaded again');
     }
-    throw new ShellError('engine', 'the page of a window could not be loaded');
+    throw new ShellError('timeout', 'a window stays empty');
   }
 
-  private async begin(): Promise<void> {
+  private async begins(): Promise<boolean> {
     // Only a page that a user has touched may ask before it closes.
     const question = { expression: hostBegin(this.titleEnd), userGesture: true };
     for (const end = Date.now() + LOAD_LIMIT; Date.now() < end; await delay(2)) {
@@ -89,9 +83,9 @@ export class Host extends Events<HostEvents> {
       const answer = await this.session.send('Runtime.evaluate', question).catch(error => {
         if (this.session.isClosed || error.kind === 'crashed') throw error;
       });
-      if (answer?.result.value) return this.native.find();
+      if (answer?.result.value) return true;
     }
-    throw new ShellError('timeout', 'the page of a window did not begin');
+    return false;
   }
 
   /** Out of the user's sight until the next window needs it. */
