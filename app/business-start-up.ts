@@ -46,7 +46,7 @@ const wait = (name: string, run: () => unknown, timer?: string): Step => ({
 /** From the ready shell to the home page, in this order. */
 const STEPS: readonly Step[] = [
   mark('appReady'),
-  start('mark of own requests', () => requestInterceptor.hideRequestSource()),
+  start('guard of requests', () => requestInterceptor.initGuard()),
   start('shell services', () => shellCore._initShellWhenReady()),
   start('URL schemes', () => protocolManager._whenAppReady()),
   start('start-up time', noteStartUpTime),

@@ -20,7 +20,7 @@ const ROUNDS = 50;
 /** Milliseconds for each request. */
 export const LIMIT = 0.1;
 
-const frame = { isMainFrame: true, url: 'https://page.test/static/fe/room/index.html' };
+const frame = { isMainFrame: true, url: 'https://page.test/static/fe/room/index.html', around: [] };
 const TYPES: readonly ResourceType[] = ['xhr', 'script', 'image', 'stylesheet', 'other', 'image'];
 
 /** The median over all rounds, in milliseconds for each request. */

@@ -51,7 +51,7 @@ export async function measureNetwork(): Promise<{ comparisons: Comparison[]; gro
     });
   const [shell, bare] = await Promise.all([start('shell'), start('bare')]);
   try {
-    network.attach(shell, { findFrame: () => null, isHostFrame: () => false });
+    network.attach(shell, { findAsker: () => null, isHostFrame: () => false, sentOn: () => {} });
     const pages = { shell: await openPage(shell, origin), bare: await openPage(bare, origin) };
     const resources = await compare(`${RESOURCES} resources at ${LATENCY} ms`, pages, () => loadResources);
     const before = process.memoryUsage().rss;

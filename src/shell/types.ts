@@ -480,6 +480,11 @@ export type ResourceType =
   | 'webSocket'
   | 'other';
 
+export interface RequestingFrame extends SenderFrame {
+  /** The addresses of the frames that it lies in, the nearest first; none for a page's own frame. */
+  around: readonly string[];
+}
+
 export interface RequestDetails {
   /** The same through all stages and redirects of one request. */
   readonly id: string;
@@ -489,7 +494,8 @@ export interface RequestDetails {
   readonly referrer: string;
   /** The page that asks; the main process's own requests have none. */
   readonly page: Page | null;
-  readonly frame: SenderFrame | null;
+  /** A worker that serves several pages counts as a frame without a page. */
+  readonly frame: RequestingFrame | null;
   readonly timestamp: number;
 }
 

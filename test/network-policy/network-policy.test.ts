@@ -15,6 +15,7 @@ const PAGES: Peer = {
   name: 'pages',
   routes: [
     { path: /^\/pages\/(.+)$/, answer: (_, match) => html(`<title>${match![1]}</title>`) },
+    { path: '/to-file', answer: ({ query }) => ({ status: 302, headers: { location: query.get('url')! } }) },
     { path: /^\/liveui\//, answer: ({ host }) => ({ body: { host } }) },
   ],
 };
@@ -57,9 +58,10 @@ beforeAll(async () => {
 
   const { port } = fronts.address() as AddressInfo;
   application.appendSwitch('ignore-certificate-errors');
+  application.appendSwitch('disable-web-security');
   application.appendSwitch(
     'host-resolver-rules',
-    `MAP fronts.test 127.0.0.1:${port}, MAP unsafe.test ${new URL(service.origin).host}`,
+    `MAP fronts.test 127.0.0.1:${port}, MAP *.test ${new URL(service.origin).host}`,
   );
   studentAppConfig._bootstrap();
   grayControl.setInitConfig();
@@ -124,6 +126,37 @@ test("the client's own pages see their query and fragment, reach the service, an
   const call = `fetch('/*needredirect*/liveui/own').then(r => r.status)`;
   expect(await page.executeJavaScript(call)).toBe(200);
   expect(asked('/liveui/own')).toHaveLength(1);
+});
+
+test('container files are read by pages of the service and of the client, and by no road by others', async () => {
+  const path = join(shell.folder, 'data/lecture.html');
+  await mkdir(dirname(path), { recursive: true });
+  await writeFile(path, '<!doctype html><title>lecture</title><script>title = document.title</script>');
+  const file = client.protocolConvert._localFile2ProtocolUrl(path, 'qelliveprotocol');
+  const mapped = file.replace(/^qelliveprotocol:\/\/([^/]+)/, 'https://$1.qelliveprotocol');
+  const read = (url: string) => `fetch('${url}').then(r => r.text(), () => 'refused')`;
+  const inWorker = `new Promise(done => {
+    const text = \`onconnect = e => ${read(mapped)}.then(text => e.ports[0].postMessage(text))\`;
+    new SharedWorker(URL.createObjectURL(new Blob([text]))).port.onmessage = e => done(e.data);
+  })`;
+  const ask = (...roads: string[]) => page.executeJavaScript(`Promise.all([${roads}])`);
+
+  await page.loadURL(`${service.origin}/pages/own`);
+  const lecture = expect.stringContaining('lecture');
+  expect(await ask(read(file), read(mapped))).toEqual([lecture, lecture]);
+  await page.loadURL(file);
+  expect(await page.executeJavaScript('title')).toBe('lecture');
+
+  const stranger = 'http://stranger.test/pages/stranger';
+  await page.loadURL(stranger);
+  expect(await ask(read(file), read(mapped), inWorker)).toEqual(['refused', 'refused', 'refused']);
+  for (const url of [file, mapped, `http://stranger.test/to-file?url=${encodeURIComponent(file)}`]) {
+    await page.loadURL(stranger);
+    const refused = new Promise<void>(resolve => page.once('did-fail-load', () => resolve()));
+    await page.executeJavaScript(`setTimeout(() => { location.href = '${url}' }); 1`);
+    await refused;
+    expect(await page.executeJavaScript('document.title')).not.toBe('lecture');
+  }
 });
 
 test('a cached module gets its parts from the disk while its server is gone', async () => {

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { runtimeConfig } from '../../config';
 import type { Page, RequestDetails, RequestHooks, ResourceType } from '../../shell/types';
 import { CacheRecovery } from './cache-recovery';
 import { crossSiteCookies, requestHeaders } from './header-steps';
@@ -109,7 +110,7 @@ function installed(step: (url: string) => string | undefined) {
     detectURL,
     recovery: { cacheError },
   });
-  interceptor.hideRequestSource();
+  interceptor.initGuard();
   const headersBefore = handlers.onBeforeSendHeaders!;
   interceptor.initIntercept();
   return { ask: (details: RequestDetails) => handlers.onBeforeRequest!(details), headersBefore, detectURL };
@@ -138,6 +139,27 @@ test('addresses of the client itself pass untouched', () => {
   expect(ask(request('vedozeroz://static/a.html?u=http://x', 'mainFrame'))).toEqual({});
 });
 
+const HOME = `${runtimeConfig.appHost}/student/home`;
+const FILE = 'qelliveprotocol://c/Users/a.html';
+
+test.each([
+  ['the main process', null, false],
+  ['a page of the service', [HOME], false],
+  ['the container itself', [FILE], false],
+  ['a page that the client has just opened', [''], false],
+  ['what a page of the service has written into a frame', ['about:srcdoc', HOME], false],
+  ['a stranger', ['https://stranger.example/a'], true],
+  ['a stranger in a page of the service', ['https://stranger.example/a', HOME], true],
+  ['an empty frame of a stranger', ['', 'https://stranger.example/a'], true],
+  ['a page of the service that a stranger shows', [HOME, 'https://stranger.example/a'], true],
+])('container files for %s', (_, frames, refused) => {
+  const { ask } = installed(url => url);
+  const [url = '', ...around] = frames ?? [];
+  const frame = frames && { isMainFrame: around.length === 0, url, around };
+  const asked = { page: frames && ({} as Page), frame };
+  expect(ask(request(FILE, 'xhr', asked))).toEqual(refused ? { cancel: true } : {});
+});
+
 test('assets come from the local package once their page was seen to be cached', () => {
   const cache = {
     getPrefixPath: () => '/static/fe',
@@ -153,7 +175,7 @@ test('assets come from the local package once their page was seen to be cached',
   const page = {} as Page;
   const ask = (name: string, frame?: string) => {
     const url = `https://h/static/fe/m/js/${name}`;
-    const asked = { page, frame: frame ? { isMainFrame: true, url: frame } : null };
+    const asked = { page, frame: frame ? { isMainFrame: true, url: frame, around: [] } : null };
     return step.localStaticsMatch(url, request(url, 'script', asked));
   };
   const index = 'https://h/static/fe/m/index.html';

@@ -3,12 +3,13 @@ import { inBackground } from '../../base/background';
 import { HttpLog } from '../../base/logger';
 import { runtimeConfig, studentAppConfig } from '../../config';
 import { application, desktop, network } from '../../shell';
-import type { Network, RequestDetails } from '../../shell/types';
+import type { BeforeRequestAnswer, Network, RequestDetails } from '../../shell/types';
 import { HttpServer } from '../http-server';
 import { localLoadManager } from '../modules/local-load-manager';
 import { doubleCloudCore } from '../rules/double-cloud-core';
 import { unsafeBlock } from '../unsafe-block';
 import { CacheRecovery } from './cache-recovery';
+import { isRefused } from './container-files';
 import { crossSiteCookies, removeRequestSource, requestHeaders } from './header-steps';
 import { LocalPackageStep } from './local-package-step';
 import { NEED_REDIRECT, rewrittenUrl, type UrlStep, urlSteps } from './url-steps';
@@ -33,9 +34,11 @@ export class RequestInterceptor {
     this.logType = ['mainFrame', 'subFrame', 'xhr', ...(Array.isArray(httpLogType) ? httpLogType : [])];
   }
 
-  /** Until the chain is in place requests pass as they are, but for the client's own mark. */
-  hideRequestSource(): void {
-    this.neighbours.network.hooks.onBeforeSendHeaders(({ url, requestHeaders }) => ({
+  /** Until the chain is in place requests pass as they are, but for the client's own mark and strangers' wishes. */
+  initGuard(): void {
+    const { hooks } = this.neighbours.network;
+    hooks.onBeforeRequest(request => this.refuseStrangers(request));
+    hooks.onBeforeSendHeaders(({ url, requestHeaders }) => ({
       requestHeaders: removeRequestSource(url, requestHeaders),
     }));
   }
@@ -53,8 +56,15 @@ export class RequestInterceptor {
     hooks.onCompleted(request => this.handleCompletion(request));
   }
 
-  private beforeRequest(request: RequestDetails): { redirectURL?: string } {
-    if (!isWebAddress(request.url) && !request.url.includes(NEED_REDIRECT)) return {};
+  private refuseStrangers(request: RequestDetails): { cancel?: boolean } {
+    if (!isRefused(request)) return {};
+    HttpLog.error(`[requestInterceptor - 拒绝外部页面读取本地文件] - [${request.frame?.url}]`);
+    return { cancel: true };
+  }
+
+  private beforeRequest(request: RequestDetails): BeforeRequestAnswer {
+    if (!isWebAddress(request.url) && !request.url.includes(NEED_REDIRECT))
+      return this.refuseStrangers(request);
     if (this.redirects.has(request.id) && this.redirects.get(request.id) === asAsked(request.url)) {
       this.redirects.delete(request.id);
       return {};

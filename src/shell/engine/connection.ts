@@ -117,8 +117,8 @@ export class Connection {
   }
 
   private async attach(parent: Session, event: EngineRecord): Promise<void> {
-    const { targetId: id, type, openerFrameId: opener } = event.targetInfo;
-    const session = this.open(event.sessionId, { id, type, opener }, parent);
+    const { targetId: id, type, url, openerFrameId: opener } = event.targetInfo;
+    const session = this.open(event.sessionId, { id, type, url, opener }, parent);
     const steps = type === 'page' || type === 'iframe' ? [followTargets, ...this.steps] : this.steps;
     const results = await Promise.allSettled(steps.map(async step => step(session)));
     for (const result of results) {

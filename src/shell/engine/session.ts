@@ -7,6 +7,8 @@ export type EngineRecord = Record<string, any>;
 export interface EngineTarget {
   readonly id: string;
   readonly type: 'page' | 'iframe' | 'worker' | 'shared_worker' | 'service_worker' | 'browser' | 'other';
+  /** Where it began; pages and frames begin nowhere. */
+  readonly url?: string;
   /** The frame whose script has opened it as a window. */
   readonly opener?: string;
 }

@@ -1,9 +1,9 @@
 import type { Engine, EngineRecord, EngineSession } from '../engine/session';
-import type { RequestDetails, ResourceType } from '../types';
+import type { RequestDetails, RequestingFrame, ResourceType } from '../types';
 import type { AddressMap } from './address-map';
 import { schemeOf } from './address-map';
 import type { CookieStore } from './cookie-store';
-import type { PageFinder, RequestingFrame, ReservedHandler } from './page-finder';
+import type { Asker, PageFinder, ReservedHandler } from './page-finder';
 import type { HookChain } from './request-hooks';
 
 export interface InterceptionParts {
@@ -99,7 +99,6 @@ export class Interception {
     if (isDocument && this.parts.finder.isHostFrame(frameId)) {
       // "No content" leaves the page where it is; a failure would replace it.
       await session.send('Fetch.fulfillRequest', { requestId, responseCode: 204 });
-      this.parts.finder.hostNavigationRefused?.(frameId, this.parts.map.fromEngine(request.url));
       return;
     }
 
@@ -107,8 +106,8 @@ export class Interception {
     const isOwnScheme = this.parts.map.declared.includes(schemeOf(request.url));
     if (isOwnScheme && event.resourceType === 'Media') return this.redirect(session, requestId, request.url);
 
-    const frame = this.parts.finder.findFrame(frameId, session);
-    const details = this.describe(event, frame);
+    const asker = this.parts.finder.findAsker(frameId, session);
+    const details = this.describe(event, session, asker);
     if (event.networkId) this.remember(event.networkId, details);
     const headers: Record<string, string> = request.headers;
     const { cancel, redirectURL, requestHeaders } = await this.parts.hooks.depart(details, headers);
@@ -117,7 +116,7 @@ export class Interception {
     if (redirectURL) return this.redirect(session, requestId, redirectURL);
     await this.storing;
     const url = this.parts.map.isOwn(details.url) ? { url: this.parts.bodyOf(details.url) } : {};
-    const changed = isDocument ? withUserAgent(requestHeaders ?? headers, frame) : requestHeaders;
+    const changed = isDocument ? withUserAgent(requestHeaders ?? headers, asker) : requestHeaders;
     const list = changed && Object.entries(changed).map(([name, value]) => ({ name, value: String(value) }));
     await session.send('Fetch.continueRequest', { requestId, ...url, ...(list && { headers: list }) });
   }
@@ -151,8 +150,9 @@ export class Interception {
     });
   }
 
-  private describe(event: EngineRecord, frame: RequestingFrame | null): RequestDetails {
+  private describe(event: EngineRecord, session: EngineSession, asker: Asker | null): RequestDetails {
     const read = (address: string) => this.parts.map.fromEngine(address);
+    const frame = asker?.frame ?? workerAsFrame(session);
     const { url, method, headers } = event.request;
     const documentType = frame?.isMainFrame ? 'mainFrame' : 'subFrame';
     const type = event.resourceType === 'Document' ? documentType : RESOURCE_TYPES[event.resourceType];
@@ -163,8 +163,8 @@ export class Interception {
       method,
       resourceType: type ?? 'other',
       referrer: read(headers.Referer ?? headers.referer ?? ''),
-      page: frame?.page ?? null,
-      frame: frame && { isMainFrame: frame.isMainFrame, url: read(frame.url) },
+      page: asker?.page ?? null,
+      frame: frame && { ...frame, url: read(frame.url), around: frame.around.map(read) },
       timestamp: Date.now(),
     };
   }
@@ -206,6 +206,7 @@ export class Interception {
       // The engine would go down over a document that is sent to a scheme it blocks.
       if (this.parts.map.declared.includes(schemeOf(target))) {
         await session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+        this.parts.finder.sentOn(event.frameId, event.request.url);
         return this.parts.navigate(session, event.frameId, target);
       }
       const forbidsFrames =
@@ -253,13 +254,18 @@ export class Interception {
 
 const hostOf = (url: string): string => /^https:\/\/([^/?#]+)/.exec(url)?.[1] ?? '';
 
+function workerAsFrame({ target }: EngineSession): RequestingFrame | null {
+  if (!target.type.endsWith('worker')) return null;
+  return { isMainFrame: false, url: target.url ?? '', around: [] };
+}
+
 /** The engine sends a view's first request under its window's name. */
 function withUserAgent(
   headers: Record<string, string>,
-  frame: RequestingFrame | null,
+  asker: Asker | null,
 ): Record<string, string> | undefined {
   const name = Object.keys(headers).find(key => key.toLowerCase() === 'user-agent') ?? 'User-Agent';
-  const userAgent = frame?.page.userAgent;
+  const userAgent = asker?.page.userAgent;
   return userAgent ? { ...headers, [name]: userAgent } : headers;
 }
 

@@ -1,23 +1,21 @@
 import type { EngineSession } from '../engine/session';
-import type { Page } from '../types';
+import type { Page, RequestingFrame } from '../types';
 
 /** Who made a request; the windows know it, the network context asks. */
-export interface RequestingFrame {
+export interface Asker {
   page: Page;
-  /** The frame is the page's own, not one nested in it. */
-  isMainFrame: boolean;
-  /** In the engine's form. */
-  url: string;
+  /** With addresses in the engine's form. */
+  frame: RequestingFrame;
 }
 
 /** What the network context needs of windows and views. */
 export interface PageFinder {
   /** `session` is the one that reported the request: a view's first document is reported by its window's. */
-  findFrame(frameId: string, session: EngineSession): RequestingFrame | null;
+  findAsker(frameId: string, session: EngineSession): Asker | null;
   /** The frame is a window's host page, which no page may navigate away. */
   isHostFrame(frameId: string): boolean;
-  /** A page tried to navigate its window's host page; nothing has been loaded. */
-  hostNavigationRefused?(frameId: string, url: string): void;
+  /** The server at the address has answered the frame's request by sending it to an address of the client's own. */
+  sentOn(frameId: string, url: string): void;
 }
 
 /** A request to a host that the shell answers from memory: host pages, blocking messages. */

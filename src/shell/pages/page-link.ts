@@ -18,6 +18,7 @@ export interface Question {
 export interface LinkOwner {
   readonly binding: string;
   readonly secret: string;
+  urlOfFrame(frameId: string): string;
   onQuestion(question: Question): void;
   onNews(news: PageNews): void;
   /** Another road into the page, for while its own conversation is held up; nothing where there is none. */
@@ -35,7 +36,6 @@ interface Receiver {
 /** The messages between the shell and the port scripts of one session's frames. */
 export class PageLink {
   private readonly frameOf = new Map<number, string>();
-  private readonly urlOf = new Map<string, string>();
   private readonly receivers = new Map<number, Receiver>();
   private isHeldUp = false;
 
@@ -44,10 +44,6 @@ export class PageLink {
     private readonly isPageRoot: boolean,
     private readonly owner: LinkOwner,
   ) {
-    session.on('Page.frameNavigated', ({ frame }) =>
-      this.urlOf.set(frame.id, frame.url + (frame.urlFragment ?? '')),
-    );
-    session.on('Page.navigatedWithinDocument', ({ frameId, url }) => this.urlOf.set(frameId, url));
     session.on('Runtime.executionContextCreated', ({ context }) => {
       this.frameOf.set(context.id, context.auxData.frameId);
     });
@@ -62,11 +58,6 @@ export class PageLink {
     session.on('Runtime.bindingCalled', event => {
       if (event.name === owner.binding) this.take(event.payload, event.executionContextId);
     });
-  }
-
-  /** The address of a frame, in the engine's form. */
-  urlOfFrame(frameId: string): string | undefined {
-    return this.urlOf.get(frameId);
   }
 
   push(channel: string, args: Transferable[]): void {
@@ -142,7 +133,7 @@ export class PageLink {
     }
     const frame = {
       isMainFrame: this.isRoot(context),
-      url: this.urlOf.get(this.frameOf.get(context) ?? '') ?? '',
+      url: this.owner.urlOfFrame(this.frameOf.get(context) ?? ''),
     };
     const answer = (outcome: 'answer' | 'failure', value: Transferable) => {
       const receiver = this.receivers.get(context);

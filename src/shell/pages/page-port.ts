@@ -58,9 +58,8 @@ export class PagePort implements LinkOwner {
     ]);
   }
 
-  /** In the engine's form; "" where it is not known. */
   urlOfFrame(frameId: string): string {
-    return this.link?.urlOfFrame(frameId) ?? '';
+    return addressMap.fromEngine(this.surroundings.frames.urlOf(frameId));
   }
 
   push(channel: string, args: Transferable[]): void {
@@ -91,7 +90,7 @@ export class PagePort implements LinkOwner {
     return {
       page: this.page,
       window: this.page.window,
-      frame: { ...frame, url: addressMap.fromEngine(frame.url) },
+      frame,
       reply: (channel, ...values) => this.page.send(channel, ...values),
     };
   }

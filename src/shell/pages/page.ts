@@ -20,6 +20,7 @@ import type {
 import type { Host } from '../windows/host';
 import type { BlockingAnswers } from './blocking-answers';
 import { DevTools } from './dev-tools';
+import type { OpenFrames } from './open-frames';
 import { PageLoading } from './page-loading';
 import { PagePort } from './page-port';
 import { PageScripts } from './page-scripts';
@@ -35,6 +36,7 @@ export interface Seat {
 export interface PageSurroundings {
   readonly messages: MessageRegistry;
   readonly blockingAnswers: BlockingAnswers;
+  readonly frames: OpenFrames;
   readonly defaultUserAgent: string;
   browser(): EngineSession;
   windowOf(page: ShellPage): Window | null;

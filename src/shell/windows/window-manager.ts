@@ -3,9 +3,10 @@ import type { EngineRecord, EngineSession } from '../engine/session';
 import { ShellError } from '../errors';
 import { inBackground } from '../in-background';
 import type { MessageRegistry } from '../messages/messages';
-import type { PageFinder, RequestingFrame, ReservedAnswer, ReservedRequest } from '../network/page-finder';
+import type { Asker, PageFinder, ReservedAnswer, ReservedRequest } from '../network/page-finder';
 import { BlockingAnswers } from '../pages/blocking-answers';
 import { WITHOUT_BROWSER_HABITS } from '../pages/browser-habits';
+import { OpenFrames } from '../pages/open-frames';
 import { type PageSurroundings, type Seat, ShellPage } from '../pages/page';
 import type { PageNews } from '../pages/port-script';
 import type {
@@ -39,6 +40,7 @@ export interface WindowsListener {
 /** All windows, views and pages, and the road from the engine's frames to them. */
 export class WindowManager implements Windows, PageFinder, PageSurroundings, ViewOwner, WindowOwner {
   readonly blockingAnswers = new BlockingAnswers();
+  readonly frames = new OpenFrames();
   /** A page that does not answer for so long counts as unresponsive. */
   busyLimit = 10_000;
   defaultUserAgent = '';
@@ -86,6 +88,7 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
   }
 
   private async prepare(session: EngineSession): Promise<void> {
+    this.frames.follow(session);
     if (session.target.type !== 'iframe') return;
     session.on('Page.frameRequestedNavigation', ({ frameId }) =>
       this.pool?.hostOf(frameId)?.refuseNavigation(),
@@ -277,11 +280,16 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
 
   // --- what the network context asks
 
-  findFrame(frameId: string, session: EngineSession): RequestingFrame | null {
+  findAsker(frameId: string, session: EngineSession): Asker | null {
     const own = this.seating.pageIn(frameId);
-    if (own) return { page: own, isMainFrame: true, url: own.port.urlOfFrame(frameId) };
-    const page = this.pageOfSession(session);
-    return page ? { page, isMainFrame: false, url: page.port.urlOfFrame(frameId) } : null;
+    const page = own ?? this.pageOfSession(session);
+    if (!page) return null;
+    const around = this.frames.around(frameId, id => this.seating.pageIn(id) !== undefined);
+    return { page, frame: { isMainFrame: own !== undefined, url: this.frames.urlOf(frameId), around } };
+  }
+
+  sentOn(frameId: string, url: string): void {
+    this.frames.sentOn(frameId, url);
   }
 
   isHostFrame(frameId: string): boolean {
