@@ -1,10 +1,4 @@
-import { appendFileSync } from 'node:fs';
 import type { Readable, Writable } from 'node:stream';
-const TRACE = process.env.VELMORA_TRACE;
-const t0 = Date.now();
-const lines: string[] = [];
-if (TRACE) { setInterval(() => { if (lines.length) appendFileSync(TRACE, lines.splice(0).join('')); }, 200).unref(); process.on('exit', () => appendFileSync(TRACE, lines.splice(0).join(''))); }
-const trace = (d: string, m: object) => { if (TRACE) lines.push(`${Date.now() - t0} ${d} ${JSON.stringify(m).slice(0, 600)}\n`); };
 import type { EngineRecord } from './session';
 
 const END = 0;
@@ -27,7 +21,6 @@ export class MessagePipe {
   }
 
   write(message: EngineRecord): void {
-    trace('>', message);
     this.output.write(`${JSON.stringify(message)}\0`);
   }
 
@@ -38,9 +31,7 @@ export class MessagePipe {
       const text = this.parts.length === 1 ? this.parts[0]!.toString() : Buffer.concat(this.parts).toString();
       this.parts = [];
       start = end + 1;
-      const m = JSON.parse(text);
-      trace('<', m);
-      this.onMessage(m);
+      this.onMessage(JSON.parse(text));
     }
     if (start < chunk.length) this.parts.push(chunk.subarray(start));
   }
