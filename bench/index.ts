@@ -7,7 +7,6 @@ export interface Row {
   limit: number;
 }
 
-/** Each is loaded when its turn comes, so that none runs in the shadow of another. */
 const GROUPS: Record<string, () => Promise<Row[]>> = {
   async base() {
     const { LIMIT, measureLogCall, measureStateWrite, measureStoreRead } = await import('./base');
@@ -70,18 +69,15 @@ const GROUPS: Record<string, () => Promise<Row[]>> = {
   },
 };
 
-export async function runBenchmarks(wanted: readonly string[]): Promise<boolean> {
-  let isGood = true;
-  for (const [group, measure] of Object.entries(GROUPS)) {
-    if (wanted.length > 0 && !wanted.includes(group)) continue;
-    for (const { name, value, unit, limit } of await measure()) {
-      const isKept = value <= limit;
-      isGood &&= isKept;
-      const number = value.toFixed(value < 10 ? 2 : 0).padStart(7);
-      console.log(
-        `${group.padEnd(8)} ${name.padEnd(44)} ${number} ${unit} (limit ${limit})${isKept ? '' : '  TOO SLOW'}`,
-      );
-    }
+export const groupNames = Object.keys(GROUPS);
+
+/** Prints a group's rows; false when one is over its limit. */
+export async function runGroup(group: string): Promise<boolean> {
+  const rows = (await GROUPS[group]?.()) ?? [];
+  for (const { name, value, unit, limit } of rows) {
+    const number = value.toFixed(value < 10 ? 2 : 0).padStart(7);
+    const verdict = value <= limit ? '' : '  TOO SLOW';
+    console.log(`${group.padEnd(8)} ${name.padEnd(44)} ${number} ${unit} (limit ${limit})${verdict}`);
   }
-  return isGood;
+  return rows.every(({ value, limit }) => value <= limit);
 }

@@ -1,8 +1,20 @@
 /** `npm run bench [-- name ...]`: prints each measurement with the limit it has to keep. */
-import { runBenchmarks } from '../bench';
+import { spawnSync } from 'node:child_process';
+import { groupNames, runGroup } from '../bench';
 import { ensureBrowser } from './browser';
 import { build } from './build';
 
+const [first, ...others] = process.argv.slice(2);
+
+if (first === '--only') {
+  process.exit((await runGroup(others[0]!)) ? 0 : 1);
+}
 ensureBrowser();
 await build({ driven: true });
-process.exit((await runBenchmarks(process.argv.slice(2))) ? 0 : 1);
+const wanted = first ? [first, ...others] : groupNames;
+// Each has a process of its own, so that none is measured in the shadow of another.
+const isGood = wanted.map(name => {
+  const args = ['--import', 'tsx', 'scripts/bench.ts', '--only', name];
+  return spawnSync(process.execPath, args, { stdio: 'inherit' }).status === 0;
+});
+process.exitCode = isGood.every(Boolean) ? 0 : 1;
