@@ -36,7 +36,7 @@ const GROUPS: Record<string, () => Promise<Row[]>> = {
   async shell() {
     const { LIMITS, measureMessages, measureStart } = await import('./shell');
     const start = await measureStart();
-    const { call, rawCall, megabyteUp, megabyteDown, memory } = await measureMessages();
+    const { call, rawCall, megabyteUp, megabyteDown } = await measureMessages();
     const limit = LIMITS.megabyte;
     return [
       {
@@ -48,15 +48,15 @@ const GROUPS: Record<string, () => Promise<Row[]>> = {
       { name: 'a call and its answer', value: call / rawCall, unit: 'times bare', limit: LIMITS.call },
       { name: '1 MB to the main process', value: megabyteUp, unit: 'ms', limit },
       { name: '1 MB to the page', value: megabyteDown, unit: 'ms', limit },
-      { name: 'main process at rest', value: memory, unit: 'MB', limit: LIMITS.memory },
     ];
   },
   async 'start-up'() {
     const { LIMITS, measureStartUp } = await import('./start-up');
-    const { work, block } = await measureStartUp();
+    const { work, block, memory } = await measureStartUp();
     return [
       { name: 'own work before the home page is asked for', value: work, unit: 'ms', limit: LIMITS.work },
       { name: 'longest block of the event loop in it', value: block, unit: 'ms', limit: LIMITS.block },
+      { name: 'main process at rest', value: memory, unit: 'MB', limit: LIMITS.memory },
     ];
   },
   async views() {

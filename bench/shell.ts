@@ -12,7 +12,7 @@ import { startEngine } from '../src/shell/engine/launcher';
 import type { ShellPage } from '../src/shell/pages/page';
 import { DesktopShell } from '../src/shell/shell';
 
-export const LIMITS = { start: 1.15, call: 1.3, megabyte: 60, memory: 120 };
+export const LIMITS = { start: 1.15, call: 1.3, megabyte: 60 };
 
 const ROUNDS = 11;
 const MEGABYTE = 2 ** 20;
@@ -112,8 +112,6 @@ export interface MessageTimes {
   rawCall: number;
   megabyteUp: number;
   megabyteDown: number;
-  /** Megabytes of the main process, which is at rest. */
-  memory: number;
 }
 
 export async function measureMessages(): Promise<MessageTimes> {
@@ -123,7 +121,6 @@ export async function measureMessages(): Promise<MessageTimes> {
   const bridge = { name: 'bench', source: 'window.api = { ...__velmoraPort };' };
   const page = shell.windows.create({ bridge }).page as ShellPage;
   await page.loadURL(address);
-  const memory = process.memoryUsage().rss / MEGABYTE;
 
   shell.messages.handle('echo', (_event, value) => value);
   shell.messages.handle('length', (_event, value) => value.length);
@@ -150,5 +147,5 @@ export async function measureMessages(): Promise<MessageTimes> {
   await engine.close();
   close();
   removeFolder(folder);
-  return { call: call!, rawCall: rawCall!, megabyteUp: up!, megabyteDown: both! - up!, memory };
+  return { call: call!, rawCall: rawCall!, megabyteUp: up!, megabyteDown: both! - up! };
 }
