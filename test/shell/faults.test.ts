@@ -141,10 +141,11 @@ test('no page gets at the window’s own page', async () => {
     `fetch('https://window.shell/window').then(r => r.text(), () => '')`,
   );
   expect(answer).toBe('');
-  await page.executeJavaScript(`try { top.location.href = 'about:blank' } catch {} 1`, true);
-  await page.executeJavaScript(`try { top.location.href = '${real.page('thief')}' } catch {} 1`, true);
-  expect(await window.page.executeJavaScript('2')).toBe(2);
   expect(await page.executeJavaScript('document.title')).toBe('view');
+  // To its own scripts the view is the top one.
+  await page.executeJavaScript(`top.location.href = '${real.page('<title>next</title>')}'; 1`, true);
+  await expect.poll(() => page.title).toBe('next');
+  expect(await window.page.executeJavaScript('2')).toBe(2);
   view.destroy();
 });
 

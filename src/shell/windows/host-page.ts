@@ -63,7 +63,7 @@ ${WITHOUT_BROWSER_HABITS}
 {
   // The development runner marks functions with this name.
   const __name = f => f;
-  window.${HOST_GLOBAL} = (${runInHost})(${JSON.stringify(HOST_BINDING)}, ${JSON.stringify(ALLOWED)});
+  window.${HOST_GLOBAL} = (${runInHost})(${[HOST_BINDING, ALLOWED, PERMISSIONS].map(text => JSON.stringify(text))});
 }</script>`;
 
 const FACILITIES = [
@@ -83,7 +83,23 @@ const FACILITIES = [
 ];
 const ALLOWED = FACILITIES.map(name => `${name} *`).join('; ');
 
-function runInHost(binding: string, allowed: string): HostCalls {
+/** Everything but new windows: the client decides about them, and the engine would show them before it was asked. */
+const PERMISSIONS = [
+  'downloads',
+  'forms',
+  'modals',
+  'orientation-lock',
+  'pointer-lock',
+  'presentation',
+  'same-origin',
+  'scripts',
+  'storage-access-by-user-activation',
+  'top-navigation',
+]
+  .map(name => `allow-${name}`)
+  .join(' ');
+
+function runInHost(binding: string, allowed: string, permissions: string): HostCalls {
   const frames = new Map<number, HTMLIFrameElement>();
   let titleEnd = '';
   const shown = document.getElementById('shown')!;
@@ -137,6 +153,7 @@ function runInHost(binding: string, allowed: string): HostCalls {
       const frame = document.createElement('iframe');
       frame.allow = allowed;
       frame.referrerPolicy = 'no-referrer';
+      frame.sandbox.value = permissions;
       frames.set(page, frame);
       parked.append(frame);
     },

@@ -90,10 +90,16 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
   private async prepare(session: EngineSession): Promise<void> {
     this.frames.follow(session);
     if (session.target.type !== 'iframe') return;
-    session.on('Page.frameRequestedNavigation', ({ frameId }) =>
-      this.pool?.hostOf(frameId)?.refuseNavigation(),
-    );
     const page = this.seating.pageIn(session.target.id);
+    session.on('Page.frameRequestedNavigation', ({ frameId, url }) => {
+      const host = this.pool?.hostOf(frameId);
+      if (!host) return;
+      host.refuseNavigation();
+      // What a page does to the top window is meant for itself: it knows of no other.
+      this.pageOfSession(session)
+        ?.loadURL(url)
+        .catch(() => {});
+    });
     await Promise.all([
       session.send('Page.addScriptToEvaluateOnNewDocument', { source: WITHOUT_BROWSER_HABITS }),
       page ? page.takeSession(session) : this.pageOfSession(session.parent)?.takeNested(session),
