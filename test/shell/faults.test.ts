@@ -1,6 +1,8 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { readdirSync, readFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { fileURLToPath } from 'node:url';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Page, PageEvents, View, Window } from '../../src/shell/types';
@@ -164,16 +166,39 @@ test('a page that wants a new window is heard and gets none', async () => {
   await expect.poll(pages).toBe(1);
 });
 
-/** The processes of a browser that works in the folder. */
-function browserProcesses(profile: string): string[] {
+/** The processes of a browser that works in the folder; those of one kind when it is given. */
+function browserProcesses(profile: string, kind = ''): string[] {
   return readdirSync('/proc').filter(pid => {
     try {
-      return /^\d+$/.test(pid) && readFileSync(`/proc/${pid}/cmdline`, 'latin1').includes(profile);
+      const command = /^\d+$/.test(pid) ? readFileSync(`/proc/${pid}/cmdline`, 'latin1') : '';
+      return command.includes(profile) && command.includes(kind);
     } catch {
       return false;
     }
   });
 }
+
+test.runIf(process.platform === 'linux')(
+  'pages load on when the network process dies under them',
+  async () => {
+    const server = createServer((_, response) =>
+      response.writeHead(200, { 'content-type': 'text/html', 'set-cookie': 'a=1; SameSite=Lax' }).end('x'),
+    );
+    await once(server.listen(0, '127.0.0.1'), 'listening');
+    const url = `http://localhost:${(server.address() as AddressInfo).port}/`;
+    const { page } = window;
+    await page.loadURL(url);
+    page.executeJavaScript("for (let n = 0; n < 40; n++) fetch('/' + n).catch(() => {}); 1").catch(() => {});
+    await new Promise(resolve => setTimeout(resolve, 25));
+    const { profile } = real.shell.application;
+    for (const pid of browserProcesses(profile, 'network.mojom')) process.kill(Number(pid), 'SIGKILL');
+    // The load that was under way may fail.
+    await page.loadURL(url).catch(() => {});
+    await page.loadURL(`${url}next`);
+    server.closeAllConnections();
+    server.close();
+  },
+);
 
 test('a killed browser is noticed, and what was under way fails', async () => {
   const other = await startRealShell();

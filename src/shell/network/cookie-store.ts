@@ -1,12 +1,13 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { HOST_ADDRESS } from '../engine/first-page';
-import type { EngineSession } from '../engine/session';
+import type { EngineRecord, EngineSession } from '../engine/session';
 import { ShellError } from '../errors';
 import type { Cookie, Cookies } from '../types';
 import { cookieToStore, fromEngine, isInDomain, isSentTo, PAST, toEngine } from './cookie-rules';
 
 /** The engine writes its cookies every half a minute, and at once when 512 changes wait; each new value counts as two. */
 const CHANGES = 300;
+const ANSWER_LIMIT = 3000;
 /** Answers with cookies come in crowds; one writing serves them all. */
 const FLUSH_DELAY = 200;
 
@@ -20,7 +21,7 @@ export class CookieStore implements Cookies {
   }
 
   async get(filter: Parameters<Cookies['get']>[0]): Promise<Cookie[]> {
-    const { cookies } = await this.engine.send('Storage.getCookies');
+    const { cookies } = await this.ask('Storage.getCookies');
     const { url, name, domain, path } = filter;
     return cookies
       .map(fromEngine)
@@ -34,7 +35,7 @@ export class CookieStore implements Cookies {
   }
 
   async set(cookie: Cookie & { url: string }): Promise<void> {
-    await this.engine.send('Storage.setCookies', { cookies: [toEngine(cookie)] });
+    await this.ask('Storage.setCookies', { cookies: [toEngine(cookie)] });
   }
 
   async remove(url: string, name: string): Promise<void> {
@@ -43,7 +44,7 @@ export class CookieStore implements Cookies {
   }
 
   async clear(): Promise<void> {
-    await this.engine.send('Storage.clearCookies');
+    await this.ask('Storage.clearCookies');
   }
 
   /** From then on the cookies outlive a browser that is killed; one that is closed writes them anyway. */
@@ -61,13 +62,13 @@ export class CookieStore implements Cookies {
     const change = { name: 'change', url: HOST_ADDRESS, expires };
     const changes = Array.from({ length: CHANGES }, (_, value) => ({ ...change, value: `${value}` }));
     const last = { ...change, value: '', expires: PAST };
-    await this.engine.send('Storage.setCookies', { cookies: [...changes, last] });
+    await this.ask('Storage.setCookies', { cookies: [...changes, last] });
   }
 
   /** Lines of an answer; one that the engine refuses does not take the others with it. */
   async storeLines(lines: readonly string[], url: string): Promise<void> {
     const cookies = lines.flatMap(line => cookieToStore(line, url) ?? []);
-    const stored = cookies.map(cookie => this.engine.send('Storage.setCookies', { cookies: [cookie] }));
+    const stored = cookies.map(cookie => this.ask('Storage.setCookies', { cookies: [cookie] }));
     for (const result of await Promise.allSettled(stored)) {
       if (result.status === 'rejected')
         console.warn(`a cookie of ${new URL(url).host} was refused:`, String(result.reason));
@@ -83,6 +84,14 @@ export class CookieStore implements Cookies {
 
   get isReady(): boolean {
     return this.browser !== null && !this.browser.isClosed;
+  }
+
+  /** An engine whose network part has crashed meanwhile gives no answer, and all requests wait for their cookies. */
+  private async ask(method: string, params?: EngineRecord): Promise<EngineRecord> {
+    const limit = delay(ANSWER_LIMIT, null, { ref: false });
+    const answer = await Promise.race([this.engine.send(method, params), limit]);
+    if (!answer) throw new ShellError('timeout', `${method}: no answer`);
+    return answer;
   }
 
   private get engine(): EngineSession {

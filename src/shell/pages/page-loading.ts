@@ -1,3 +1,4 @@
+import { setTimeout as delay } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { RESERVED_HOST } from '../engine/first-page';
 import type { EngineRecord, EngineSession } from '../engine/session';
@@ -11,6 +12,9 @@ import { type LoadListener, LoadTracker } from './load-tracker';
 import type { Seat, ShellPage } from './page';
 import { PageHistory } from './page-history';
 
+/** The engine asks the shell about every document long before. */
+const LOST_LIMIT = 5000;
+const LOAD_ATTEMPTS = 3;
 /** A page that is busy for longer is given up when another one is to take its place. */
 const BUSY_LIMIT = 3000;
 
@@ -83,7 +87,7 @@ export class PageLoading implements LoadListener {
     }
     // Until its first document is there a frame belongs to its window's page.
     const session = this.page.session ?? host.session;
-    const { loaderId, errorText } = await session.send('Page.navigate', { url, frameId });
+    const { loaderId, errorText } = await setOut(session, { url, frameId });
     if (errorText) this.tracker.fail(loaderId, errorText, url);
     return loaderId;
   }
@@ -227,5 +231,24 @@ export class PageLoading implements LoadListener {
   onStopped(): void {
     this.page.emit('did-stop-loading');
     this.page.scripts.runWaiting();
+  }
+}
+
+/** The engine forgets a load when its network part crashes at that moment: the load then begins again. */
+async function setOut(session: EngineSession, to: { url: string; frameId: string }): Promise<EngineRecord> {
+  let isUnderway = false;
+  const stop = session.on('Fetch.requestPaused', ({ frameId, resourceType }) => {
+    isUnderway ||= frameId === to.frameId && resourceType === 'Document';
+  });
+  try {
+    for (let attempt = 1; ; attempt++) {
+      const answer = session.send('Page.navigate', to);
+      const limit = delay(LOST_LIMIT, null, { ref: false });
+      const first = await Promise.race([answer, limit]);
+      if (first || isUnderway || attempt === LOAD_ATTEMPTS) return first ?? (await answer);
+      answer.catch(() => {});
+    }
+  } finally {
+    stop();
   }
 }
