@@ -129,6 +129,21 @@ test('a view that is taken out and put back keeps its page; in another window it
   view.destroy();
 });
 
+test('a view loads although the window closes in which it waits for one of its own', async () => {
+  for (const wait of [0, 30]) {
+    const other = real.shell.windows.create();
+    await other.page.loadURL(real.page('other'));
+    const view = real.shell.windows.createView();
+    const loaded = view.page.loadURL(real.page('<title>there</title>', 'waiting.localhost'));
+    await new Promise(resolve => setTimeout(resolve, wait));
+    other.destroy();
+    await loaded;
+    window.addView(view);
+    await expect.poll(() => view.page.title).toBe('there');
+    view.destroy();
+  }
+});
+
 test('a view follows the size of its window and works on without any size', async () => {
   const view = await addView(colored('white'), { x: 100, y: 0, width: 500, height: 400 });
   view.setAutoResize({ width: true, height: true });

@@ -15,14 +15,21 @@ export class Seating {
   seat(page: ShellPage, home: () => Promise<Host>): Promise<Seat> {
     const known = this.seats.get(page);
     if (known) return known;
-    const seat = this.make(page, home());
+    return this.keep(page, this.make(page, home()));
+  }
+
+  /** One that could not be made is looked for again when it is needed. */
+  private keep(page: ShellPage, seat: Promise<Seat>): Promise<Seat> {
     this.seats.set(page, seat);
+    seat.catch(() => {
+      if (this.seats.get(page) === seat) this.seats.delete(page);
+    });
     return seat;
   }
 
   /** A frame cannot leave its window: in another one the page starts again. */
   move(page: ShellPage, home: Promise<Host>): void {
-    this.seats.set(page, this.moved(page, this.seats.get(page), home));
+    inBackground(this.keep(page, this.moved(page, this.seats.get(page), home)));
   }
 
   private async moved(

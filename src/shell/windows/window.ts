@@ -441,6 +441,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
 
   addView(view: View): void {
     const added = view as ShellView;
+    added.page.checkAlive();
     this.stack = [...this.stack.filter(other => other !== added), added];
     this.owner.seatView(added, this);
     this.arrange();
