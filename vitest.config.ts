@@ -16,6 +16,8 @@ const decorators: Plugin = {
 export default defineConfig({
   plugins: [decorators, vue()],
   test: {
+    // The client logs a lot; only what belongs to a failure is worth reading.
+    silent: 'passed-only',
     projects: [
       {
         extends: true,
