@@ -4,6 +4,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import type { RunningEngine } from '../../src/shell/application/engine-start';
 import { startEngine } from '../../src/shell/engine/launcher';
 import { DesktopShell } from '../../src/shell/shell';
@@ -46,7 +47,19 @@ export async function startRealShell(folder = newFolder()): Promise<RealShell> {
       server.close();
       server.closeAllConnections();
       await engine.close();
-      rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
+      await removeFolder(folder);
     },
   };
+}
+
+/** Processes of a killed browser may write into it for another moment. */
+async function removeFolder(folder: string): Promise<void> {
+  for (let attempt = 1; ; attempt++) {
+    try {
+      return rmSync(folder, { recursive: true, force: true });
+    } catch (error) {
+      if (attempt === 50) throw error;
+      await delay(100);
+    }
+  }
 }

@@ -1,6 +1,7 @@
 import { networkInterfaces } from 'node:os';
 import { basename, join } from 'node:path';
-import { setTimeout as delay, setImmediate as nextTurn } from 'node:timers/promises';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { EndQuestion } from '../end-question';
 import type { EngineRecord } from '../engine/session';
 import { Switches } from '../engine/switches';
 import { Events } from '../events';
@@ -11,7 +12,6 @@ import type {
   MenuItem,
   ProcessGoneDetails,
   ProcessMetric,
-  QuitEvent,
 } from '../types';
 import { ChildProcesses } from './child-processes';
 import type { RunningEngine, StartEngine } from './engine-start';
@@ -183,19 +183,10 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
 
   /** False when a listener keeps the client open. */
   private async ask(event: 'before-quit' | 'will-quit'): Promise<boolean> {
-    let isPrevented = false;
-    const work: Promise<unknown>[] = [];
-    const question: QuitEvent = {
-      prevent: () => {
-        isPrevented = true;
-      },
-      waitFor: promise => {
-        work.push(promise);
-      },
-    };
+    const question = new EndQuestion();
     this.emit(event, question);
-    if (work.length > 0) await withinLimit(Promise.allSettled(work), QUIT_WAIT_LIMIT);
-    return !isPrevented;
+    if (question.hasWork) await question.workDone(QUIT_WAIT_LIMIT);
+    return !question.isPrevented;
   }
 
   private async end(exitCode: number): Promise<void> {
@@ -257,10 +248,4 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
     const addresses = Object.values(networkInterfaces()).flat();
     return addresses.some(address => address && !address.internal);
   }
-}
-
-async function withinLimit(work: Promise<unknown>, limit: number): Promise<void> {
-  const timer = new AbortController();
-  await Promise.race([work, delay(limit, undefined, { signal: timer.signal }).catch(() => {})]);
-  timer.abort();
 }

@@ -3,6 +3,7 @@ import { HOST_ADDRESS } from '../engine/first-page';
 import type { EngineRecord, EngineSession } from '../engine/session';
 import { ShellError } from '../errors';
 import type { Cookie, Cookies } from '../types';
+import { within } from '../within';
 import { cookieToStore, fromEngine, isInDomain, isSentTo, PAST, toEngine } from './cookie-rules';
 
 /** The engine writes its cookies every half a minute, and at once when 512 changes wait; each new value counts as two. */
@@ -88,8 +89,7 @@ export class CookieStore implements Cookies {
 
   /** An engine whose network part has crashed meanwhile gives no answer, and all requests wait for their cookies. */
   private async ask(method: string, params?: EngineRecord): Promise<EngineRecord> {
-    const limit = delay(ANSWER_LIMIT, null, { ref: false });
-    const answer = await Promise.race([this.engine.send(method, params), limit]);
+    const answer = await within(this.engine.send(method, params), ANSWER_LIMIT);
     if (!answer) throw new ShellError('timeout', `${method}: no answer`);
     return answer;
   }

@@ -1,4 +1,3 @@
-import { setTimeout as delay } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { RESERVED_HOST } from '../engine/first-page';
 import type { EngineRecord, EngineSession } from '../engine/session';
@@ -7,6 +6,7 @@ import { inBackground } from '../in-background';
 import { addressMap } from '../network/address-map';
 import type { LoadFailure, LoadFileOptions } from '../types';
 import { NOWHERE } from '../windows/host-page';
+import { within } from '../within';
 import { describeError } from './engine-errors';
 import { type LoadListener, LoadTracker } from './load-tracker';
 import type { Seat, ShellPage } from './page';
@@ -243,8 +243,7 @@ async function setOut(session: EngineSession, to: { url: string; frameId: string
   try {
     for (let attempt = 1; ; attempt++) {
       const answer = session.send('Page.navigate', to);
-      const limit = delay(LOST_LIMIT, null, { ref: false });
-      const first = await Promise.race([answer, limit]);
+      const first = await within(answer, LOST_LIMIT);
       if (first || isUnderway || attempt === LOAD_ATTEMPTS) return first ?? (await answer);
       answer.catch(() => {});
     }

@@ -1,4 +1,3 @@
-import { setTimeout as delay } from 'node:timers/promises';
 import type { EngineRecord, EngineSession } from '../engine/session';
 import { ShellError } from '../errors';
 import { Events } from '../events';
@@ -18,6 +17,7 @@ import type {
   Window,
 } from '../types';
 import type { Host } from '../windows/host';
+import { within } from '../within';
 import type { BlockingAnswers } from './blocking-answers';
 import { DevTools } from './dev-tools';
 import type { OpenFrames } from './open-frames';
@@ -214,7 +214,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
   async painted(): Promise<void> {
     const expression = 'new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done)))';
     const frames = this.session?.send('Runtime.evaluate', { expression, awaitPromise: true }).catch(() => {});
-    if (frames) await Promise.race([frames, delay(PAINT_LIMIT)]);
+    if (frames) await within(frames, PAINT_LIMIT);
   }
 
   followHost(host: EngineSession, frameId: string): void {

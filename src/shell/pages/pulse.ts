@@ -1,4 +1,4 @@
-import { setTimeout as delay } from 'node:timers/promises';
+import { within } from '../within';
 import type { ShellPage } from './page';
 
 /** Notices when a page no longer answers, and when it does again. */
@@ -10,11 +10,12 @@ export class Pulse {
 
   /** False when the page is too busy to say a word. */
   async answersWithin(limit: number): Promise<boolean> {
-    const timer = new AbortController();
-    const late = delay(limit, false, { signal: timer.signal, ref: false }).catch(() => false);
-    const answered = await Promise.race([this.ask().then(() => true), late]);
-    timer.abort();
-    return answered;
+    return (
+      (await within(
+        this.ask().then(() => true),
+        limit,
+      )) ?? false
+    );
   }
 
   async check(limit: number): Promise<void> {

@@ -1,7 +1,7 @@
-import { setTimeout as delay } from 'node:timers/promises';
 import type { Engine, EngineSession } from '../engine/session';
 import { ShellError } from '../errors';
 import { inBackground } from '../in-background';
+import { within } from '../within';
 import { Host } from './host';
 import type { X11Desktop } from './x11-desktop';
 
@@ -75,7 +75,7 @@ export class HostPool {
     const arrival = new Promise<Host>(resolve => this.expecting.push(resolve));
     for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
       await this.runInAnyHost(OPEN);
-      const host = await Promise.race([arrival, delay(OPEN_LIMIT, null, { ref: false })]);
+      const host = await within(arrival, OPEN_LIMIT);
       if (host) return host;
       console.warn('the browser was asked for a window and opened none');
     }

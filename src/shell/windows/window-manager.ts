@@ -21,6 +21,7 @@ import type {
   WindowOptions,
   Windows,
 } from '../types';
+import { within } from '../within';
 import type { Host } from './host';
 import { hostPage } from './host-page';
 import { HostPool } from './host-pool';
@@ -196,8 +197,7 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
   async closeAll(): Promise<boolean> {
     const closed = this.windows.map(window => new Promise<void>(resolve => window.once('closed', resolve)));
     for (const window of [...this.windows]) window.close();
-    const limit = new Promise(resolve => setTimeout(resolve, 1500).unref());
-    await Promise.race([Promise.all(closed), limit]);
+    await within(Promise.all(closed), 1500);
     return this.windows.length === 0;
   }
 

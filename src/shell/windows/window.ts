@@ -1,20 +1,10 @@
 import { readFileSync } from 'node:fs';
 import { extname } from 'node:path';
-import { setTimeout as delay } from 'node:timers/promises';
+import { EndQuestion } from '../end-question';
 import { Events, type Unsubscribe } from '../events';
 import { inBackground } from '../in-background';
 import type { ShellPage } from '../pages/page';
-import type {
-  CloseEvent,
-  Picture,
-  Point,
-  Rectangle,
-  Size,
-  View,
-  Window,
-  WindowEvents,
-  WindowOptions,
-} from '../types';
+import type { Picture, Point, Rectangle, Size, View, Window, WindowEvents, WindowOptions } from '../types';
 import { clampSize, type SizeLimits } from './geometry';
 import type { Host, WindowMode } from './host';
 import type { HostCalls, HostNews, Placement } from './host-page';
@@ -256,23 +246,14 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   close(): void {
     if (this.isClosing || this.isDestroyed) return;
     this.isClosing = true;
-    let isPrevented = false;
-    const work: Promise<unknown>[] = [];
-    const question: CloseEvent = {
-      prevent: () => {
-        isPrevented = true;
-      },
-      waitFor: promise => {
-        work.push(promise);
-      },
-    };
+    const question = new EndQuestion();
     this.emit('close', question);
     const finish = () => {
       this.isClosing = false;
-      if (!isPrevented) this.destroy();
+      if (!question.isPrevented) this.destroy();
     };
-    if (work.length === 0) finish();
-    else inBackground(Promise.race([Promise.allSettled(work), delay(CLOSE_LIMIT)]).then(finish));
+    if (question.hasWork) inBackground(question.workDone(CLOSE_LIMIT).then(finish));
+    else finish();
   }
 
   destroy(): void {
