@@ -11,8 +11,8 @@ export interface LoadListener {
   onStopped(): void;
 }
 
-interface Waiter {
-  resolve: () => void;
+interface Waiter<T = void> {
+  resolve: (result: T) => void;
   reject: (error: ShellError) => void;
 }
 
@@ -32,7 +32,7 @@ export class LoadTracker {
   private readonly outcomes = new Map<string, ShellError | null>();
   private readonly waiters = new Map<string, Waiter[]>();
   private lastReason = { id: '', text: '' };
-  private startWaiters: ((id: string) => void)[] = [];
+  private readonly startWaiters: Waiter<string>[] = [];
 
   constructor(private readonly listener: LoadListener) {}
 
@@ -49,13 +49,13 @@ export class LoadTracker {
     if (this.next?.id === id || this.shown === id) return;
     if (this.next) this.fail(this.next.id, ABORTED, this.next.url);
     this.next = { id, url };
-    for (const tell of this.startWaiters.splice(0)) tell(id);
+    for (const { resolve } of this.startWaiters.splice(0)) resolve(id);
     this.announce();
   }
 
   /** The id of the next load, for loads that the engine starts without naming them. */
   nextStart(): Promise<string> {
-    return new Promise(resolve => this.startWaiters.push(resolve));
+    return new Promise((resolve, reject) => this.startWaiters.push({ resolve, reject }));
   }
 
   committed(id: string, url: string, failedUrl?: string): void {
@@ -125,6 +125,7 @@ export class LoadTracker {
 
   /** The page or its process has gone. */
   abandon(error: ShellError): void {
+    for (const { reject } of this.startWaiters.splice(0)) reject(error);
     for (const id of [...this.waiters.keys()]) this.settle(id, error);
     this.next = null;
     this.isShownLoaded = true;

@@ -81,9 +81,9 @@ export class PageLoading implements LoadListener {
   private async navigate({ host, frameId }: Seat, url: string): Promise<string | undefined> {
     if (this.page.hasCrashed || (await this.isStuck())) {
       this.page.hasCrashed = false;
-      const next = this.tracker.nextStart();
-      await host.call('restart', this.page.id, url);
-      return next;
+      const restarted = host.call('restart', this.page.id, url);
+      const [id] = await Promise.all([this.tracker.nextStart(), restarted]);
+      return id;
     }
     // Until its first document is there a frame belongs to its window's page.
     const session = this.page.session ?? host.session;
@@ -99,7 +99,7 @@ export class PageLoading implements LoadListener {
       return false;
     const gone = new Promise(resolve => page.once('process-gone', resolve));
     inBackground(page.session.send('Page.crash'));
-    await gone;
+    await within(gone, BUSY_LIMIT);
     return true;
   }
 
