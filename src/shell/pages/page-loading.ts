@@ -13,7 +13,7 @@ import type { Seat, ShellPage } from './page';
 import { PageHistory } from './page-history';
 
 /** The engine asks the shell about every document long before. */
-const LOST_LIMIT = 5000;
+const LOST_LIMIT = 3000;
 const LOAD_ATTEMPTS = 3;
 /** A page that is busy for longer is given up when another one is to take its place. */
 const BUSY_LIMIT = 3000;
