@@ -90,11 +90,13 @@ async function dispatch(...numbers: number[]): Promise<number> {
   const done = dispatcher._handleSignalDispatch(signals(...numbers)).then(() => {
     isDone = true;
   });
+  const pages = host.pages.length;
+  const patience = performance.now() + 1000;
   let waited = 0;
   while (!isDone) {
-    // Real file access needs real turns of the event loop.
+    // Finding a package on the disk takes real time, which must not run against the limits.
     await new Promise(resolve => setImmediate(resolve));
-    if (host.pages.length === 0 && waited === 0) continue;
+    if (waited === 0 && host.pages.length === pages && performance.now() < patience) continue;
     await vi.advanceTimersByTimeAsync(500);
     waited += 500;
   }

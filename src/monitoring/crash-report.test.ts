@@ -1,4 +1,4 @@
-import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
@@ -6,7 +6,7 @@ import { appState, STATE } from '../base/state-hub';
 import { shell } from '../shell';
 import type { Page } from '../shell/types';
 import { CRASH_EXITS, CRASH_START_SUCCESS, CrashMonitor } from './crash-monitor';
-import { type CrashParameters, crashParameters } from './crash-parameters';
+import { crashParameters } from './crash-parameters';
 import { CrashReport } from './crash-report';
 import { localData, wire } from './testing';
 
@@ -40,12 +40,12 @@ test('dumps are sent without the environment, again until they have arrived, and
   const root = await mkdtemp(join(tmpdir(), 'crashes-'));
   const reports = join(root, 'reports');
   const rootPath = join(root, 'crashlog');
-  const start = async (changes: Partial<CrashParameters> = {}) => {
+  const start = async () => {
     const monitor = new CrashMonitor(reports);
-    await monitor.initCrash({ ...crashParameters('MainProcess'), isUpLoad: true, rootPath, ...changes });
+    await monitor.initCrash({ ...crashParameters('MainProcess'), isUpLoad: true, rootPath });
     return monitor;
   };
-  (await start({ isUpLoad: false })).uninitCrash();
+  await mkdir(reports);
   await writeFile(
     join(reports, 'report.json'),
     '{"header":{"event":"oom"},"environmentVariables":{"KEY":"secret"}}',
