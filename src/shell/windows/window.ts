@@ -79,6 +79,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     this.placer = new WindowPlacer(host, options.frame === false, owner.isHeadless);
     inBackground(host.then(opened => this.settle(opened, options)));
     this.place();
+    if (options.x === undefined && options.y === undefined) this.settleInTheMiddle();
     this.forwardPageEvents();
   }
 
@@ -305,6 +306,15 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   }
 
   // --- place and size
+
+  /** The screen is known only once the window is there; whoever has moved it by then is right. */
+  private settleInTheMiddle(): void {
+    const { x, y } = this.normal;
+    const known = this.placer.screen().then(() => {
+      if (this.normal.x === x && this.normal.y === y) this.center();
+    });
+    inBackground(known);
+  }
 
   center(): void {
     const centred = this.placer.screen().then(screen => {
