@@ -56,3 +56,15 @@ export interface OneKeyQuery<T = unknown> {
   autoSave?: boolean;
   resultHandle?: (data: Record<string, unknown> | undefined) => T | undefined;
 }
+
+/** What the handler makes of an answer's data, kept under the key that was asked for; `null` without data. */
+export function settleQuery<T>(
+  { queryKey, autoSave = true, resultHandle }: OneKeyQuery<T>,
+  data: ServiceAnswer['data'],
+  keep: (values: Record<string, unknown>) => void,
+): T | null | undefined {
+  if (!data) return null;
+  const result = resultHandle?.(data);
+  if (result !== undefined && autoSave) keep({ [queryKey]: result });
+  return result;
+}

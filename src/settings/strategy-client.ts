@@ -11,6 +11,7 @@ import {
   type PostForm,
   postForm,
   type ServiceAnswer,
+  settleQuery,
   signedInUser,
 } from './service-request';
 import { ALL_VANTOR_KEY_DEFAULT_CONFIG } from './switch-tables';
@@ -77,7 +78,7 @@ export class VantorConfig {
   }
 
   async queryConfigFromVantor<T>(query: OneKeyQuery<T>): Promise<T | null | undefined> {
-    const { queryKey, autoSave = true, resultHandle } = query;
+    const { queryKey, resultHandle } = query;
     const uid = this._getUID();
     if (!uid || !queryKey) {
       GrayControlLog.error('[queryConfigFromVantor][策略开关] no uid', uid);
@@ -85,10 +86,7 @@ export class VantorConfig {
     }
     const answer = await this.baseVantorRequest(formOf({ key: queryKey, uid }));
     GrayControlLog.info('[queryConfigFromVantor][策略开关] 接口数据返回', JSON.stringify(answer?.data));
-    if (!answer?.data) return null;
-    const result = resultHandle?.(answer.data);
-    if (result !== undefined && autoSave) this._cacheVantorConfig({ [queryKey]: result });
-    return result;
+    return settleQuery(query, answer?.data, values => this._cacheVantorConfig(values));
   }
 
   baseVantorRequest(form: FormData): Promise<ServiceAnswer | null> {

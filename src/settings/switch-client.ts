@@ -10,6 +10,7 @@ import {
   type PostForm,
   postForm,
   type ServiceAnswer,
+  settleQuery,
   signedInUser,
 } from './service-request';
 import type { SwitchTable } from './switch-tables';
@@ -74,7 +75,7 @@ export class OskalConfig {
   }
 
   async queryConfigFromOskal<T>(query: OneKeyQuery<T>): Promise<T | null | undefined> {
-    const { queryKey, autoSave = true, resultHandle } = query;
+    const { queryKey, resultHandle } = query;
     const uid = this.getUid();
     if (!uid || !queryKey) {
       GrayControlLog.error('[queryConfigFromOskal][策略开关] no uid', uid);
@@ -82,10 +83,7 @@ export class OskalConfig {
     }
     const answer = await this.baseOskalRequest(this.makeFormOptions([queryKey], { uid }));
     GrayControlLog.info('[queryConfigFromOskal][策略开关] 接口数据返回', JSON.stringify(answer));
-    if (!answer?.data) return null;
-    const result = resultHandle?.(answer.data);
-    if (result !== undefined && autoSave) this._cacheGrayConfig({ [queryKey]: result });
-    return result;
+    return settleQuery(query, answer?.data, values => this._cacheGrayConfig(values));
   }
 
   baseOskalRequest(form: FormData): Promise<ServiceAnswer | null> {

@@ -34,8 +34,6 @@ export interface LorqPrefix {
 /** Members of the prefix record that are not modules. */
 const HEAD = ['host', 'prefix_path'];
 
-export const moduleNamesOf = (prefix: LorqPrefix) => Object.keys(prefix).filter(name => !HEAD.includes(name));
-
 export function moduleOf(prefix: LorqPrefix | null, name: string): LorqPrefixModule | undefined {
   if (!prefix || !Object.hasOwn(prefix, name) || HEAD.includes(name)) return undefined;
   return prefix[name] as LorqPrefixModule;

@@ -72,13 +72,19 @@ export class HostPool {
   }
 
   private async openAnother(): Promise<Host> {
-    const arrival = new Promise<Host>(resolve => this.expecting.push(resolve));
+    let expect: (host: Host) => void = () => {};
+    const arrival = new Promise<Host>(resolve => {
+      expect = resolve;
+      this.expecting.push(expect);
+    });
     for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
       await this.runInAnyHost(OPEN);
       const host = await within(arrival, OPEN_LIMIT);
       if (host) return host;
       console.warn('the browser was asked for a window and opened none');
     }
+    // One that comes later still is for whoever asks next.
+    this.expecting.splice(this.expecting.indexOf(expect), 1);
     throw new ShellError('engine', 'the browser opens no more windows');
   }
 
