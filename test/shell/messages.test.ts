@@ -75,7 +75,9 @@ test('one-way messages keep their order over all channels', async () => {
 });
 
 test('values arrive as they were, both ways', async () => {
-  const value = { a: undefined, b: null, at: new Date(7), bytes: new Uint8Array([1, 2]), deep: [{ n: -0 }] };
+  const plain = { a: undefined, b: null, at: new Date(7), bytes: new Uint8Array([1, 2]), deep: [{ n: -0 }] };
+  // Long enough to travel in pieces, some of which end inside a letter.
+  const value = { ...plain, long: '.😀'.repeat(30_000) };
   const heard = new Promise(resolve => real.shell.messages.once('back', (_event, got) => resolve(got)));
   await page.executeJavaScript(`api.on('there', got => api.send('back', got))`);
   page.send('there', value);

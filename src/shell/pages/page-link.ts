@@ -1,4 +1,5 @@
 import type { EngineRecord, EngineSession } from '../engine/session';
+import { textPieces } from '../messages/text-pieces';
 import { valueCodec } from '../messages/value-codec';
 import type { SenderFrame, Transferable } from '../types';
 import type { PageNews } from './port-script';
@@ -37,6 +38,8 @@ interface Receiver {
 export class PageLink {
   private readonly frameOf = new Map<number, string>();
   private readonly receivers = new Map<number, Receiver>();
+  /** What has come of a message of which more is to come. */
+  private readonly joiners = new Map<number, (piece: string) => string | null>();
   private isHeldUp = false;
 
   constructor(
@@ -53,10 +56,11 @@ export class PageLink {
     session.on('Runtime.executionContextsCleared', () => {
       this.frameOf.clear();
       this.receivers.clear();
+      this.joiners.clear();
     });
     session.on('Runtime.consoleAPICalled', event => this.meetReceiver(event));
     session.on('Runtime.bindingCalled', event => {
-      if (event.name === owner.binding) this.take(event.payload, event.executionContextId);
+      if (event.name === owner.binding) this.takePiece(event.payload, event.executionContextId);
     });
   }
 
@@ -78,6 +82,7 @@ export class PageLink {
   private forget(context: number): void {
     this.frameOf.delete(context);
     this.receivers.delete(context);
+    this.joiners.delete(context);
   }
 
   private isRoot(context: number): boolean {
@@ -105,16 +110,16 @@ export class PageLink {
     receiver.lastNumber = number;
     receiver.underway.set(number, text);
     if (this.isHeldUp && this.isRootReceiver(receiver)) this.passBy(text);
-    this.session
-      .send('Runtime.callFunctionOn', {
+    const pieces = textPieces.cut(text).map(piece =>
+      this.session.send('Runtime.callFunctionOn', {
         objectId: receiver.objectId,
-        functionDeclaration: 'function (text) { this(text); }',
-        arguments: [{ value: text }],
+        functionDeclaration: 'function (piece) { this(piece); }',
+        arguments: [{ value: piece }],
         silent: true,
-      })
-      // A document that has gone takes its messages along.
-      .catch(() => {})
-      .finally(() => receiver.underway.delete(number));
+      }),
+    );
+    // A document that has gone takes its messages along.
+    Promise.allSettled(pieces).then(() => receiver.underway.delete(number));
   }
 
   private isRootReceiver(receiver: Receiver): boolean {
@@ -125,8 +130,15 @@ export class PageLink {
     this.owner.passBy?.({ secret: this.owner.secret, text });
   }
 
-  private take(payload: string, context: number): void {
-    const [kind, key, channel, values] = valueCodec.decode(payload);
+  private takePiece(piece: string, context: number): void {
+    const join = this.joiners.get(context) ?? textPieces.joiner();
+    this.joiners.set(context, join);
+    const text = join(piece);
+    if (text !== null) this.take(text, context);
+  }
+
+  private take(text: string, context: number): void {
+    const [kind, key, channel, values] = valueCodec.decode(text);
     if (kind === 'news') {
       this.owner.onNews(values);
       return;

@@ -1,3 +1,4 @@
+import { makeTextPieces } from '../messages/text-pieces';
 import { makeValueCodec, type ValueCodec } from '../messages/value-codec';
 import { type PagePort, PORT_GLOBAL } from '../page';
 import type { Transferable } from '../types';
@@ -29,7 +30,7 @@ export interface PortConfig {
 export function pageScript(config: PortConfig, bridgeSource: string): string {
   // The development runner marks functions with this name.
   return `(() => { 'use strict'; const __name = f => f;
-(${runInPage})(${JSON.stringify(config)}, ${makeValueCodec}, function () {
+(${runInPage})(${JSON.stringify(config)}, ${makeValueCodec}, ${makeTextPieces}, function () {
 ${bridgeSource}
 }); })();`;
 }
@@ -43,7 +44,12 @@ export const makePortConfig = (config: Omit<PortConfig, 'global'>): PortConfig =
  * Runs in the page and therefore uses nothing from this module but types. It shares the page's globals: whatever is
  * needed later is taken before the page can change it.
  */
-function runInPage(config: PortConfig, makeCodec: typeof makeValueCodec, runBridge: () => void): void {
+function runInPage(
+  config: PortConfig,
+  makeCodec: typeof makeValueCodec,
+  makePieces: typeof makeTextPieces,
+  runBridge: () => void,
+): void {
   const scope = globalThis as unknown as Record<string, Transferable>;
   const carry: ((text: string) => void) | undefined = scope[config.binding];
   delete scope[config.binding];
@@ -65,9 +71,12 @@ function runInPage(config: PortConfig, makeCodec: typeof makeValueCodec, runBrid
     text => Uint8Array.from(atob(text), letter => letter.charCodeAt(0)),
   );
 
+  const pieces = makePieces();
   // Put together as text, so that nothing the page has changed can alter what kind of message it is.
-  const post = (kind: string, key: string, channel: string, values: Transferable) =>
-    carry(`["${kind}",${stringify(key)},${stringify(`${channel}`)},${codec.encode(values)}]`);
+  const post = (kind: string, key: string, channel: string, values: Transferable) => {
+    const text = `["${kind}",${stringify(key)},${stringify(`${channel}`)},${codec.encode(values)}]`;
+    for (const piece of pieces.cut(text)) carry(piece);
+  };
   const tell = (news: PageNews) => post('news', '', '', news);
 
   type Pending = { resolve: (value: Transferable) => void; reject: (error: Error) => void };
@@ -118,8 +127,13 @@ function runInPage(config: PortConfig, makeCodec: typeof makeValueCodec, runBrid
     return codec.decode(answer.responseText);
   };
 
+  const join = pieces.joiner();
+  const receivePiece = (piece: string) => {
+    const text = join(piece);
+    if (text !== null) receive(text);
+  };
   // The engine hands the function over to the shell; the page never gets hold of it.
-  console.debug(config.secret, receive.bind(null));
+  console.debug(config.secret, receivePiece);
   console.clear = () => {};
   const hostMessage = (event: MessageEvent) => {
     if (event.source !== host || event.data?.secret !== config.secret) return;
