@@ -51,7 +51,12 @@ export async function measureNetwork(): Promise<{ comparisons: Comparison[]; gro
     });
   const [shell, bare] = await Promise.all([start('shell'), start('bare')]);
   try {
-    network.attach(shell, { findAsker: () => null, isHostFrame: () => false, sentOn: () => {} });
+    network.attach(shell, {
+      findAsker: () => null,
+      isHostFrame: () => false,
+      isHostPage: () => false,
+      sentOn: () => {},
+    });
     const pages = { shell: await openPage(shell, origin), bare: await openPage(bare, origin) };
     const resources = await compare(`${RESOURCES} resources at ${LATENCY} ms`, pages, () => loadResources);
     const before = process.memoryUsage().rss;

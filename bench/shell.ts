@@ -137,7 +137,7 @@ export async function measureMessages(): Promise<MessageTimes> {
     })()`);
   await page.executeJavaScript(`big = 'x'.repeat(${MEGABYTE}); 0`);
   const raw = `new Promise(resolve => { done = resolve; raw('1'); })`;
-  const [rawCall, call] = await inTurns(ROUNDS, timed(raw, 50), timed(`api.request('echo', 1)`, 50));
+  const [rawCall, call] = await inTurns(ROUNDS, timed(raw, 200), timed(`api.request('echo', 1)`, 200));
   const [up, both] = await inTurns(
     ROUNDS,
     timed(`api.request('length', big)`, 1),

@@ -4,7 +4,7 @@ import type { RunningEngine } from './application/engine-start';
 import { ShellDesktop } from './desktop/desktop';
 import { ShellPower } from './desktop/power';
 import { FileRegistry, WindowsRegistry } from './desktop/registry';
-import { RESERVED_HOST } from './engine/first-page';
+import { RESERVED_HOST } from './engine/host-server';
 import { startEngine } from './engine/launcher';
 import { MessageRegistry } from './messages/messages';
 import { ShellNetwork } from './network/network';

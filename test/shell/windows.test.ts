@@ -146,6 +146,9 @@ test('keys reach the page of a new window without a click', async () => {
   await typeText(window.page, 'at once');
   expect(await window.page.executeJavaScript(`document.querySelector('input').value`)).toBe('at once');
   expect(window.page.isFocused()).toBe(true);
+  // A page of another site lives in another process.
+  await window.page.loadURL(real.page('no field', 'localhost'));
+  await expect.poll(() => window.page.executeJavaScript('document.hasFocus()')).toBe(true);
   window.destroy();
 });
 

@@ -16,6 +16,8 @@ export interface RunningEngine extends Engine {
   readonly pid: number;
   /** Without a display; windows are there and can be photographed. */
   readonly isHeadless: boolean;
+  /** Of the page that fills each of its windows. */
+  readonly hostAddress: string;
   /** Ends the browser in good order, so that cookies and storage are kept; settled when its process has gone. */
   close(): Promise<void>;
   /** Ends the browser's processes at once. */

@@ -120,13 +120,15 @@ export class Connection {
     const { targetId: id, type, url, openerFrameId: opener } = event.targetInfo;
     const session = this.open(event.sessionId, { id, type, url, opener }, parent);
     const steps = type === 'page' || type === 'iframe' ? [followTargets, ...this.steps] : this.steps;
-    const results = await Promise.allSettled(steps.map(async step => step(session)));
+    const prepared = Promise.allSettled(steps.map(async step => step(session)));
+    // The engine takes its messages in order: what the steps have asked for comes first.
+    session.send('Runtime.runIfWaitingForDebugger').catch(() => {});
+    const results = await prepared;
     for (const result of results) {
       if (result.status === 'rejected' && !session.isClosed) {
         console.error(`preparing a ${type} failed:`, result.reason);
       }
     }
-    session.send('Runtime.runIfWaitingForDebugger').catch(() => {});
   }
 
   private detach(sessionId: string): void {

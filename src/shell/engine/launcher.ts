@@ -4,9 +4,10 @@ import type { EngineStart, RunningEngine } from '../application/engine-start';
 import { ShellError } from '../errors';
 import { Events } from '../events';
 import type { ProcessGoneDetails } from '../types';
+import { hostPage } from '../windows/host-page';
 import { Connection } from './connection';
 import { browserBinary, findBrowser } from './find-browser';
-import { prepareFirstPage } from './first-page';
+import { serveHostPage } from './host-server';
 import { merged, prepareProfile } from './profile';
 import { shellSwitches } from './switches';
 
@@ -36,13 +37,13 @@ export async function startEngine(start: EngineStart): Promise<RunningEngine> {
   if (isRoot) console.warn('Started as root: the browser runs without its sandbox.');
   else switches.remove('no-sandbox');
 
-  const firstPage = await prepareFirstPage();
-  switches.addAll(firstPage.switches);
+  const hostServer = await serveHostPage(hostPage());
+  switches.addAll(hostServer.switches);
   const child = spawn(browserBinary(program), switches.toArguments(), {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
   });
-  const engine = new BrowserProcess(child, switches.has('headless'));
-  engine.onGone(firstPage.close);
+  const engine = new BrowserProcess(child, switches.has('headless'), hostServer.address);
+  engine.onGone(hostServer.close);
   try {
     await Promise.race([engine.browser.send('Browser.getVersion'), engine.startFailure]);
   } catch (cause) {
@@ -60,6 +61,7 @@ class BrowserProcess extends Connection implements RunningEngine {
   constructor(
     private readonly child: ChildProcess,
     readonly isHeadless: boolean,
+    readonly hostAddress: string,
   ) {
     super(child.stdio[3] as Writable, child.stdio[4] as Readable);
     this.startFailure = new Promise((_, reject) => child.once('error', reject));

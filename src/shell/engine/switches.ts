@@ -71,8 +71,13 @@ export function shellSwitches(profile: string, headless: boolean, isRoot: boolea
     .add('allow-running-insecure-content')
     // Views are frames: they see the same storage as a page of their own would, and reach local servers.
     .add('disable-features', 'ThirdPartyStoragePartitioning,LocalNetworkAccessChecks');
-  // Without a display the screen would be 800 x 600, smaller than the client's windows.
-  if (headless) switches.add('headless', 'new').add('screen-info', '{1920x1080}');
+  if (headless) {
+    switches.add('headless', 'new');
+    // Else the screen would be 800 x 600, smaller than the client's windows.
+    switches.add('screen-info', '{1920x1080}');
+    // There is no graphics driver whose faults the browser has to be kept from, and it starts 40 ms sooner.
+    switches.add('in-process-gpu');
+  }
   // Windows without a frame are made on the X11 display; a Wayland desktop has one too.
   else if (process.platform === 'linux' && process.env.DISPLAY) switches.add('ozone-platform', 'x11');
   if (isRoot) switches.add('no-sandbox');

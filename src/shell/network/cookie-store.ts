@@ -1,5 +1,5 @@
 import { setTimeout as delay } from 'node:timers/promises';
-import { HOST_ADDRESS } from '../engine/first-page';
+import { RESERVED_HOST } from '../engine/host-server';
 import type { EngineRecord, EngineSession } from '../engine/session';
 import { ShellError } from '../errors';
 import type { Cookie, Cookies } from '../types';
@@ -60,7 +60,7 @@ export class CookieStore implements Cookies {
   private async writeNow(): Promise<void> {
     if (!this.isReady) return;
     const expires = Date.now() / 1000 + 3600;
-    const change = { name: 'change', url: HOST_ADDRESS, expires };
+    const change = { name: 'change', url: `https://${RESERVED_HOST}/`, expires };
     const changes = Array.from({ length: CHANGES }, (_, value) => ({ ...change, value: `${value}` }));
     const last = { ...change, value: '', expires: PAST };
     await this.ask('Storage.setCookies', { cookies: [...changes, last] });

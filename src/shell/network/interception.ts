@@ -98,7 +98,9 @@ export class Interception {
     const isDocument = event.resourceType === 'Document';
     if (isDocument && this.parts.finder.isHostFrame(frameId)) {
       // "No content" leaves the page where it is; a failure would replace it.
-      await session.send('Fetch.fulfillRequest', { requestId, responseCode: 204 });
+      const isOwn = this.parts.finder.isHostPage(request.url);
+      if (isOwn) await session.send('Fetch.continueRequest', { requestId });
+      else await session.send('Fetch.fulfillRequest', { requestId, responseCode: 204 });
       return;
     }
 

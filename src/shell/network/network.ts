@@ -147,7 +147,7 @@ export class ShellNetwork implements Network {
     const source = pageShim(this.map.declared);
     engine.onSession(async session => {
       const { type } = session.target;
-      if (type === 'page' || type === 'iframe') {
+      if (type === 'iframe') {
         await session.send('Page.addScriptToEvaluateOnNewDocument', { source });
       } else if (type.endsWith('worker')) {
         await session.send('Runtime.evaluate', { expression: source });

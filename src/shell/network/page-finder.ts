@@ -12,8 +12,9 @@ export interface Asker {
 export interface PageFinder {
   /** `session` is the one that reported the request: a view's first document is reported by its window's. */
   findAsker(frameId: string, session: EngineSession): Asker | null;
-  /** The frame is a window's host page, which no page may navigate away. */
+  /** The frame is a window's own, where nothing but the host page may be. */
   isHostFrame(frameId: string): boolean;
+  isHostPage(url: string): boolean;
   /** The server at the address has answered the frame's request by sending it to an address of the client's own. */
   sentOn(frameId: string, url: string): void;
 }

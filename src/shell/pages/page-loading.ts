@@ -1,5 +1,5 @@
 import { pathToFileURL } from 'node:url';
-import { RESERVED_HOST } from '../engine/first-page';
+import { RESERVED_HOST } from '../engine/host-server';
 import type { EngineRecord, EngineSession } from '../engine/session';
 import { ShellError } from '../errors';
 import { inBackground } from '../in-background';
@@ -24,6 +24,8 @@ export class PageLoading implements LoadListener {
   private readonly tracker = new LoadTracker(this);
   private readonly history = new PageHistory();
   private openLoads = 0;
+  /** What the window that the page was in tells is of interest no longer. */
+  leaveHost: () => void = () => {};
   /** A load was asked for and the engine has not started it yet. */
   private isAsked = false;
 
@@ -67,14 +69,17 @@ export class PageLoading implements LoadListener {
     this.page.checkAlive();
     try {
       const id = await this.navigate(seat, addressMap.toEngine(url));
+      if (!(await this.isStillIn(seat))) throw movedError();
       if (id) await this.tracker.outcome(id);
     } catch (error) {
-      const isThere =
-        this.page.isDestroyed || this.page.hasCrashed || seat === (await this.page.whenSeated());
-      if (isThere) throw error;
+      if (await this.isStillIn(seat)) throw error;
       // The view went to another window meanwhile, or its window was closed: the load goes on where it is now.
       await this.load(url);
     }
+  }
+
+  private async isStillIn(seat: Seat): Promise<boolean> {
+    return this.page.isDestroyed || this.page.hasCrashed || seat === (await this.page.whenSeated());
   }
 
   /** Answers the load's id; none for a step within the document. */
@@ -132,7 +137,7 @@ export class PageLoading implements LoadListener {
 
   /** The page is in another frame now, where nothing has been loaded yet. */
   moved(): void {
-    this.tracker.abandon(new ShellError('load-failed', 'the page has moved to another window'));
+    this.tracker.abandon(movedError());
     if (this.openLoads === 0) this.reload();
     else this.isAsked = true;
   }
@@ -147,15 +152,13 @@ export class PageLoading implements LoadListener {
 
   /** A frame's first document is announced by its window's page. */
   followHost(host: EngineSession, frameId: string): void {
-    const stops = [
-      host.on('Page.frameStartedNavigating', event => event.frameId === frameId && this.loadStarted(event)),
-      host.on('Page.frameStoppedLoading', event => {
-        if (event.frameId === frameId && !this.page.session) this.tracker.stopped();
-      }),
-    ];
-    this.page.once('destroyed', () => {
-      for (const stop of stops) stop();
-    });
+    this.leaveHost();
+    const stop = host.on(
+      'Page.frameStartedNavigating',
+      event => event.frameId === frameId && this.loadStarted(event),
+    );
+    this.leaveHost = stop;
+    this.page.once('destroyed', stop);
   }
 
   follow(session: EngineSession): void {
@@ -233,6 +236,8 @@ export class PageLoading implements LoadListener {
     this.page.scripts.runWaiting();
   }
 }
+
+const movedError = () => new ShellError('load-failed', 'the page has moved to another window');
 
 /** The engine forgets a load when its network part crashes at that moment: the load then begins again. */
 async function setOut(session: EngineSession, to: { url: string; frameId: string }): Promise<EngineRecord> {

@@ -262,6 +262,10 @@ export class ShellPage extends Events<PageEvents> implements Page {
     if (this.agent) await session.send('Emulation.setUserAgentOverride', { userAgent: this.agent });
   }
 
+  leaveHost(): void {
+    this.loading.leaveHost();
+  }
+
   moved(): void {
     this.session = null;
     this.loading.moved();
@@ -299,6 +303,9 @@ export class ShellPage extends Events<PageEvents> implements Page {
   /** What the page's port tells of the page itself. */
   hear(news: PageNews): void {
     switch (news.is) {
+      case 'unfocused':
+        inBackground(this.whenSeated().then(({ host }) => host.call('refocus', this.id)));
+        break;
       case 'focus':
         this.setFocused(news.on);
         break;

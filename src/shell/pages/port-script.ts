@@ -5,6 +5,7 @@ import type { Transferable } from '../types';
 
 /** What a page tells the shell itself; the client's own messages travel as "send", "ask" and "block". */
 export type PageNews =
+  | { is: 'unfocused' }
   | { is: 'focus'; on: boolean }
   | { is: 'full-screen'; on: boolean }
   | { is: 'title'; title: string }
@@ -180,6 +181,7 @@ function runInPage(
       // The engine refuses this to frames.
       if (document.activeElement === document.body)
         document.querySelector<HTMLElement>('[autofocus]')?.focus();
+      if (document.activeElement === document.body && !document.hasFocus()) tell({ is: 'unfocused' });
       titleChanged();
       const observer = new MutationObserver(titleChanged);
       observer.observe(document.head ?? document, { childList: true, characterData: true, subtree: true });

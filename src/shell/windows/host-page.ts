@@ -1,4 +1,4 @@
-import { RESERVED_HOST } from '../engine/first-page';
+import { RESERVED_HOST } from '../engine/host-server';
 import { WITHOUT_BROWSER_HABITS } from '../pages/browser-habits';
 import type { Rectangle } from '../types';
 
@@ -21,14 +21,18 @@ export type HostNews =
 /** What the shell calls in the host page. */
 export interface HostCalls {
   /** From now on the page tells its news. */
-  begin(titleEnd: string): true;
-  /** A frame for a page; nothing is loaded in it. */
+  begin(titleEnd: string): void;
+  /** The frame that stood ready cannot be used. */
+  renewFrame(): void;
+  /** Gives the page the frame that stands ready, and makes the next one ready. */
   add(page: number): void;
   place(page: number, placement: Placement): void;
   /** Takes the page out of sight; it lives on. */
   park(page: number): void;
   remove(page: number): void;
   focus(page: number): void;
+  /** The keyboard does not follow a page that goes on in another process. */
+  refocus(page: number): void;
   /** Starts a frame whose process has crashed. */
   restart(page: number, url: string): void;
   post(page: number, message: unknown): void;
@@ -45,9 +49,7 @@ export const NOWHERE = `https://${RESERVED_HOST}/nowhere`;
 
 export const HOST_GLOBAL = 'shellHost';
 export const HOST_BINDING = 'shellHostNews';
-/** True once the host page has run its script; from then on it tells its news. */
-export const hostBegin = (titleEnd: string): string =>
-  `typeof ${HOST_GLOBAL} === 'object' && ${HOST_GLOBAL}.begin('${titleEnd}')`;
+export const hostBegin = (titleEnd: string): string => `${HOST_GLOBAL}.begin('${titleEnd}')`;
 
 /** The page of a window: nothing but frames, one for the window's own page and one for each view over it. */
 export const hostPage = (): string => `<!doctype html>
@@ -142,20 +144,29 @@ function runInHost(binding: string, allowed: string, permissions: string): HostC
     (parent as unknown as { moveBefore(node: Node, before: Node | null): void }).moveBefore(frame, null);
   };
 
+  const newFrame = () => {
+    const frame = document.createElement('iframe');
+    frame.allow = allowed;
+    frame.referrerPolicy = 'no-referrer';
+    frame.sandbox.value = permissions;
+    parked.append(frame);
+    return frame;
+  };
+  let readyFrame = newFrame();
+
   return {
     begin(end) {
       if (!titleEnd) watch();
       titleEnd = end;
       document.title = end;
-      return true;
+    },
+    renewFrame() {
+      readyFrame.remove();
+      readyFrame = newFrame();
     },
     add(page) {
-      const frame = document.createElement('iframe');
-      frame.allow = allowed;
-      frame.referrerPolicy = 'no-referrer';
-      frame.sandbox.value = permissions;
-      frames.set(page, frame);
-      parked.append(frame);
+      frames.set(page, readyFrame);
+      readyFrame = newFrame();
     },
     place(page, { bounds, level, visible, clickThrough, background, zoom }) {
       const frame = frames.get(page);
@@ -187,6 +198,12 @@ function runInHost(binding: string, allowed: string, permissions: string): HostC
     },
     focus(page) {
       frames.get(page)?.focus();
+    },
+    refocus(page) {
+      const frame = frames.get(page);
+      if (!frame || document.activeElement !== frame) return;
+      frame.blur();
+      frame.focus();
     },
     restart(page, url) {
       const frame = frames.get(page);

@@ -1,4 +1,5 @@
-import type { Engine, EngineSession } from '../engine/session';
+import type { RunningEngine } from '../application/engine-start';
+import type { EngineSession } from '../engine/session';
 import { ShellError } from '../errors';
 import { inBackground } from '../in-background';
 import { within } from '../within';
@@ -27,7 +28,7 @@ export class HostPool {
   private meetFirst: (host: Host) => void = () => {};
 
   constructor(
-    readonly engine: Engine,
+    readonly engine: RunningEngine,
     private readonly desktop: Promise<X11Desktop | null>,
   ) {
     this.first = new Promise(resolve => {
@@ -49,7 +50,9 @@ export class HostPool {
   /** A window that is on no display yet, or the first one. */
   async open(): Promise<Host> {
     await this.first;
-    return this.spare.pop() ?? this.openAnother();
+    const spare = this.spare.pop();
+    await spare?.isAway;
+    return spare ?? this.openAnother();
   }
 
   /** Any window that can hold a page out of sight. */
@@ -60,12 +63,13 @@ export class HostPool {
 
   /** True when the window was closed, false when it is kept for the next one. */
   release(host: Host): boolean {
-    if (this.hosts.size - this.spare.length === 1 && this.spare.length === 0) {
+    if (this.hosts.size === 1) {
       this.spare.push(host);
-      inBackground(host.putAway());
+      host.putAway();
       return false;
     }
-    this.hosts.delete(host);
+    // Before the engine ends what is loaded in it.
+    host.leave();
     if (host.session.isClosed) return true;
     inBackground(this.engine.browser.send('Target.closeTarget', { targetId: host.session.target.id }));
     return true;
@@ -102,7 +106,10 @@ export class HostPool {
   }
 
   private take(session: EngineSession): Host {
-    const host = new Host(session, this.engine.browser, this.desktop);
+    // The first window has been given its page on the way.
+    const isUnderway = this.hosts.size === 0;
+    const { browser, hostAddress } = this.engine;
+    const host = new Host(session, hostAddress, isUnderway, browser, this.desktop);
     this.hosts.add(host);
     host.on('closed', () => {
       this.hosts.delete(host);

@@ -1,24 +1,40 @@
 import { expect, test } from 'vitest';
 import type { EngineRecord, EngineSession } from '../engine/session';
-import { ShellError } from '../errors';
 import { Host } from './host';
 
-test('a window begins although its first page took the question along', async () => {
-  const answers = [new ShellError('closed', 'Inspected target navigated or closed'), false, true];
+/** An engine window whose host page has a frame ready for each page that takes one. */
+function fakeWindow(isThereBefore: boolean) {
   const calls: string[] = [];
+  const listeners = new Map<string, (event: EngineRecord) => void>();
+  let count = 0;
+  const makeFrame = () => {
+    const frameId = `frame ${++count}`;
+    listeners.get('Page.frameAttached')!({ frameId, parentFrameId: 'window' });
+  };
   const session = {
     target: { id: 'window', type: 'page' },
-    isClosed: false,
-    on: () => () => {},
-    onClosed: () => () => {},
-    async send(method: string, { expression }: EngineRecord = {}) {
-      if (method !== 'Runtime.evaluate') return {};
-      if (!expression.includes('begin')) calls.push(expression);
-      const value = answers.shift();
-      if (value instanceof Error) throw value;
-      return { result: { value } };
+    on: (event: string, listener: (event: EngineRecord) => void) => listeners.set(event, listener),
+    onClosed: () => {},
+    async send(method: string, { expression = '' }: EngineRecord = {}) {
+      const call = /\.(\w+\(\d*)/.exec(expression)?.[1];
+      if (call) calls.push(call);
+      if (method === 'Page.navigate' || /add|renew/.test(expression)) makeFrame();
+      return method === 'Page.getFrameTree' ? { frameTree: isThereBefore ? { childFrames: [{}] } : {} } : {};
     },
   } as unknown as EngineSession;
-  await new Host(session, session, Promise.resolve(null)).call('add', 1);
-  expect(calls).toEqual(['shellHost.add(1)']);
+  return { host: new Host(session, 'http://host/', isThereBefore, session, Promise.resolve(null)), calls };
+}
+
+test.each([
+  ['is loaded by the shell', false, ['begin(']],
+  ['was there before the shell', true, ['renewFrame(', 'begin(']],
+])('pages get their frames in order in a window whose page %s', async (_name, isThereBefore, first) => {
+  const { host, calls } = fakeWindow(isThereBefore);
+  expect(await Promise.all([7, 8, 9].map(page => host.addFrame(page)))).toEqual([
+    'frame 1',
+    'frame 2',
+    'frame 3',
+  ]);
+  await host.call('report');
+  expect(calls).toEqual([...first, 'add(7', 'add(8', 'add(9', 'report(']);
 });

@@ -1,9 +1,9 @@
-import { setTimeout as delay } from 'node:timers/promises';
-import { HOST_ADDRESS } from '../engine/first-page';
 import type { EngineRecord, EngineSession } from '../engine/session';
 import { ShellError } from '../errors';
 import { Events } from '../events';
 import { inBackground } from '../in-background';
+import { Line } from '../line';
+import { within } from '../within';
 import { HOST_BINDING, HOST_GLOBAL, type HostCalls, type HostNews, hostBegin } from './host-page';
 import { NativeWindow } from './native-window';
 import type { X11Desktop } from './x11-desktop';
@@ -25,19 +25,29 @@ const NAVIGATION_TIME = 1000;
 
 /** The engine's side of one window: its host page and the frames in it. Calls take effect in the order made. */
 export class Host extends Events<HostEvents> {
-  /** Frames come in the order in which they were asked for. */
-  private readonly newFrames: string[] = [];
-  private ready: Promise<void>;
+  /** The host page always has one ready, so that a page can set out without waiting for it. */
+  private readonly newFrames = new Line<string>();
+  private hasBegun = false;
+  /** Called when the host page's script has run, or never will. */
+  private begun: (error?: Error) => void = () => {};
+  /** Its page is there. */
+  ready: Promise<void>;
+  private hasLeft = false;
   private refusedAt = 0;
 
+  /** Settled when the window stands where it was put last. */
+  isAway: Promise<void> = Promise.resolve();
   mode: WindowMode = 'normal';
   readonly native: NativeWindow;
   private readonly titleEnd = invisibleNumber();
   /** The engine's number for the window. */
   readonly windowId: Promise<number>;
 
+  /** `isUnderway`: the window loads its host page by itself. */
   constructor(
     readonly session: EngineSession,
+    private readonly address: string,
+    isUnderway: boolean,
     browser: EngineSession,
     desktop: Promise<X11Desktop | null>,
   ) {
@@ -48,48 +58,70 @@ export class Host extends Events<HostEvents> {
       .then(({ windowId }) => windowId);
     inBackground(this.windowId);
     session.on('Page.frameAttached', ({ frameId, parentFrameId }) => {
-      if (parentFrameId === session.target.id) this.newFrames.push(frameId);
+      if (parentFrameId !== session.target.id) return;
+      this.newFrames.add(frameId);
+      this.hasBegun = true;
+      this.begun();
     });
     session.on('Runtime.bindingCalled', ({ name, payload }) => {
       if (name === HOST_BINDING) this.emit('news', JSON.parse(payload));
     });
     session.on('Page.javascriptDialogOpening', event => this.answerDialog(event));
-    session.onClosed(() => this.emit('closed'));
-    this.ready = this.load();
+    session.onClosed(() => this.leave());
+    this.ready = this.load(isUnderway);
     inBackground(this.ready);
   }
 
-  private async load(): Promise<void> {
+  private async load(isUnderway: boolean): Promise<void> {
     for (let attempt = 0; attempt < LOAD_ATTEMPTS; attempt++) {
-      // The engine keeps what follows the navigation until the new page is there, and its order.
-      const steps = [
-        this.session.send('Page.navigate', { url: HOST_ADDRESS }),
-        this.session.send('Page.enable'),
-        this.session.send('Runtime.enable'),
-        this.session.send('Runtime.addBinding', { name: HOST_BINDING }),
-      ];
-      inBackground(Promise.all(steps));
-      if (await this.begins()) return this.native.find();
+      const begun = new Promise<true>((resolve, reject) => {
+        this.begun = error => (error ? reject(error) : resolve(true));
+      });
+      this.hasBegun = false;
+      this.newFrames.clear();
+      if (attempt > 0 || !isUnderway) {
+        inBackground(this.session.send('Page.navigate', { url: this.address }));
+      }
+      inBackground(this.prepare());
+      if (await within(begun, LOAD_LIMIT)) return this.begin();
       console.warn('the page of a window did not begin in time, it is loaded again');
     }
     throw new ShellError('timeout', 'a window stays empty');
   }
 
-  private async begins(): Promise<boolean> {
-    // Only a page that a user has touched may ask before it closes.
-    const question = { expression: hostBegin(this.titleEnd), userGesture: true };
-    for (const end = Date.now() + LOAD_LIMIT; Date.now() < end; await delay(2)) {
-      // The new page's process is there before the page. Until then the old page answers, or takes the question along.
-      const answer = await this.session.send('Runtime.evaluate', question).catch(error => {
-        if (this.session.isClosed || error.kind === 'crashed') throw error;
-      });
-      if (answer?.result.value) return true;
+  private async prepare(): Promise<void> {
+    const { session } = this;
+    const [{ frameTree }] = await Promise.all([
+      session.send('Page.enable').then(() => session.send('Page.getFrameTree')),
+      session.send('Runtime.enable'),
+      session.send('Runtime.addBinding', { name: HOST_BINDING }),
+    ]);
+    // The page was there before the shell, which has heard nothing of its frame.
+    if (frameTree.childFrames && !this.hasBegun) {
+      await session.send('Runtime.evaluate', { expression: `${HOST_GLOBAL}.renewFrame()` });
     }
-    return false;
+  }
+
+  private async begin(): Promise<void> {
+    // Only a page that a user has touched may ask before it closes.
+    await this.session.send('Runtime.evaluate', { expression: hostBegin(this.titleEnd), userGesture: true });
+    await this.native.find();
+  }
+
+  /** Its pages go on elsewhere. */
+  leave(): void {
+    if (this.hasLeft) return;
+    this.hasLeft = true;
+    this.begun(new ShellError('closed', 'the window has gone'));
+    this.emit('closed');
   }
 
   /** Out of the user's sight until the next window needs it. */
-  async putAway(): Promise<void> {
+  putAway(): void {
+    this.isAway = this.hide().catch(() => {});
+  }
+
+  private async hide(): Promise<void> {
     if (await this.native.setShown(false)) return;
     this.mode = 'minimized';
     const bounds = { windowState: this.mode };
@@ -98,8 +130,10 @@ export class Host extends Events<HostEvents> {
 
   /** Its process has gone, and all frames with it. */
   crashed(): void {
-    this.newFrames.length = 0;
-    this.ready = this.load();
+    const error = new ShellError('crashed', 'the process of the window has gone');
+    this.begun(error);
+    this.newFrames.fail(error);
+    this.ready = this.load(false);
     inBackground(this.ready);
     this.emit('crashed');
   }
@@ -118,8 +152,9 @@ export class Host extends Events<HostEvents> {
 
   /** Answers the id of the new frame. */
   async addFrame(page: number): Promise<string> {
-    await this.call('add', page);
-    return this.newFrames.shift()!;
+    const frame = this.newFrames.next();
+    const given = this.call('add', page);
+    return Promise.race([frame, given.then(() => frame)]);
   }
 
   /** A page wants to put another page in the place of the whole window. */

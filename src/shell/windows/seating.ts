@@ -50,15 +50,18 @@ export class Seating {
     const frameId = await host.addFrame(page.id);
     this.pageOfFrame.set(frameId, page);
     page.followHost(host.session, frameId);
-    const forget = host.on('closed', () => this.lose(page, frameId));
+    const forget = host.on('closed', () => inBackground(this.lose(page, frameId)));
     page.once('destroyed', forget);
     return { host, frameId };
   }
 
   /** Its window was closed while the view waited in it for another one. */
-  private lose(page: ShellPage, frameId: string): void {
-    if (!this.forget(page, frameId)) return;
-    page.moved();
+  private async lose(page: ShellPage, frameId: string): Promise<void> {
+    if (this.pageOfFrame.get(frameId) !== page) return;
+    page.leaveHost();
+    // One that is on its way to another window has lost nothing.
+    const seat = await this.seats.get(page);
+    if (seat?.frameId === frameId && this.forget(page, frameId)) page.moved();
   }
 
   private forget(page: ShellPage, frameId: string): boolean {

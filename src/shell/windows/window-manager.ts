@@ -23,7 +23,6 @@ import type {
 } from '../types';
 import { within } from '../within';
 import type { Host } from './host';
-import { hostPage } from './host-page';
 import { HostPool } from './host-pool';
 import { EnginePicture } from './picture';
 import { Seating } from './seating';
@@ -302,12 +301,13 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
     return this.pool?.isHostFrame(frameId) ?? false;
   }
 
-  /** Answers the address at which the windows' own pages live; to pages it is empty. */
-  async answerReserved({ url, frameId }: ReservedRequest): Promise<ReservedAnswer> {
+  isHostPage(url: string): boolean {
+    return url === this.pool?.engine.hostAddress;
+  }
+
+  async answerReserved({ url }: ReservedRequest): Promise<ReservedAnswer> {
     const [, kind, key = ''] = url.pathname.split('/');
-    if (kind === 'answer') return this.blockingAnswers.take(key);
-    if (kind !== 'window' || !this.isHostFrame(frameId)) return { status: 204, body: '' };
-    return { headers: { 'content-type': 'text/html' }, body: hostPage() };
+    return kind === 'answer' ? this.blockingAnswers.take(key) : { status: 204, body: '' };
   }
 }
 

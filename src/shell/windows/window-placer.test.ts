@@ -6,7 +6,7 @@ test('a page that is not as large as its window yet makes neither the window nor
   const placed: object[] = [];
   const send = async (method: string, { bounds }: { bounds?: object }) => {
     if (method === 'Browser.setWindowBounds') placed.push(bounds!);
-    return { bounds: { windowState: 'normal' } };
+    return { bounds: { windowState: 'normal', left: 0, top: 0, width: 1500, height: 900 } };
   };
   const host = {
     mode: 'normal',
@@ -20,9 +20,11 @@ test('a page that is not as large as its window yet makes neither the window nor
   placer.want({ bounds: outer, mode: 'normal' });
   await expect.poll(() => placed.length).toBe(1);
 
-  const tell = (width: number, height: number) =>
-    placer.read({ is: 'changed', inner: [width, height], outer });
+  const tell = (width: number, height: number, around = outer) =>
+    placer.read({ is: 'changed', inner: [width, height], outer: around });
   expect(await tell(1070, 680)).toBeNull();
+  // What it was before the window was given its place.
+  expect(await tell(600, 500, { x: 0, y: 0, width: 600, height: 500 })).toBeNull();
   expect(await tell(1500, 900)).toMatchObject({ bounds: outer, content: { width: 1500, height: 900 } });
   expect(placed).toHaveLength(1);
 });

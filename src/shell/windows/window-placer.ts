@@ -16,7 +16,7 @@ export interface ObservedWindow {
   content: Size;
 }
 
-/** With more between them, the page has not caught up with its window yet, and will tell when it has. */
+/** With more between what the engine and the page say of a window, the page has not caught up yet, and will tell when it has. */
 const WIDEST_FRAME = 40;
 
 /** Brings the engine's window to where the client wants it; of many wishes in a row only the last one is carried out. */
@@ -90,7 +90,8 @@ export class WindowPlacer {
     host.mode = state.windowState;
     const [width, height] = news.inner;
     const { outer } = news;
-    if (Math.abs(outer.width - width) > WIDEST_FRAME) return null;
+    const { left: x, top: y } = state;
+    if (!isNear(outer, { ...outer, width }) || !isNear(outer, { ...state, x, y })) return null;
     if (host.mode === 'normal' && this.learnFrame(outer, { width, height })) return null;
     return { mode: host.mode, bounds: this.fromOuter(outer), content: { width, height } };
   }
@@ -106,6 +107,7 @@ export class WindowPlacer {
 
   async screen(): Promise<Rectangle> {
     const host = await this.host;
+    await host.ready;
     const expression = '[screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight]';
     const { result } = await host.session.send('Runtime.evaluate', { expression, returnByValue: true });
     const [x, y, width, height] = result.value;
@@ -122,6 +124,9 @@ export class WindowPlacer {
     return { x: x + frame.x, y: y + frame.y, width: width - frame.width, height: height - frame.height };
   }
 }
+
+const isNear = (a: Rectangle, b: Rectangle): boolean =>
+  (['x', 'y', 'width', 'height'] as const).every(side => Math.abs(a[side] - b[side]) <= WIDEST_FRAME);
 
 function frameAround(outer: Rectangle, inner: Size): Rectangle {
   const width = Math.max(0, outer.width - inner.width);

@@ -78,8 +78,10 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     if (options.fullscreen) this.mode = 'fullscreen';
     this.placer = new WindowPlacer(host, options.frame === false, owner.isHeadless);
     inBackground(host.then(opened => this.settle(opened, options)));
-    this.place();
-    if (options.x === undefined && options.y === undefined) this.settleInTheMiddle();
+    const hasPlace = options.x !== undefined || options.y !== undefined;
+    // One that is to be seen is put in its place once.
+    if (hasPlace || !this.isShown) this.place();
+    if (!hasPlace) this.settleInTheMiddle();
     this.forwardPageEvents();
   }
 
@@ -310,21 +312,23 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   /** The screen is known only once the window is there; whoever has moved it by then is right. */
   private settleInTheMiddle(): void {
     const { x, y } = this.normal;
-    const known = this.placer.screen().then(() => {
-      if (this.normal.x === x && this.normal.y === y) this.center();
+    const known = this.placer.screen().then(screen => {
+      if (this.normal.x === x && this.normal.y === y) this.centerIn(screen);
+      else this.place();
     });
     inBackground(known);
   }
 
   center(): void {
-    const centred = this.placer.screen().then(screen => {
-      const { width, height } = this.normal;
-      this.setBounds({
-        x: screen.x + (screen.width - width) / 2,
-        y: screen.y + (screen.height - height) / 2,
-      });
+    inBackground(this.placer.screen().then(screen => this.centerIn(screen)));
+  }
+
+  private centerIn(screen: Rectangle): void {
+    const { width, height } = this.normal;
+    this.setBounds({
+      x: screen.x + (screen.width - width) / 2,
+      y: screen.y + (screen.height - height) / 2,
     });
-    inBackground(centred);
   }
 
   /** A maximised window takes them when it is restored. */

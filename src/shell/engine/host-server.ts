@@ -1,0 +1,44 @@
+import { randomBytes } from 'node:crypto';
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+
+/** Exists in the engine's requests only: the shell answers there what its scripts in pages ask. */
+export const RESERVED_HOST = 'window.shell';
+
+/** Of this machine for every engine, and of the same site as no page. */
+const HOST_NAME = 'window.localhost';
+
+export interface HostServer {
+  /** Of the page that fills each of the engine's windows. */
+  readonly address: string;
+  readonly switches: [name: string, value: string][];
+  close(): void;
+}
+
+/**
+ * The browser comes with a window that asks for its page long before it talks to the shell. A server has the answer
+ * ready, so that the page is there when the shell is.
+ */
+export async function serveHostPage(page: string): Promise<HostServer> {
+  const path = `/${randomBytes(24).toString('base64url')}`;
+  const server = createServer((request, response) => {
+    if (request.url !== path) return void response.writeHead(404).end();
+    response.writeHead(200, { 'content-type': 'text/html', 'cache-control': 'no-store' }).end(page);
+  });
+  server.listen(0, '127.0.0.1').unref();
+  await once(server, 'listening');
+  const { port } = server.address() as AddressInfo;
+  const address = `http://${HOST_NAME}:${port}${path}`;
+  return {
+    address,
+    switches: [
+      ['app', address],
+      ['proxy-bypass-list', HOST_NAME],
+    ],
+    close() {
+      server.close();
+      server.closeAllConnections();
+    },
+  };
+}

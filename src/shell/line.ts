@@ -1,0 +1,31 @@
+interface Waiter<T> {
+  resolve: (value: T) => void;
+  reject: (error: Error) => void;
+}
+
+/** Values and those who wait for them: first come, first served. */
+export class Line<T> {
+  private readonly values: T[] = [];
+  private readonly waiters: Waiter<T>[] = [];
+
+  add(value: T): void {
+    const first = this.waiters.shift();
+    if (first) first.resolve(value);
+    else this.values.push(value);
+  }
+
+  next(): Promise<T> {
+    if (this.values.length > 0) return Promise.resolve(this.values.shift()!);
+    return new Promise((resolve, reject) => this.waiters.push({ resolve, reject }));
+  }
+
+  /** Nothing that was added counts any longer. */
+  clear(): void {
+    this.values.length = 0;
+  }
+
+  fail(error: Error): void {
+    this.clear();
+    for (const { reject } of this.waiters.splice(0)) reject(error);
+  }
+}
