@@ -77,6 +77,7 @@ export function postTo(address: string): (body: string, timeout: number) => Prom
       signal: AbortSignal.timeout(timeout),
     });
     await answer.body?.cancel();
-    return answer.ok;
+    // What the service refuses (4xx) would be refused again, and hold back all later points.
+    return answer.status < 500;
   };
 }

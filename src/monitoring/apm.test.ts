@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { APMTool } from './apm';
-import { ApmService } from './apm-service';
+import { ApmService, postTo } from './apm-service';
 import { MarkPointService } from './mark-points';
 import { localData } from './testing';
 
@@ -65,6 +65,16 @@ test('points wait for a service that fails, hangs or comes late, and stay with t
     { common: { uid: 'first' }, data: { early: 1 } },
     { common: { uid: 'second' }, data: { late: 1 } },
   ]);
+});
+
+test.each([
+  [200, true],
+  [413, true],
+  [500, false],
+])('after an answer of %d a batch is done with: %s', async (status, isDone) => {
+  vi.stubGlobal('fetch', async () => new Response('', { status }));
+  expect(await postTo('https://apm.example')('{}', 1000)).toBe(isDone);
+  vi.unstubAllGlobals();
 });
 
 test('day points are merged through a day and sent by the first start on another, also after the clock was set back', async () => {

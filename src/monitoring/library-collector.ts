@@ -103,7 +103,7 @@ export class SYSInfo {
   /** Asked of a page, which is busy loading while the client starts. */
   private async completeScreen(): Promise<void> {
     Object.assign(this.sysInfo, await screenFacts());
-    localData.set(STORED, this.sysInfo);
+    this.checkAllDone();
   }
 
   private publishAppInfo(): void {
@@ -133,7 +133,7 @@ export class SYSInfo {
     this.checkAllDone();
   }
 
-  /** Stored again with the two facts that take longest. */
+  /** Stored again when the two facts that take longest are there: the next start takes it for complete. */
   private checkAllDone(): void {
     if (this.sysInfo.GpuInfo === 'default' || this.sysInfo.deviceModle === 'default') return;
     SystemInfoLog.info('【SYSTEM INFO】', this.sysInfo);

@@ -139,6 +139,13 @@ test('an archive that the service refuses holds back no other; a service that ta
   expect(upload).toHaveBeenCalledTimes(3);
 });
 
+test('the logs of a first start that never came to a sign-in are those of the student who signs in next', async () => {
+  localData.set('appInfo', { uid: '0' });
+  await write('logs/a-simple.log', 'first start', DAY);
+  await startRun({ duringStart: async () => studentAppConfig._setUid(3003) });
+  expect(records()).toMatchObject([{ uID: 3003 }]);
+});
+
 test('a run that was killed while it packed loses nothing', async () => {
   await write('logs/a-simple.log', 'kept', DAY);
   await write('archives/half/a-simple.log', 'copy');
@@ -176,11 +183,8 @@ test('old archives go after a week, and all earlier ones when they take too much
 });
 
 test('after a class everything is sent with the stored settings, and the logs stay where they are', async () => {
-  const helper = await startRun({ duringStart: () => write('logs/now-simple.log', 'in class') }).catch(
-    () => null,
-  );
-  const one = helper ?? new LoggerHelper();
-  await one._exit();
+  const helper = await startRun({ duringStart: () => write('logs/now-simple.log', 'in class') });
+  await helper._exit();
   const [[path = '', zip] = []] = stored;
   expect(path).toMatch(/-exitClassRoom\.zip$/);
   const sent = await unpack(zip!);

@@ -135,6 +135,11 @@ export class LoggerHelper {
     return String(studentAppConfig._getUid() || this.uid);
   }
 
+  /** "0" when nobody had signed in: then they are the logs of whoever does now. */
+  private get previousUid(): string {
+    return (this.uid !== '0' && this.uid) || this.currentUid;
+  }
+
   private removeLatestLogs(): Promise<void> {
     const paths = this.latestLogs.map(name => join(this.places.logs, name));
     return removeOldFiles(paths, this.runStart);
@@ -151,7 +156,7 @@ export class LoggerHelper {
   }
 
   private async copyPreviousRun(): Promise<string | undefined> {
-    const uid = this.uid || this.currentUid;
+    const uid = this.previousUid;
     if (!uid) {
       LogLogger.info('用户uid不存在');
       return undefined;
@@ -172,7 +177,7 @@ export class LoggerHelper {
   /** The logs leave the log folder as soon as they are safe in a zip, so that no start sends them twice. */
   private async sendFolder(folder: string): Promise<void> {
     try {
-      const zip = await this.compressAndValidate(folder, this.uid || this.currentUid);
+      const zip = await this.compressAndValidate(folder, this.previousUid);
       await this.removeLatestLogs();
       await this.pause(2000);
       if (zip) await this.retryUpload(zip);

@@ -93,7 +93,9 @@ export class PerformanceService {
   private send(record: Record<string, unknown>): Promise<void> {
     return postReport(REPORT_KINDS.performance, record, {
       succeeded: answer => {
-        appState.setState(STATE.APP.APM_EE, '');
+        // Only what has been told: most reports carry no error, and a later one may have come.
+        if (record.ee && record.ee === appState.getState(STATE.APP.APM_EE))
+          appState.setState(STATE.APP.APM_EE, '');
         PerformanceLog.debug('[性能打点]-上报成功', answer);
       },
       refused: answer => PerformanceLog.error('[性能打点]-上报失败', answer),

@@ -62,7 +62,7 @@ test('a metric tells who, where, on what device; ids outside class have their ow
   expect(wire.sent[0]?.url.search).toBe('?logType=tuvo_pf&authKey=tamrexu');
 });
 
-test('a failed view also reports current figures; the last error stays until a report has arrived', async () => {
+test('a failed view also reports current figures; the last error stays until it has arrived', async () => {
   appState.setState(STATE.APP.APM_EE, 'page lost');
   wire.answer = async () => ({ status: 500, body: '<html>' });
   performanceInstance.bwbvReport({ hookid: 1, name: 'room', time: 0 });
@@ -84,8 +84,10 @@ test('a failed view also reports current figures; the last error stays until a r
   expect(appState.getState(STATE.APP.APM_EE)).toBe('page lost');
 
   wire.answer = good;
-  performanceInstance.metricsReport({ hi: 5 });
-  await vi.waitFor(() => expect(appState.getState(STATE.APP.APM_EE)).toBe(''));
+  await performanceInstance.performanceLog(-1, { hi: 5 });
+  expect(appState.getState(STATE.APP.APM_EE)).toBe('page lost');
+  await performanceInstance.performanceLog(0);
+  expect(appState.getState(STATE.APP.APM_EE)).toBe('');
 });
 
 test('a signal is traced once more for where it came from, and always under the present student', async () => {
