@@ -62,6 +62,8 @@ export class DocumentFile {
   }
 
   private async write(): Promise<void> {
+    // A flush has been faster.
+    if (this.saved === this.changed) return;
     const version = this.changed;
     const beside = `${this.path}.new`;
     this.writing = true;
