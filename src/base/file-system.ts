@@ -1,12 +1,22 @@
 /** The few file operations that the services here share: quiet, and free to fail. */
-import { constants, cpSync, renameSync, rmSync, statSync } from 'node:fs';
+import { constants, cpSync, renameSync, rmSync, type Stats, statSync } from 'node:fs';
 import { cp, rename, rm } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, relative } from 'node:path';
 
 export type FileKind = 'file' | 'dir' | 'other';
 
+/** Nothing lies below a file either, which the system tells by another error. */
+function statOf(path: string): Stats | undefined {
+  try {
+    return statSync(path, { throwIfNoEntry: false });
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOTDIR') return undefined;
+    throw error;
+  }
+}
+
 export function existenceKind(path: string): FileKind | false {
-  const found = statSync(path, { throwIfNoEntry: false });
+  const found = statOf(path);
   if (!found) return false;
   if (found.isDirectory()) return 'dir';
   return found.isFile() ? 'file' : 'other';

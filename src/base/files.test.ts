@@ -93,6 +93,7 @@ test('existence can be asked by kind', () => {
   const kinds = [undefined, { type: 'file' }, { type: 'dir' }] as const;
   expect(kinds.map(kind => files._isExit(at('a'), kind))).toEqual([true, true, false]);
   expect(kinds.map(kind => files._isExit(at('none'), kind))).toEqual([false, false, false]);
+  expect(files._isExit(at('a', 'below a file'))).toBe(false);
 });
 
 test('a new name replaces what bears it, and leads to no other folder', () => {
