@@ -236,7 +236,8 @@ test('a missing file of a module comes from the service only, whoever asks for i
 test('a missing file is fetched once for all who ask, and only whole and into its module', async () => {
   packages.modules = { m: { hash: '', priority: 1, files: FILES } };
   const url = `${service.origin}/static/fe/m/js/a.js`;
-  const files = await Promise.all([fetchMissing(url, dest, 'js/a.js'), fetchMissing(url, dest, 'js/a.js')]);
+  const addresses = [url, `${url}?v=2`];
+  const files = await Promise.all(addresses.map(address => fetchMissing(address, dest, 'js/a.js')));
   expect(await readFile(files[1]!, 'utf8')).toBe('a()');
   expect(service.requests).toHaveLength(1);
   await expect(fetchMissing(url, dest, '..%2fa.js')).rejects.toThrow('leads out');

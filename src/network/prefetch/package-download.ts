@@ -42,7 +42,9 @@ async function _uncompress(archive: string, folder: string): Promise<void> {
     await mkdir(folder, { recursive: true });
     const { extract } = await import('tar');
     // Links could lead out of the folder later on; names that do so are refused by the unpacker itself.
-    await extract({ file: archive, cwd: folder, strict: true, filter: (_, entry) => !isLink(entry) });
+    // A version's age counts from here, not from when it was packed.
+    const filter = (_: string, entry: object) => !isLink(entry);
+    await extract({ file: archive, cwd: folder, strict: true, noMtime: true, filter });
     console.log(`文件解压成功, 解压路径: ${archive}, 目标路径: ${folder}`);
   } catch (error) {
     console.log(`文件解压失败, 解压路径: ${archive}, 目标路径: ${folder}, 错误详情:${JSON.stringify(error)}`);

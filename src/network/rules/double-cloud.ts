@@ -19,7 +19,7 @@ type Fields = Record<string, string>;
 
 interface RulesAnswer {
   errNo: number;
-  data: CloudRuleSet;
+  data?: CloudRuleSet;
 }
 
 /** What a go-to-class call brings: [asking window, options], or the ids themselves. */
@@ -55,7 +55,7 @@ export class DoubleCloudRules {
   }
 
   async updateBeforeClassRules(): Promise<void> {
-    if (this.neighbours.now() - this.lastUpdateEnd <= BEFORE_CLASS_MIN_TIME_INTERVAL) return;
+    if (this.isWithin(BEFORE_CLASS_MIN_TIME_INTERVAL, this.lastUpdateEnd)) return;
     try {
       await this.getBeforeClassRules();
     } catch (error) {
@@ -69,7 +69,7 @@ export class DoubleCloudRules {
   async getBeforeClassRules(): Promise<false | undefined> {
     const url = this.getRequestURL(CourseStatus.Front);
     DoubleCloudLog.info('获取课前规则_url:', url);
-    if (this.neighbours.now() - this.lastBeforeClassStart < MIN_TIME_INTERVAL) return undefined;
+    if (this.isWithin(MIN_TIME_INTERVAL, this.lastBeforeClassStart)) return undefined;
     this.lastBeforeClassStart = this.neighbours.now();
     const { uid } = this.neighbours.appInfo();
     const answer = await this.doubleCouldRequest(url, uid ? { uid: String(uid) } : undefined);
@@ -77,6 +77,8 @@ export class DoubleCloudRules {
       DoubleCloudLog.error('获取课前规则_失败_res:', JSON.stringify(answer));
       return false;
     }
+    // A set that is no record would stay in force and keep all others from being applied.
+    if (!isObject(answer.data)) throw new Error('no rules in the answer');
     this.store([answer.data, getLocalRules()]);
     await this.writeFile(answer.data, CloudRulesTmpKey.Nostrel, '课前双云规则写入错误:');
     DoubleCloudLog.info('获取课前规则_结束');
@@ -85,7 +87,7 @@ export class DoubleCloudRules {
 
   /** True: the class can be entered. Nothing when the last call was only a moment ago. */
   async getCourseRules(options: CourseOptions): Promise<boolean | undefined> {
-    if (this.neighbours.now() - this.lastCourseStart < MIN_TIME_INTERVAL) {
+    if (this.isWithin(MIN_TIME_INTERVAL, this.lastCourseStart)) {
       DoubleCloudLog.info('MIN_TIME_INTERVAL return');
       return undefined;
     }
@@ -102,8 +104,10 @@ export class DoubleCloudRules {
       );
       return false;
     }
-    await this.writeFile(answer.data, CloudRulesTmpKey.Course, '课中双云规则写入错误:');
-    this.store(withCourseRules(this.getAllRules(), answer.data));
+    // A lesson may have no rules of its own.
+    const rules: CloudRuleSet = isObject(answer.data) ? answer.data : { cfg: [] };
+    await this.writeFile(rules, CloudRulesTmpKey.Course, '课中双云规则写入错误:');
+    this.store(withCourseRules(this.getAllRules(), rules));
     DoubleCloudLog.info('获取课中规则_结束');
     return true;
   }
@@ -131,10 +135,13 @@ export class DoubleCloudRules {
   }
 
   async doubleCouldRequest(url: string, fields?: Fields): Promise<RulesAnswer> {
-    const answer = (await this.neighbours.request(url, fields)) as RulesAnswer;
-    // A set that is no record would stay in force and keep all others from being applied.
-    if (answer.errNo === 0 && !isObject(answer.data)) throw new Error('no rules in the answer');
-    return answer;
+    return (await this.neighbours.request(url, fields)) as RulesAnswer;
+  }
+
+  /** A clock that was set back must not keep the student out of the class until it has caught up. */
+  private isWithin(interval: number, start: number): boolean {
+    const elapsed = this.neighbours.now() - start;
+    return elapsed >= 0 && elapsed < interval;
   }
 
   private courseFields(ids: { lessonId: string | number; courseId: string | number }): Fields {

@@ -148,6 +148,21 @@ describe('fetching rules', () => {
     expect(domains()).toEqual(['empty', 'api.velmora.example']);
   });
 
+  test('a lesson without rules of its own can be entered', async () => {
+    const rules = start();
+    await rules.initLocalRules();
+    answer = () => ({ errNo: 0, data: [] });
+    expect(await rules.getCourseRules({ lessonId: 1, courseId: 2 })).toBe(true);
+    expect(domains()).toEqual(['empty', 'front', 'api.velmora.example']);
+  });
+
+  test('a clock that was set back does not keep the student out', async () => {
+    const rules = start();
+    expect(await rules.getCourseRules({ lessonId: 1, courseId: 2 })).toBe(true);
+    now -= 3_600_000;
+    expect(await rules.getCourseRules({ lessonId: 1, courseId: 2 })).toBe(true);
+  });
+
   test('a local classroom needs no rules', async () => {
     expect(await start().getCourseRules([1, 'file:///C:/room.html'])).toBe(true);
     expect(asked).toEqual([]);
