@@ -102,6 +102,18 @@ test('consumed signals stay under their key until there are others', () => {
   expect([data.getOperatedSignIds('5_6'), data.getOperatedSignIds()]).toEqual(['11,12', '']);
 });
 
+test.each([
+  [undefined, {}],
+  [{ x: 1 }, { x: 1 }],
+  ['{"x":1}', { x: 1 }],
+  [JSON.stringify('{"x":1}'), { x: 1 }],
+  ['no json', undefined],
+])('cropping data given as %j is read as %j', (given, read) => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  data.setScissorInfo(given);
+  expect(data.getScissorInfo()).toEqual(read);
+});
+
 test('a status message changes what it names and leaves the rest', () => {
   data.initRoomData = { lcsConfig: [1], livingScenes: 0 };
   data.CURRENT_ROOM = { roomType: 7, lessonStatus: 0 };

@@ -216,8 +216,10 @@ export class LocalCommonData extends CommonDataFields {
     const info = this.scissorInfo;
     if (!info) return {};
     if (typeof info !== 'string') return info;
-    console.error('The cropping data is no JSON:', info);
-    return undefined;
+    // Reading the field has parsed it once; what is a text still may be JSON in JSON.
+    const parsed = parseJSON(info, undefined);
+    if (parsed === undefined) console.error('The cropping data is no JSON:', info);
+    return parsed;
   }
 
   /** Takes over what a status message of the class says about the room and its members. */
