@@ -1,8 +1,8 @@
 /** Both host objects against the main process's side, joined without a browser. */
-import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { beforeAll, beforeEach, describe, expect, type MockInstance, test, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, type MockInstance, test, vi } from 'vitest';
 import { connectPort } from '../../test/support/fake-port';
 import { type FakePage, type FakeWindow, fakeShell, made } from '../../test/support/fake-shell';
 import { localData } from '../base/local-data';
@@ -31,6 +31,7 @@ beforeAll(() => {
   ipcInit();
   isolatedInit();
 });
+afterAll(() => rmSync(folder, { recursive: true }));
 
 beforeEach(() => {
   vi.clearAllMocks();

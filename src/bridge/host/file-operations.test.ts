@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
@@ -12,6 +12,7 @@ vi.mock('../../shell', async () => (await import('../../../test/support/fake-she
 let folder: string;
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'files-'));
+  return () => rmSync(folder, { recursive: true });
 });
 
 test('the two kinds of pages write one text in two forms, each into a folder that is made for it', async () => {

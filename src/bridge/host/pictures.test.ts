@@ -1,13 +1,15 @@
-import { mkdirSync, mkdtempSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { cleanFolders } from './pictures';
 
 test('new folders lose what no folder may hold; folders that are there, and the file, keep their names', () => {
-  const there = join(mkdtempSync(join(tmpdir(), 'pictures-')), 'j.doe');
+  const folder = mkdtempSync(join(tmpdir(), 'pictures-'));
+  const there = join(folder, 'j.doe');
   mkdirSync(there);
   expect(cleanFolders(`${there}\\第1讲 (a.b)?\\a.b.jpg`)).toBe(`${there}/第1讲 ab/a.b.jpg`);
   expect(cleanFolders('C:\\shots\\my.folder\\a.jpg')).toBe('C:/shots/myfolder/a.jpg');
   expect(cleanFolders('a.jpg')).toBe('a.jpg');
+  rmSync(folder, { recursive: true });
 });
