@@ -1,3 +1,4 @@
+import { APPInitLog } from '../src/base/logger';
 import { siteOf } from '../src/base/service-sites';
 import { apis, renderProtocol } from '../src/config';
 import { application, network } from '../src/shell';
@@ -23,7 +24,7 @@ shellCore._whenLockCheck(() => {
   app.start();
   // Only now is everything there that the shell's first announcement sets off.
   application.start(setUp).catch(error => {
-    console.error('The client can not start:', error);
+    APPInitLog.error('The client can not start:', error);
     application.exit(1);
   });
   setTimeout(() => warmUp().catch(() => {}), BROWSER_STARTS);

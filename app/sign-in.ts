@@ -3,6 +3,7 @@ import { globalEventHub, IAppGlobalEventEnumV2 } from '../src/base/lifecycle-hub
 import { localData } from '../src/base/local-data';
 import { MainLog } from '../src/base/logger';
 import { APP_STATE_DEFAULT_VALUES, appState, STATE } from '../src/base/state-hub';
+import { offlineStorage } from '../src/bridge/host/home-page';
 import { studentAppConfig } from '../src/config';
 import { apmTool } from '../src/monitoring/apm';
 import { doubleCloud } from '../src/network/rules/double-cloud';
@@ -20,13 +21,6 @@ export type SignInArgs = [
   windowId: number | string,
   user: [telephone?: string, uid?: string | number, cookie?: string],
 ];
-
-/** Sends the page's local storage to the client, which keeps it for a start without a network. */
-const SNAPSHOT = {
-  isolated: `DacetClient.invokeMethod('qelLocalStorage',
-    Object.keys(localStorage).map(key => ({ key, val: localStorage.getItem(key) })))`,
-  shared: 'shell_localStorage()',
-};
 
 /** The home page has signed a student in: the rest of the client follows. */
 export async function handleLogin(
@@ -59,7 +53,7 @@ export async function handleLogin(
   globalEventHub.emit(trigger, { uid });
 
   const page = windows.byId(Number(windowId))?.page ?? sender;
-  const snapshot = isIsolated ? SNAPSHOT.isolated : SNAPSHOT.shared;
+  const snapshot = isIsolated ? offlineStorage() : 'shell_localStorage()';
   await waitFor('snapshot of the page storage', () => page.executeJavaScript(snapshot), undefined);
 }
 

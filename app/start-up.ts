@@ -39,9 +39,9 @@ function InitAllLogger(): void {
 
 /**
  * The core's set-up: at its end every listener is in place and only the shell is missing. The returned promise is what
- * the shell has to wait for.
+ * the shell has to wait for; without its listeners it must not start at all.
  */
-export function initialize(): Promise<void> {
+export async function initialize(): Promise<void> {
   perfManager.mark('appSetupStart');
   dataService._bootstrap();
   perfManager.mark('dataBootstrapEnd');
@@ -50,7 +50,7 @@ export function initialize(): Promise<void> {
   perfManager.mark('electronBootstrapEnd');
   initStages();
   perfManager.mark('initAppManagerEnd');
-  return shellIsSetUp;
+  await shellIsSetUp;
 }
 
 /** The order of these subscriptions is the order in which the core answers each announcement. */
