@@ -17,6 +17,14 @@ async function open(options: WindowOptions, html = 'x'): Promise<Window> {
 
 const innerSize = (window: Window) => () => window.page.executeJavaScript('[innerWidth, innerHeight]');
 
+/** What the engine does when the user closes a window. */
+async function closeByUser(window: Window): Promise<void> {
+  const { host } = window as never as {
+    host: Promise<{ session: { send(method: string): Promise<unknown> } }>;
+  };
+  (await host).session.send('Page.close').catch(() => {});
+}
+
 test('what was asked for is readable at once, and the window follows', async () => {
   const window = await open({ width: 500, height: 300, minWidth: 400, minHeight: 200, frame: false });
   expect(window.getContentSize()).toEqual({ width: 500, height: 300 });
@@ -90,15 +98,8 @@ test('a close request is held until pages have saved, and can be refused', async
   const window = await open({});
   const order: string[] = [];
   const refuse = window.on('close', event => event.prevent());
-  // What the engine does when the user closes a window.
-  const byUser = async () => {
-    const { host } = window as never as {
-      host: Promise<{ session: { send(method: string): Promise<unknown> } }>;
-    };
-    (await host).session.send('Page.close').catch(() => {});
-  };
   const asked = new Promise<void>(resolve => window.once('close', () => resolve()));
-  await byUser();
+  await closeByUser(window);
   await asked;
   expect(window.isDestroyed).toBe(false);
   expect(await window.page.executeJavaScript('1')).toBe(1);
@@ -115,7 +116,7 @@ test('a close request is held until pages have saved, and can be refused', async
     );
   });
   const closed = new Promise<void>(resolve => window.once('closed', () => resolve()));
-  await byUser();
+  await closeByUser(window);
   await closed;
   expect(order).toEqual(['close', 'saved']);
   expect(real.shell.windows.byId(window.id)).toBeNull();
@@ -130,6 +131,26 @@ test('a page that never finishes saving holds its window for a second', async ()
   await closed;
   expect(Date.now() - start).toBeGreaterThan(900);
   expect(Date.now() - start).toBeLessThan(3000);
+});
+
+test('a page that would rather stay is left for the next one, and does not keep its window from asking', async () => {
+  const staying = '<script>onbeforeunload = event => event.preventDefault()</script>';
+  const window = await open({}, staying);
+  // Only a page that was touched is heard.
+  const touch = (code = '1') => window.page.executeJavaScript(code, true);
+  await touch();
+  await window.page.loadURL(real.page(`${staying}<title>second</title>`, 'localhost'));
+  expect(window.page.title).toBe('second');
+  await touch(`location.href = '${real.page(`${staying}<title>third</title>`)}'; 1`);
+  await expect.poll(() => window.page.title).toBe('third');
+  await touch();
+
+  await new Promise(resolve => setTimeout(resolve, 1100));
+  const asked = new Promise<void>(resolve => window.once('close', event => resolve(event.prevent())));
+  await closeByUser(window);
+  await asked;
+  expect(window.isDestroyed).toBe(false);
+  window.destroy();
 });
 
 test('after the last window has gone another one can be opened', async () => {

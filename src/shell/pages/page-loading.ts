@@ -92,6 +92,7 @@ export class PageLoading implements LoadListener {
     }
     // Until its first document is there a frame belongs to its window's page.
     const session = this.page.session ?? host.session;
+    host.pageLeaves();
     const { loaderId, errorText } = await setOut(session, { url, frameId });
     if (errorText) this.tracker.fail(loaderId, errorText, url);
     return loaderId;

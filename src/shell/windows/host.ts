@@ -34,6 +34,7 @@ export class Host extends Events<HostEvents> {
   ready: Promise<void>;
   private hasLeft = false;
   private refusedAt = 0;
+  private pageLeftAt = 0;
 
   /** Settled when the window stands where it was put last. */
   isAway: Promise<void> = Promise.resolve();
@@ -162,15 +163,23 @@ export class Host extends Events<HostEvents> {
     this.refusedAt = Date.now();
   }
 
-  private answerDialog({ type, hasBrowserHandler }: EngineRecord): void {
+  /** One of its pages loads another one: that has been decided, whatever the page says. */
+  pageLeaves(): void {
+    this.pageLeftAt = Date.now();
+  }
+
+  private answerDialog({ type, hasBrowserHandler, frameId }: EngineRecord): void {
     if (type !== 'beforeunload') {
       // Without a display nobody could answer, and the page would wait for ever.
       if (!hasBrowserHandler) this.answer({ accept: type === 'alert' });
       return;
     }
-    this.answer({ accept: false });
-    // The engine asks the same way before it leaves the page and before it closes the window.
-    if (Date.now() - this.refusedAt > NAVIGATION_TIME) this.emit('close-wanted');
+    // The engine asks the same way before it loads another page and before it closes the window, and only once: for the
+    // host page or for one in it that would rather not be left.
+    const isOwn = frameId === this.session.target.id;
+    const isNavigation = Date.now() - (isOwn ? this.refusedAt : this.pageLeftAt) < NAVIGATION_TIME;
+    this.answer({ accept: isNavigation && !isOwn });
+    if (!isNavigation) this.emit('close-wanted');
     this.refusedAt = 0;
   }
 

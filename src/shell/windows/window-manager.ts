@@ -93,7 +93,7 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
     const page = this.seating.pageIn(session.target.id);
     session.on('Page.frameRequestedNavigation', ({ frameId, url }) => {
       const host = this.pool?.hostOf(frameId);
-      if (!host) return;
+      if (!host) return this.hostAround(session)?.pageLeaves();
       host.refuseNavigation();
       // What a page does to the top window is meant for itself: it knows of no other.
       this.pageOfSession(session)
@@ -128,6 +128,10 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
       this.pageCrashed(page, details);
     }
     for (const window of this.windows) window.arrange();
+  }
+
+  private hostAround({ target, parent }: EngineSession): Host | undefined {
+    return this.pool?.hostOf(target.id) ?? (parent ? this.hostAround(parent) : undefined);
   }
 
   private pageOfSession(session: EngineSession | null): ShellPage | undefined {
