@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type FakeWindow, fakeShell, made } from '../../../test/support/fake-shell';
 import { globalEventHub, IAppGlobalEventEnumV2 } from '../../base/lifecycle-hub';
 import { localData } from '../../base/local-data';
@@ -24,6 +24,8 @@ beforeEach(() => {
   vi.spyOn(windowAdapter, 'beforeClassLoadURL').mockImplementation(url => void loaded.push(url));
 });
 
+afterEach(() => home.page.emit('did-finish-load'));
+
 const onlinePage = expect.stringContaining(runtimeConfig.appMainHome);
 
 test('without a network the offline home page takes over, and the online one comes back with it', () => {
@@ -36,7 +38,33 @@ test('without a network the offline home page takes over, and the online one com
   expect(appState.getState(STATE.APP.IS_ONLINE)).toBe('online');
 });
 
+test('a return that fails leads back to the offline page, where the student can try again', () => {
+  goOffline(home.id);
+  goOnline();
+  showLoadFailure(home.page);
+  expect(loaded.at(-1)).toBe(runtimeConfig.appOfflineMainHome);
+  expect(appState.getState(STATE.APP.IS_ONLINE)).toBe('offline');
+  home.page.emit('did-finish-load');
+  goOnline();
+  home.page.emit('did-finish-load');
+  showLoadFailure(home.page);
+  expect(loaded.slice(-2)).toEqual([onlinePage, renderProtocol.programError]);
+});
+
+test('the network leads from the error page to the home page', () => {
+  home.page.url = renderProtocol.programError;
+  goOnline();
+  expect(loaded).toEqual([onlinePage]);
+});
+
+test('a first page that cannot be loaded gives way to the error page beside the launch window', () => {
+  fakeShell.windows.create();
+  showLoadFailure(home.page);
+  expect(loaded).toEqual([renderProtocol.programError]);
+});
+
 test('during a class nothing happens to the home page, but everybody hears that the network has gone', () => {
+  appState.setState(STATE.HOME.IS_BEFORE_CLASS_FINISH_LOAD, true);
   fakeShell.windows.create();
   const heard = vi.fn();
   globalEventHub.on(IAppGlobalEventEnumV2.APP_OFFLINE, heard);

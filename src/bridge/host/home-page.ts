@@ -11,7 +11,12 @@ import { windowAdapter } from '../../windows';
 
 const LOAD_FAILED = '页面加载失败';
 
-const isClassroomOpen = () => windows.all().length > 1;
+/** Before the first page has loaded, the other window is the launch window. */
+const isClassroomOpen = () =>
+  appState.getState(STATE.HOME.IS_BEFORE_CLASS_FINISH_LOAD) && windows.all().length > 1;
+
+/** The online page has been asked for again, and nothing has loaded since. */
+let isReturning = false;
 
 /** Run in a page, it sends the page's stored data here, to be given to the offline home page. */
 export function offlineStorage(): string {
@@ -31,18 +36,36 @@ export function showLoadFailure(page: Page): void {
     IpcLog.info('v1', '页面加载失败，但教室已打开，不执行操作');
     return;
   }
-  windowAdapter.beforeClassLoadURL(renderProtocol.programError);
+  if (isReturning) {
+    // The student can try again there; the error page only lets him out.
+    globalEventHub.emit(IAppGlobalEventEnumV2.APP_OFFLINE);
+    showOfflinePage();
+  } else {
+    windowAdapter.beforeClassLoadURL(renderProtocol.programError);
+  }
 }
 
-const loadOnlinePage = () => windowAdapter.beforeClassLoadURL(windowAdapter.beforeClassGetPageList().online);
+function showOfflinePage(): void {
+  windowAdapter.beforeClassLoadURL(runtimeConfig.appOfflineMainHome);
+  appState.setState(STATE.APP.IS_ONLINE, 'offline');
+}
+
+function returnToOnlinePage(): void {
+  isReturning = true;
+  windowAdapter.beforeClassMainWindow()?.page.once('did-finish-load', () => {
+    isReturning = false;
+  });
+  windowAdapter.beforeClassLoadURL(windowAdapter.beforeClassGetPageList().online);
+}
+
+const shownAddress = () => windowAdapter.beforeClassMainWindow()?.page.url ?? '';
 
 /** Does nothing while the home page itself is shown. */
 export function reloadHomePage(): void {
-  const shown = windowAdapter.beforeClassMainWindow()?.page.url ?? '';
   const marked = localData.get('offlineCachOrErrorPage') as { state?: unknown } | undefined;
-  if (marked?.state !== 'yes' && shown.toLowerCase().indexOf('error') <= 0) return;
+  if (marked?.state !== 'yes' && shownAddress().toLowerCase().indexOf('error') <= 0) return;
   IpcLog.info('v1', '课前页重新加载页面');
-  loadOnlinePage();
+  returnToOnlinePage();
 }
 
 export function goOnline(): void {
@@ -50,7 +73,7 @@ export function goOnline(): void {
   globalEventHub.emit(IAppGlobalEventEnumV2.APP_ONLINE);
   const wasOffline = appState.getState(STATE.APP.IS_ONLINE) === 'offline';
   appState.setState(STATE.APP.IS_ONLINE, 'online');
-  if (wasOffline) loadOnlinePage();
+  if (wasOffline || shownAddress().startsWith(renderProtocol.programError)) returnToOnlinePage();
 }
 
 /** Only the home page's own report counts, and only while no classroom is open. */
@@ -63,6 +86,5 @@ export function goOffline(asker: number | string): void {
     return;
   }
   takeStorageSnapshot(home.page);
-  windowAdapter.beforeClassLoadURL(runtimeConfig.appOfflineMainHome);
-  appState.setState(STATE.APP.IS_ONLINE, 'offline');
+  showOfflinePage();
 }
