@@ -60,7 +60,9 @@ function createCall(event: MessageEvent, asker: number | string, args: unknown[]
       if (!window) throw new Error(`no window ${asker}`);
       return window;
     },
-    answer: (name, value) => event.reply(name, AssignCallBackData(asker, value)),
+    // Shared data is stored again as it was read: what it would be given here would stay in it.
+    answer: (name, value) =>
+      event.reply(name, name === 'ReQuerySharedData' ? value : AssignCallBackData(asker, value)),
   };
 }
 

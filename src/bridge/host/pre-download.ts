@@ -13,11 +13,15 @@ interface PreDownloadRequest {
 
 export function servePreDownload(channels: Pick<Messages, 'on'>, version: 'v1' | 'v2'): void {
   const startChannel = `${version}_startPreDownload`;
+  const stopChannel = `${version}_stopPreDownload`;
   channels.on(startChannel, (event, { lectureConfig, __cbEvent }: PreDownloadRequest) => {
     if (!isServicePage(event)) return logRefusal(startChannel, event);
     neighbours.preDownload.startPreDownload(lectureConfig, report => event.reply(__cbEvent, report));
   });
-  channels.on(`${version}_stopPreDownload`, () => neighbours.preDownload.stopPreDownload());
+  channels.on(stopChannel, event => {
+    if (isServicePage(event)) neighbours.preDownload.stopPreDownload();
+    else logRefusal(stopChannel, event);
+  });
 }
 
 /** Starts only for a page that waits for the report. */

@@ -17,6 +17,8 @@ export function serveStore(messages: Messages): void {
 
   const followers = new Set<Page>();
   messages.handleSync(STORE_CHANNEL.follow, event => {
+    // The view may have shown a page of the service before.
+    if (!isServicePage(event)) followers.delete(event.page);
     refuseStrangers(event);
     if (!followers.has(event.page)) {
       followers.add(event.page);

@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { apis, endpoints, runtimeConfig } from '../../config';
+import { ruleStore } from '../../network/rules/double-cloud-core';
 import { isServicePage, isTrusted } from './trusted-senders';
 
 vi.mock('../../shell', async () => (await import('../../../test/support/fake-shell')).fakeShell);
@@ -33,4 +34,12 @@ test('an entry without an origin lets nobody in', () => {
     false,
     true,
   ]);
+});
+
+test('a home page that the request rules have moved to another host is still the home page', () => {
+  const { protocol } = new URL(runtimeConfig.appHost);
+  const moved = { frame: { url: `${protocol}//spare.example/student/home`, isMainFrame: true } };
+  expect(isTrusted(moved)).toBe(false);
+  ruleStore.write(JSON.stringify([{ cfg: [{ domain: 'spare.example', patterns: ['/student/'] }] }]));
+  expect(isTrusted(moved)).toBe(true);
 });

@@ -4,6 +4,8 @@
  */
 import { IpcLog } from '../../base/logger';
 import { apis, endpoints, runtimeConfig } from '../../config';
+import { ruleStore } from '../../network/rules/double-cloud-core';
+import { type CloudRuleSet, rulesIn } from '../../network/rules/rule-sets';
 import { isOwnPage, isServicePage as isServiceAddress } from '../../network/service-pages';
 import type { MessageEvent } from '../../shell/types';
 
@@ -14,9 +16,16 @@ const originOf = (address: string) =>
 /** May start programs and use the isolated host object. */
 export function isTrusted({ frame }: Pick<MessageEvent, 'frame'>): boolean {
   if (!frame.isMainFrame) return false;
+  if (isOwnPage(frame.url)) return true;
   const origin = originOf(frame.url);
   const trusted = endpoints.trustedOrigins ?? [runtimeConfig.appHost, apis.DREM];
-  return isOwnPage(frame.url) || (origin !== '' && trusted.map(originOf).includes(origin));
+  return origin !== '' && [...trusted, ...ruleOrigins()].map(originOf).includes(origin);
+}
+
+/** The request rules move the home page to these when its own host is in trouble. */
+function ruleOrigins(): string[] {
+  const sets: CloudRuleSet[] = JSON.parse(ruleStore.read() ?? '[]');
+  return rulesIn(sets).map(({ domain }) => `${new URL(runtimeConfig.appHost).protocol}//${domain}`);
 }
 
 /** May use the host object at all: any frame whose page comes from one of the service's hosts. */
