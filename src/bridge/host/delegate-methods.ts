@@ -107,7 +107,9 @@ export const delegateMethods: Partial<Record<DacetClientInvokeMethod, PageMethod
 
   Explorer: ({ event, args }) => openTarget(event, readText(args[0]), /^http/),
   OpenUrl: async call => {
-    await showTarget(call.event, readText(call.args[0]), /http/);
+    const address = readText(call.args[0]);
+    await showTarget(call.event, address, /http/).catch(error => IpcLog.error('v1', 'OpenUrl', error));
+    // Whatever became of it: such pages wait for this answer and know no other.
     call.answer('RetOpenUrl', { isOpenUrlSuccess: true });
   },
   PCTrySpawn: starting('PCTrySpawn', startProgram),

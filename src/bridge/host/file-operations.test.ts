@@ -56,12 +56,15 @@ test.each<[keyof typeof isolatedFileOperations, unknown, unknown]>([
   expect(await busFileOperations[method](params)).toMatchObject(bus as object);
 });
 
-test('an empty path, which would mean the folder the client runs in, deletes nothing', async () => {
+test('an empty path, which would mean the folder the client runs in, deletes and shows nothing', async () => {
   for (const path of ['', undefined, null, 5]) {
     expect(await fileDelete(path as string)).toMatchObject({ result: false });
     expect(await busFileOperations.createDir({ path, config: { empty: true } } as FileParams)).toMatchObject({
       data: { result: false },
     });
+    const params = { path } as FileParams;
+    expect(await isolatedFileOperations.listDir(params)).toEqual({ name: 'listDir', data: [] });
+    expect(await isolatedFileOperations.exists(params)).toEqual({ result: false });
   }
   expect(existsSync('package.json')).toBe(true);
 });

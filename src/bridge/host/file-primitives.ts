@@ -64,15 +64,18 @@ export async function fileDelete(path: string) {
 /** What lies at the path, or whether it is of the kind that is asked for. */
 export async function exists(path: string, options?: { type?: FileKind } | null) {
   if (!path) return { result: '', path };
-  const kind = await kindOf(local(path));
+  const kind = await kindOf(path);
   return { result: options?.type ? kind === options.type : kind };
 }
 
 async function kindOf(path: string): Promise<FileKind | false> {
-  const found = await stat(path).catch(() => null);
-  if (!found) return false;
-  if (found.isFile()) return 'file';
-  return found.isDirectory() ? 'dir' : 'other';
+  try {
+    const found = await stat(local(path));
+    if (found.isFile()) return 'file';
+    return found.isDirectory() ? 'dir' : 'other';
+  } catch {
+    return false;
+  }
 }
 
 export async function dir(path: string, options?: { empty?: boolean; mode?: number } | null) {
@@ -92,7 +95,8 @@ async function clear(folder: string): Promise<void> {
 }
 
 export async function listDir(path: string, options?: { fullPath?: boolean } | null): Promise<FolderEntry[]> {
-  const folder = local(path);
+  // Nothing lies at an empty path, which would be read as the folder that the client runs in.
+  const folder = path && pathStrFormat(path);
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
   return Promise.all(
     entries.map(async entry => ({

@@ -33,7 +33,7 @@ export interface DownloadHabits {
 const RESTART_PAUSES = [0, 1000, 5000];
 
 export class LectureDownloads {
-  private readonly started = new Map<unknown, { params: DownloadParams; restarts: number }>();
+  private readonly started = new Map<string, { params: DownloadParams; restarts: number }>();
   private readonly replies = new Map<string, DownloadReply>();
   private isListening = false;
 
@@ -44,13 +44,13 @@ export class LectureDownloads {
 
   /** `reply` hears every progress and result of the download. */
   start(params: DownloadParams, reply?: DownloadReply): void {
-    this.started.set(params.id, { params, restarts: 0 });
+    this.started.set(String(params.id), { params, restarts: 0 });
     this.await(`download_${params.id}`, reply);
     this.transport.send('startDownload', { ...params });
   }
 
   stop(id: unknown, reply?: DownloadReply): void {
-    this.started.delete(id);
+    this.started.delete(String(id));
     this.await(`stop_${id}`, reply);
     this.transport.send('stopDownload', { id });
   }
@@ -91,13 +91,14 @@ export class LectureDownloads {
 
   /** A server that is down would otherwise be asked without end, and the page would never know. */
   private restart(id: unknown): boolean {
-    const download = this.started.get(id);
+    const download = this.started.get(String(id));
     const pause = download && RESTART_PAUSES[download.restarts];
     if (!download || pause === undefined) return false;
     download.restarts += 1;
     this.transport.send('stopDownload', { id });
     setTimeout(() => {
-      if (this.started.get(id) === download) this.transport.send('startDownload', { ...download.params });
+      if (this.started.get(String(id)) === download)
+        this.transport.send('startDownload', { ...download.params });
     }, pause);
     return true;
   }

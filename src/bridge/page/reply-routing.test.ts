@@ -40,6 +40,18 @@ test('plain values carry no asker and reach everybody', () => {
   expect(listener).toHaveBeenCalledExactlyOnceWith(true);
 });
 
+test('a listener that fails keeps no other from its answer', () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const { top, child, push } = pageWithFrame({ windowId: 7 });
+  child.add('RetMax', () => {
+    throw new Error('the frame has gone');
+  });
+  const listener = vi.fn();
+  top.add('RetMax', listener);
+  push('RetMax', { fromid: 7 });
+  expect(listener).toHaveBeenCalledTimes(1);
+});
+
 test('a listener that was added twice and removed once is called once; its name is subscribed once', () => {
   const { top, child, on, push } = pageWithFrame({ windowId: 7 });
   const listener = vi.fn();

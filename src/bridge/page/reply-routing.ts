@@ -97,7 +97,14 @@ export class ReplyRouting {
   }
 
   private deliver(name: string, payload: unknown): void {
-    for (const listener of [...(this.receivers(name, payload) ?? [])]) listener(payload);
+    for (const listener of [...(this.receivers(name, payload) ?? [])]) {
+      try {
+        listener(payload);
+      } catch (error) {
+        // It may belong to a frame that has gone; the others wait for the answer all the same.
+        console.error(name, error);
+      }
+    }
   }
 
   private receivers(name: string, payload: unknown): Listener[] | undefined {
