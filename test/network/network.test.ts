@@ -62,7 +62,8 @@ const routes: Record<string, (request: IncomingMessage, response: ServerResponse
     let body = '';
     for await (const part of request) body += part;
     const { method, headers } = request;
-    response.end(JSON.stringify({ method, body, cookie: headers.cookie ?? '', mark: headers['x-mark'] }));
+    const { cookie = '', authorization: student, 'x-mark': mark } = headers;
+    response.end(JSON.stringify({ method, body, cookie, student, mark }));
   },
   '/to-own': (_, response) =>
     response.writeHead(302, { location: 'vedozeroz://static/page.html?from=web' }).end(),
@@ -252,6 +253,14 @@ test('a hook sends a request elsewhere once, with method, body and id', async ()
     [`${base}/old?b`, null],
     [`${base}/echo?b`, null],
   ]);
+});
+
+test('a page’s request that a hook sends to another host still says who asks', async () => {
+  await page.loadURL(`${base}/page`);
+  const elsewhere = `${base.replace('127.0.0.1', 'localhost')}/echo`;
+  network.hooks.onBeforeRequest(({ url }) => (url.includes('/old') ? { redirectURL: elsewhere } : {}));
+  const answer = await run(`fetch('/old', { headers: { authorization: 'student 7' } }).then(r => r.json())`);
+  expect(answer).toMatchObject({ student: 'student 7' });
 });
 
 test('a document that a hook moves keeps its hash and shows its new address', async () => {

@@ -24,6 +24,8 @@ interface OpenRequest {
   details: RequestDetails;
   status: number;
   fromCache: boolean;
+  /** Its proof of identity when a hook has sent it elsewhere: the engine tells that to no other host. */
+  movedWith?: Record<string, string>;
   /** The cookies of its answer on their way into the store. */
   cookies?: Promise<void>;
 }
@@ -110,15 +112,21 @@ export class Interception {
 
     const asker = this.parts.finder.findAsker(frameId, session);
     const details = this.describe(event, session, asker);
+    const { movedWith } = this.open.get(event.networkId) ?? {};
     if (event.networkId) this.remember(event.networkId, details);
-    const headers: Record<string, string> = request.headers;
+    const headers: Record<string, string> = { ...movedWith, ...request.headers };
     const { cancel, redirectURL, requestHeaders } = await this.parts.hooks.depart(details, headers);
     if (cancel)
       return void (await session.send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' }));
-    if (redirectURL) return this.redirect(session, requestId, redirectURL);
+    if (redirectURL) {
+      const moved = this.open.get(event.networkId);
+      if (moved) moved.movedWith = authorizationIn(headers);
+      return this.redirect(session, requestId, redirectURL);
+    }
     await this.storing;
     const url = this.parts.map.isOwn(details.url) ? { url: this.parts.bodyOf(details.url) } : {};
-    const changed = isDocument ? withUserAgent(requestHeaders ?? headers, asker) : requestHeaders;
+    const sent = requestHeaders ?? (movedWith && headers);
+    const changed = isDocument ? withUserAgent(sent ?? headers, asker) : sent;
     const list = changed && Object.entries(changed).map(([name, value]) => ({ name, value: String(value) }));
     await session.send('Fetch.continueRequest', { requestId, ...url, ...(list && { headers: list }) });
   }
@@ -269,6 +277,11 @@ function withUserAgent(
   const name = Object.keys(headers).find(key => key.toLowerCase() === 'user-agent') ?? 'User-Agent';
   const userAgent = asker?.page.userAgent;
   return userAgent ? { ...headers, [name]: userAgent } : headers;
+}
+
+function authorizationIn(headers: Record<string, string>): Record<string, string> | undefined {
+  const name = Object.keys(headers).find(key => key.toLowerCase() === 'authorization');
+  return name === undefined ? undefined : { [name]: headers[name]! };
 }
 
 /** The engine joins lines of one name with line ends. */
