@@ -58,8 +58,8 @@ test('views lie as they were stacked, and a page is photographed without those a
   const blue = await addView(colored('rgb(0, 0, 255)'), { x: 100, y: 100, width: 600, height: 400 });
   const all = async () => colorAt(await window.capture(), 300, 200);
   expect(await all()).toBe(BLUE);
-  expect(await colorAt(await green.page.capture(), 300, 200)).toBe(GREEN);
-  expect(await colorAt(await window.page.capture(), 300, 200)).toBe(RED);
+  const atOnce = await Promise.all([green.page.capture(), window.page.capture(), window.capture()]);
+  expect(await Promise.all(atOnce.map(picture => colorAt(picture, 300, 200)))).toEqual([GREEN, RED, BLUE]);
   const part = await blue.page.capture({ x: 50, y: 50, width: 20, height: 10 });
   expect(part.size).toEqual({ width: 20, height: 10 });
   expect(await all()).toBe(BLUE);
@@ -103,6 +103,8 @@ test('typing reaches the view that was clicked, which then has the focus', async
   await expect.poll(() => left.page.isFocused()).toBe(true);
   left.destroy();
   right.destroy();
+  // Nobody has to click before the next keys arrive.
+  await expect.poll(() => window.page.isFocused()).toBe(true);
 });
 
 test('a view that is taken out and put back keeps its page; in another window it starts again', async () => {
@@ -189,7 +191,7 @@ test('a hundred views that have come and gone leave nothing behind', async () =>
     const views = Array.from({ length: 20 }, () => addView(html, ALL, {}, 'many.localhost'));
     for (const view of await Promise.all(views)) view.destroy();
   }
-  expect(real.shell.windows.pages()).toEqual([window.page]);
+  expect(real.shell.windows.pages().map(({ id }) => id)).toEqual([window.id]);
   const left = async () => (await real.engine.browser.send('Target.getTargets')).targetInfos.length;
   // The window and its own page.
   await expect.poll(left).toBe(2);

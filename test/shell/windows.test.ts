@@ -61,6 +61,7 @@ test('a maximised window has the size that is seen, and finds its old place agai
 
 test('each change of state is announced once', async () => {
   const window = await open({ width: 500, height: 300, show: false });
+  expect(window.isFocused()).toBe(false);
   const heard: string[] = [];
   const events: (keyof WindowEvents)[] = [
     'show',
@@ -81,7 +82,12 @@ test('each change of state is announced once', async () => {
     [() => window.restore(), ['restore']],
     [() => window.unmaximize(), ['unmaximize']],
     [() => window.setFullScreen(true), ['enter-full-screen']],
+    [() => window.maximize(), []],
     [() => window.setFullScreen(false), ['leave-full-screen']],
+    [() => window.maximize(), ['maximize']],
+    [() => window.setFullScreen(true), ['unmaximize', 'enter-full-screen']],
+    [() => window.setFullScreen(false), ['leave-full-screen', 'maximize']],
+    [() => window.restore(), ['unmaximize']],
     [() => window.hide(), ['hide']],
   ];
   for (const [step, events] of steps) {

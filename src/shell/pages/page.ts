@@ -199,11 +199,15 @@ export class ShellPage extends Events<PageEvents> implements Page {
   // --- for the rest of the shell
 
   whenSeated(): Promise<Seat> {
-    return this.surroundings.seat(this);
+    return this.isDestroyed ? Promise.reject(this.goneError()) : this.surroundings.seat(this);
   }
 
   checkAlive(): void {
-    if (this.isDestroyed) throw new ShellError('closed', `page ${this.id} has gone`);
+    if (this.isDestroyed) throw this.goneError();
+  }
+
+  private goneError(): ShellError {
+    return new ShellError('closed', `page ${this.id} has gone`);
   }
 
   crashError(): ShellError {
@@ -285,7 +289,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
     if (this.isDestroyed) return;
     this.isDestroyed = true;
     this.devTools.close();
-    this.loading.abandon(new ShellError('closed', `page ${this.id} has gone`));
+    this.loading.abandon(this.goneError());
     this.scripts.runWaiting();
     this.setFocused(false);
     this.emit('destroyed');

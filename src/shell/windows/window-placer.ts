@@ -1,3 +1,4 @@
+import { setTimeout as delay } from 'node:timers/promises';
 import type { EngineRecord } from '../engine/session';
 import { inBackground } from '../in-background';
 import type { Rectangle, Size } from '../types';
@@ -16,8 +17,16 @@ export interface ObservedWindow {
   content: Size;
 }
 
+interface EngineBounds extends Size {
+  left: number;
+  top: number;
+  windowState: WindowMode;
+}
+
 /** With more between what the engine and the page say of a window, the page has not caught up yet, and will tell when it has. */
 const WIDEST_FRAME = 40;
+/** A system that takes longer to change a window's state will not do it. */
+const SETTLE_LIMIT = 500;
 
 /** Brings the engine's window to where the client wants it; of many wishes in a row only the last one is carried out. */
 export class WindowPlacer {
@@ -65,9 +74,18 @@ export class WindowPlacer {
 
   private async setMode(host: Host, mode: WindowMode): Promise<void> {
     if (mode === host.mode) return;
-    // There is no direct way from one of the special states to another.
-    if (host.mode !== 'normal' && mode !== 'normal') await this.send(host, { windowState: 'normal' });
+    // From these two there is no direct way to another state than the one before.
+    const isAway = host.mode === 'fullscreen' || host.mode === 'minimized';
+    if (isAway && mode !== 'normal') await this.leaveMode(host, 'normal');
+    await this.leaveMode(host, mode);
+  }
+
+  /** Systems take a moment to do what they are told, and until then the engine tells the past. */
+  private async leaveMode(host: Host, mode: WindowMode): Promise<void> {
     await this.send(host, { windowState: mode });
+    for (const end = Date.now() + SETTLE_LIMIT; Date.now() < end; await delay(10)) {
+      if ((await this.readState(host)).windowState !== host.mode) break;
+    }
     host.mode = mode;
   }
 
@@ -79,13 +97,16 @@ export class WindowPlacer {
     await host.session.send('Browser.setWindowBounds', { windowId: await host.windowId, bounds });
   }
 
-  /** Nothing while a wish of the client is being carried out. */
+  private async readState(host: Host): Promise<EngineBounds> {
+    const { bounds } = await host.session.send('Browser.getWindowBounds', { windowId: await host.windowId });
+    return bounds;
+  }
+
+  /** Nothing while a wish of the client is being carried out, or before the first: the window may have served another. */
   async read(news: Extract<HostNews, { is: 'changed' }>): Promise<ObservedWindow | null> {
     const host = await this.host;
-    if (this.isAtWork) return null;
-    const { bounds: state } = await host.session.send('Browser.getWindowBounds', {
-      windowId: await host.windowId,
-    });
+    if (this.isAtWork || !this.last) return null;
+    const state = await this.readState(host);
     if (this.isAtWork) return null;
     host.mode = state.windowState;
     const [width, height] = news.inner;

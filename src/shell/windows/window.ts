@@ -5,7 +5,7 @@ import { Events, type Unsubscribe } from '../events';
 import { inBackground } from '../in-background';
 import type { ShellPage } from '../pages/page';
 import type { Picture, Point, Rectangle, Size, View, Window, WindowEvents, WindowOptions } from '../types';
-import { clampSize, type SizeLimits } from './geometry';
+import { clampSize, type SizeLimits, sameRectangle } from './geometry';
 import type { Host, WindowMode } from './host';
 import type { HostCalls, HostNews, Placement } from './host-page';
 import type { NativeWindow } from './native-window';
@@ -37,6 +37,8 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   private mode: WindowMode = 'normal';
   /** Where it goes back to from being minimised. */
   private modeBefore: WindowMode = 'normal';
+  /** Whether it goes back to that from being full screen. */
+  private wasMaximized = false;
   private bounds: Rectangle;
   /** Its bounds, or where it goes back to from being maximised or full screen. */
   private normal: Rectangle;
@@ -49,6 +51,8 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   /** Where in the window its user holds it. */
   private grip: Point = { x: 0, y: 0 };
   private readonly subscriptions: Unsubscribe[] = [];
+  private readonly followed = new WeakSet<ShellPage>();
+  private lastPicture: Promise<unknown> = Promise.resolve();
   private readonly placer: WindowPlacer;
   private native: NativeWindow | null = null;
 
@@ -114,6 +118,26 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
       'leave-html-full-screen',
     ] as const;
     for (const event of events) this.page.on(event, () => this.emit(event));
+    this.followFocus(this.page);
+  }
+
+  /** While a page has the focus, the engine tells nobody else that the whole window loses it. */
+  private followFocus(page: ShellPage): void {
+    if (this.followed.has(page)) return;
+    this.followed.add(page);
+    for (const event of ['focus', 'blur'] as const) page.on(event, () => inBackground(this.readFocus()));
+  }
+
+  private async readFocus(): Promise<void> {
+    if (this.isDestroyed) return;
+    const { session } = await this.host;
+    const { result } = await session.send('Runtime.evaluate', { expression: 'document.hasFocus()' });
+    this.takeFocus(result.value);
+  }
+
+  /** The engine believes that a window has the focus which nobody sees yet. */
+  private takeFocus(on: boolean): void {
+    this.owner.setFocused(this, on && this.isVisible());
   }
 
   private call<K extends keyof HostCalls>(name: K, ...args: Parameters<HostCalls[K]>): void {
@@ -149,6 +173,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     const before = this.mode;
     if (mode === before) return;
     if (mode === 'minimized') this.modeBefore = before;
+    if (mode === 'fullscreen' && before !== 'minimized') this.wasMaximized = before === 'maximized';
     this.mode = mode;
     this.announceMode(before, mode);
   }
@@ -169,7 +194,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
 
   /** What the window's user or its system has done. */
   private hear(news: HostNews): void {
-    if (news.is === 'focus') this.owner.setFocused(this, news.on);
+    if (news.is === 'focus') this.takeFocus(news.on);
     if (news.is === 'changed') inBackground(this.placer.read(news).then(now => now && this.take(now)));
   }
 
@@ -283,8 +308,9 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     return this.mode === 'minimized';
   }
 
+  /** A window that takes the whole screen keeps it. */
   maximize(): void {
-    this.setMode('maximized');
+    if (this.mode !== 'fullscreen') this.setMode('maximized');
   }
 
   unmaximize(): void {
@@ -296,11 +322,14 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   }
 
   restore(): void {
-    this.setMode(this.mode === 'minimized' ? this.modeBefore : 'normal');
+    if (this.mode === 'fullscreen') this.setFullScreen(false);
+    else this.setMode(this.mode === 'minimized' ? this.modeBefore : 'normal');
   }
 
   setFullScreen(on: boolean): void {
-    if (on !== this.isFullScreen()) this.setMode(on ? 'fullscreen' : 'normal');
+    if (on === this.isFullScreen()) return;
+    if (on) this.setMode('fullscreen');
+    else this.setMode(this.wasMaximized ? 'maximized' : 'normal');
   }
 
   isFullScreen(): boolean {
@@ -335,7 +364,9 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   setBounds(change: Partial<Rectangle>): void {
     if (this.isDestroyed) return;
     const wanted = { ...this.normal, ...change };
-    this.normal = roundPlace({ ...wanted, ...clampSize(wanted, this.limits) });
+    const next = roundPlace({ ...wanted, ...clampSize(wanted, this.limits) });
+    if (sameRectangle(next, this.normal)) return;
+    this.normal = next;
     if (!this.isSpread) this.follow(this.normal);
     this.place();
   }
@@ -437,6 +468,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   addView(view: View): void {
     const added = view as ShellView;
     added.page.checkAlive();
+    this.followFocus(added.page);
     this.stack = [...this.stack.filter(other => other !== added), added];
     this.owner.seatView(added, this);
     this.arrange();
@@ -452,10 +484,19 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     if (!this.stack.includes(view as ShellView)) return;
     this.stack = this.stack.filter(other => other !== view);
     this.owner.parkView(view as ShellView);
+    // Keys would go nowhere until the next click.
+    if (view.page.isFocused()) this.page.focus();
   }
 
   capture(): Promise<Picture> {
-    return this.owner.capture(this);
+    return this.inTurn(() => this.owner.capture(this));
+  }
+
+  /** One picture after the other: some hide views for a moment. */
+  private inTurn<T>(take: () => Promise<T>): Promise<T> {
+    const picture = this.lastPicture.catch(() => {}).then(take);
+    this.lastPicture = picture;
+    return picture;
   }
 
   /** Tells the host page what has changed about where the pages lie. */
@@ -486,18 +527,25 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   }
 
   /** Runs `work` with the page's area while nothing lies above the page. */
-  async withoutViewsAbove<T>(page: ShellPage, work: (area: Rectangle) => Promise<T>): Promise<T> {
-    const own = this.stack.findIndex(view => view.page === page);
-    const area = this.stack[own]?.getBounds() ?? { x: 0, y: 0, ...this.content };
-    const above = this.stack.slice(own + 1).filter(view => view.isVisible());
-    const show = (visible: boolean) =>
-      Promise.all(above.map(view => this.placeNow(view.page, { ...this.placementOf(view), visible })));
-    await show(false);
-    try {
-      return await work(area);
-    } finally {
-      await show(true);
-    }
+  withoutViewsAbove<T>(page: ShellPage, work: (area: Rectangle) => Promise<T>): Promise<T> {
+    return this.inTurn(async () => {
+      const own = this.stack.findIndex(view => view.page === page);
+      const area = this.stack[own]?.getBounds() ?? { x: 0, y: 0, ...this.content };
+      const above = this.stack.slice(own + 1).filter(view => view.isVisible());
+      const place = (changes: Partial<Placement>) => {
+        // Those that have left meanwhile stay away.
+        const views = above.filter(view => this.stack.includes(view));
+        return Promise.all(
+          views.map(view => this.placeNow(view.page, { ...this.placementOf(view), ...changes })),
+        );
+      };
+      await place({ visible: false });
+      try {
+        return await work(area);
+      } finally {
+        await place({});
+      }
+    });
   }
 
   private async placeNow(page: ShellPage, placement: Placement): Promise<void> {
