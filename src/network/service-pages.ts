@@ -20,7 +20,8 @@ export function isServicePage(address: string): boolean {
 let isServiceSite: ((address: string) => boolean) | undefined;
 let parsed = { text: '', hosts: new Set<string>() };
 
-function ruleHosts(): Set<string> {
+/** The request rules move pages to these when their own host is in trouble. */
+export function ruleHosts(): Set<string> {
   const text = ruleStore.read() ?? '';
   if (text !== parsed.text) parsed = { text, hosts: readHosts(text) };
   return parsed.hosts;

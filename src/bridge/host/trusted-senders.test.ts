@@ -39,6 +39,8 @@ test('an entry without an origin lets nobody in', () => {
 test('a home page that the request rules have moved to another host is still the home page', () => {
   const { protocol } = new URL(runtimeConfig.appHost);
   const moved = { frame: { url: `${protocol}//spare.example/student/home`, isMainFrame: true } };
+  // The store outlives a test run.
+  ruleStore.write('[]');
   expect(isTrusted(moved)).toBe(false);
   ruleStore.write(JSON.stringify([{ cfg: [{ domain: 'spare.example', patterns: ['/student/'] }] }]));
   expect(isTrusted(moved)).toBe(true);

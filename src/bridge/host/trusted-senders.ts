@@ -4,9 +4,7 @@
  */
 import { IpcLog } from '../../base/logger';
 import { apis, endpoints, runtimeConfig } from '../../config';
-import { ruleStore } from '../../network/rules/double-cloud-core';
-import { type CloudRuleSet, rulesIn } from '../../network/rules/rule-sets';
-import { isOwnPage, isServicePage as isServiceAddress } from '../../network/service-pages';
+import { isOwnPage, isServicePage as isServiceAddress, ruleHosts } from '../../network/service-pages';
 import type { MessageEvent } from '../../shell/types';
 
 /** Pages without an address of their own have no origin either ("null"), and one such is not like another. */
@@ -19,13 +17,9 @@ export function isTrusted({ frame }: Pick<MessageEvent, 'frame'>): boolean {
   if (isOwnPage(frame.url)) return true;
   const origin = originOf(frame.url);
   const trusted = endpoints.trustedOrigins ?? [runtimeConfig.appHost, apis.DREM];
-  return origin !== '' && [...trusted, ...ruleOrigins()].map(originOf).includes(origin);
-}
-
-/** The request rules move the home page to these when its own host is in trouble. */
-function ruleOrigins(): string[] {
-  const sets: CloudRuleSet[] = JSON.parse(ruleStore.read() ?? '[]');
-  return rulesIn(sets).map(({ domain }) => `${new URL(runtimeConfig.appHost).protocol}//${domain}`);
+  const { protocol } = new URL(runtimeConfig.appHost);
+  const moved = [...ruleHosts()].map(host => `${protocol}//${host}`);
+  return origin !== '' && [...trusted, ...moved].map(originOf).includes(origin);
 }
 
 /** May use the host object at all: any frame whose page comes from one of the service's hosts. */
