@@ -7,6 +7,7 @@ import { hostname, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { identityOf } from '../../src/shell/application/process-identity';
+import { browserProcesses, socketFolder } from '../support/browser-leftovers';
 
 const CLIENT = join(import.meta.dirname, 'small-client.ts');
 /** Only a client that is stuck takes this long, even on a busy machine. */
@@ -62,9 +63,11 @@ afterEach(async () => {
   for (const client of clients) client.kill();
   await Promise.all(clients.map(client => client.ended));
   // A browser writes its settings to the last.
-  const browsers = clients.flatMap(({ lines }) => lines.filter(line => line.startsWith('ready')));
-  await Promise.all(browsers.map(line => isGone(Number(line.split(' ')[1]))));
-  rmSync(data, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
+  await vi.waitUntil(() => browserProcesses(data).length === 0, { timeout: LIMIT });
+  const socket = socketFolder(join(data, 'velmora/engine'));
+  for (const folder of socket ? [data, socket] : [data]) {
+    rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
+  }
 });
 
 test('of two clients started at once one stays and hears the other one out', async () => {
@@ -105,6 +108,15 @@ test('a client that is asked to end does so in order', async () => {
   expect(await client.ended).toEqual([0, null]);
   expect(client.lines.slice(1)).toEqual(['before-quit', 'saved', 'will-quit', 'saved', 'quit 0']);
   expect(isRunning(browser)).toBe(false);
+});
+
+test('a log-out, which ends the browser as well, is an end in order', async () => {
+  const client = new Client();
+  const browser = await client.browserPid();
+  client.kill('SIGTERM');
+  process.kill(browser, 'SIGTERM');
+  expect(await client.ended).toEqual([0, null]);
+  expect(client.lines.slice(1)).toEqual(['before-quit', 'saved', 'will-quit', 'saved', 'quit 0']);
 });
 
 test('a client whose terminal was closed works on and ends in order', async () => {

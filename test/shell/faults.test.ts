@@ -1,11 +1,13 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { readdirSync, readFileSync } from 'node:fs';
+import { rmSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { dirname } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Page, PageEvents, View, Window } from '../../src/shell/types';
+import { browserProcesses } from '../support/browser-leftovers';
 import { type RealShell, startRealShell } from '../support/real-shell';
 
 let real: RealShell;
@@ -166,18 +168,6 @@ test('a page that wants a new window is heard and gets none', async () => {
   await expect.poll(pages).toBe(1);
 });
 
-/** The processes of a browser that works in the folder; those of one kind when it is given. */
-function browserProcesses(profile: string, kind = ''): string[] {
-  return readdirSync('/proc').filter(pid => {
-    try {
-      const command = /^\d+$/.test(pid) ? readFileSync(`/proc/${pid}/cmdline`, 'latin1') : '';
-      return command.includes(profile) && command.includes(kind);
-    } catch {
-      return false;
-    }
-  });
-}
-
 test.runIf(process.platform === 'linux')(
   'pages load on when the network process dies under them',
   async () => {
@@ -221,4 +211,5 @@ test.runIf(process.platform === 'linux')('no browser outlives a killed client', 
   expect(browserProcesses(profile).length).toBeGreaterThan(1);
   client.kill('SIGKILL');
   await expect.poll(() => browserProcesses(profile), { timeout: 5000 }).toEqual([]);
+  rmSync(dirname(profile), { recursive: true });
 });

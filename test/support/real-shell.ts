@@ -8,6 +8,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import type { RunningEngine } from '../../src/shell/application/engine-start';
 import { startEngine } from '../../src/shell/engine/launcher';
 import { DesktopShell } from '../../src/shell/shell';
+import { socketFolder } from './browser-leftovers';
 
 export interface RealShell extends AsyncDisposable {
   shell: DesktopShell;
@@ -28,6 +29,7 @@ export async function startRealShell(folder = newFolder()): Promise<RealShell> {
     profile: shell.application.profile,
     switches: new Map([...settings.switches, ['headless', 'new']]),
   });
+  const socket = socketFolder(shell.application.profile);
   await shell.attach(engine);
 
   const pages: string[] = [];
@@ -48,6 +50,7 @@ export async function startRealShell(folder = newFolder()): Promise<RealShell> {
       server.closeAllConnections();
       await engine.close();
       await removeFolder(folder);
+      if (socket) await removeFolder(socket);
     },
   };
 }
