@@ -1,5 +1,5 @@
 import { realpath } from 'node:fs/promises';
-import { relative, resolve, sep } from 'node:path';
+import system, { resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
 /** The gate before the disk: pages see files of these folders only, wherever links lead. */
@@ -26,7 +26,8 @@ export class AllowedFiles {
   }
 }
 
-export function isInside(folder: string, path: string): boolean {
+export function isInside(folder: string, path: string, { relative, isAbsolute, sep } = system): boolean {
   const way = relative(folder, path);
-  return way !== '..' && !way.startsWith(`..${sep}`) && resolve(folder, way) === resolve(path);
+  // No way leads from one Windows drive to another: the answer is then the whole path.
+  return way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way);
 }
