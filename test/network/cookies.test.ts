@@ -4,6 +4,17 @@ import { newFolder, startRealShell } from '../support/real-shell';
 const url = 'https://service.test/';
 const session = { url, name: 'session', value: 'mine', expirationDate: Date.now() / 1000 + 1000 };
 
+test('a cookie of a domain reaches all its hosts, one of a host that host only; both can be removed', async () => {
+  await using real = await startRealShell();
+  const { cookies } = real.shell.network;
+  await cookies.set({ url, name: 'all', value: '1', domain: 'service.test' });
+  await cookies.set({ url, name: 'own', value: '1' });
+  const names = async (at: string) => (await cookies.get({ url: at })).map(({ name }) => name).toSorted();
+  expect([await names(url), await names('https://class.service.test/')]).toEqual([['all', 'own'], ['all']]);
+  for (const name of ['all', 'own']) await cookies.remove(url, name);
+  expect(await cookies.get({})).toEqual([]);
+});
+
 test.each(['killed', 'closed'])('a sign-in outlives a browser that is %s a moment later', async end => {
   const folder = newFolder();
   await using first = await startRealShell(folder);

@@ -65,9 +65,16 @@ export function fromEngine(cookie: EngineRecord): Cookie {
 
 const ENGINE_SAME_SITE = { no_restriction: 'None', lax: 'Lax', strict: 'Strict', unspecified: undefined };
 
-export function toEngine({ expirationDate, sameSite, ...cookie }: Cookie & { url: string }): EngineRecord {
+/** As in a line of the service, a domain that is named stands for all its hosts; without one it is the host alone. */
+export function toEngine({
+  expirationDate,
+  sameSite,
+  domain,
+  ...cookie
+}: Cookie & { url: string }): EngineRecord {
   return {
     ...cookie,
+    ...(domain && { domain: `.${domain.replace(/^\./, '')}` }),
     ...(sameSite && { sameSite: ENGINE_SAME_SITE[sameSite] }),
     ...(expirationDate !== undefined && { expires: Math.max(PAST, expirationDate) }),
   };

@@ -41,7 +41,13 @@ export class CookieStore implements Cookies {
 
   async remove(url: string, name: string): Promise<void> {
     const found = await this.get({ url, name });
-    await Promise.all(found.map(cookie => this.set({ ...cookie, url, expirationDate: 0 })));
+    // The domain as it was read: a host's own cookie is another than that of its domain.
+    const past = found.map(cookie => ({
+      ...toEngine({ ...cookie, url }),
+      domain: cookie.domain,
+      expires: PAST,
+    }));
+    await this.ask('Storage.setCookies', { cookies: past });
   }
 
   async clear(): Promise<void> {
