@@ -63,7 +63,7 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
   private engine: RunningEngine | null = null;
   private readonly processMetrics = new ProcessMetrics();
   private starting: Promise<void> | null = null;
-  private isQuitting = false;
+  private quitting: Promise<void> | null = null;
   private isEnding = false;
 
   /** Called once, by the shell that the application is a part of. */
@@ -147,7 +147,7 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
       localState,
     });
     this.engine = engine;
-    engine.onGone(details => this.engineGone(details));
+    engine.onGone(details => void this.engineGone(details));
     const { product } = await engine.browser.send('Browser.getVersion');
     noteEngineVersion(product);
     await this.parts.attach(engine);
@@ -162,15 +162,13 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
   }
 
   quit(): void {
-    if (this.isQuitting) return;
-    this.isQuitting = true;
-    this.quitInOrder()
+    this.quitting ??= this.quitInOrder()
       .catch(error => {
         console.error('quitting in good order failed:', error);
         this.exit(1);
       })
       .finally(() => {
-        this.isQuitting = false;
+        this.quitting = null;
       });
   }
 
@@ -207,20 +205,23 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
   }
 
   /** Without its engine the client shows nothing and can't get its windows back: it says so and ends. */
-  private engineGone(details: ProcessGoneDetails): void {
+  private async engineGone(details: ProcessGoneDetails): Promise<void> {
     if (this.isEnding) return;
-    this.isEnding = true;
-    console.error('the browser engine has gone, the client ends:', details);
-    this.emit('child-process-gone', details);
-    this.ask('will-quit')
-      .catch(error => console.error(error))
-      .finally(() => this.end(details.reason === 'clean-exit' ? 0 : 1));
+    // A log-out or Ctrl+C ends the browser too, in good order, and the client may be quitting already.
+    const isLost = details.reason !== 'clean-exit';
+    if (isLost) {
+      console.error('the browser engine has gone, the client ends:', details);
+      this.emit('child-process-gone', details);
+    }
+    await this.quitting;
+    if (this.isEnding) return;
+    this.quitting = this.ask('will-quit').then(() => this.end(isLost ? 1 : 0));
   }
 
   /** A log-out or Ctrl+C quits like the user does; asked twice, the client ends at once. */
   private followSignals(): void {
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
-      process.on(signal, () => (this.isQuitting ? this.exit(1) : this.quit()));
+      process.on(signal, () => (this.quitting ? this.exit(1) : this.quit()));
     }
   }
 

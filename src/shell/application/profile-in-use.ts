@@ -1,4 +1,4 @@
-import { readFileSync, readlinkSync } from 'node:fs';
+import { readFileSync, readlinkSync, rmSync } from 'node:fs';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
@@ -14,9 +14,21 @@ export async function profileIsFree(profile: string): Promise<void> {
   while (Date.now() < end && isInUse(profile)) await delay(20);
 }
 
-function isInUse(profile: string): boolean {
+const isInUse = process.platform === 'win32' ? isHeldOpen : isLinked;
+
+/** Windows refuses to remove the lock file of a running browser, and removes it when that one ends. */
+function isHeldOpen(profile: string): boolean {
   try {
-    // "host-1234"; Windows keeps no such link, there the engine waits by itself.
+    rmSync(join(profile, 'lockfile'), { force: true });
+    return false;
+  } catch {
+    return true;
+  }
+}
+
+function isLinked(profile: string): boolean {
+  try {
+    // "host-1234"
     const [, host, pid] = /^(.*)-(\d+)$/.exec(readlinkSync(join(profile, 'SingletonLock'))) ?? [];
     if (host !== hostname()) return false;
     process.kill(Number(pid), 0);

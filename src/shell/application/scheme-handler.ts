@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { readConsole } from '../desktop/programs';
 
 /**
  * Has the desktop open addresses of the scheme with this client. Asked at every start, so nothing is written when the
@@ -70,11 +71,8 @@ function registerOnWindows(scheme: string, command: readonly string[]): boolean 
 
 function readDefault(key: string): string {
   try {
-    return execFileSync('reg', ['query', key, '/ve'], {
-      encoding: 'utf8',
-      stdio: ['ignore', 'pipe', 'ignore'],
-      windowsHide: true,
-    });
+    const args = ['query', key, '/ve'];
+    return readConsole(execFileSync('reg', args, { windowsHide: true, stdio: ['ignore', 'pipe', 'ignore'] }));
   } catch {
     return '';
   }

@@ -30,6 +30,15 @@ test('the holder hears of a second start once, however often that one asks for t
   first.release();
 });
 
+test('a second start that cannot hand over its arguments is still no client', () => {
+  const told = vi.spyOn(console, 'error').mockImplementation(() => {});
+  expect(new SingleInstance(folder).acquire([])).toBe(true);
+  const unwritable = [1n] as unknown as string[];
+  expect(new SingleInstance(folder).acquire(unwritable)).toBe(false);
+  expect(told).toHaveBeenCalledOnce();
+  told.mockRestore();
+});
+
 test('a lock whose process was killed is taken over', async () => {
   const child = sleeper();
   expect(new SingleInstance(folder, identityOf(child.pid!)!).acquire([])).toBe(true);

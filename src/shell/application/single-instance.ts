@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import {
+  existsSync,
   type FSWatcher,
   linkSync,
   mkdirSync,
@@ -56,11 +57,12 @@ export class SingleInstance {
 
   private takeLock(): boolean {
     const draft = join(this.folder, `draft-${randomUUID()}`);
-    writeFileSync(draft, JSON.stringify(this.self));
     try {
       for (;;) {
         const last = this.lockNumbers().at(-1) ?? 0;
         if (last > 0 && this.isHeld(last)) return false;
+        // Only now, so that a full disk makes no second client.
+        if (!existsSync(draft)) writeFileSync(draft, JSON.stringify(this.self));
         if (!this.create(draft, last + 1)) continue;
         const numbers = this.lockNumbers();
         // A slow starter may have filled a number that was already given up: then a higher one exists.
@@ -104,8 +106,12 @@ export class SingleInstance {
   private handOver(args: readonly string[]): void {
     const name = `${Date.now()}-${randomUUID()}`;
     const draft = join(this.folder, `draft-${name}`);
-    writeFileSync(draft, JSON.stringify(args));
-    renameSync(draft, join(this.folder, `start-${name}`));
+    try {
+      writeFileSync(draft, JSON.stringify(args));
+      renameSync(draft, join(this.folder, `start-${name}`));
+    } catch (error) {
+      console.error('the running client does not hear of this start:', error);
+    }
   }
 
   private takeHandedOver(): string[][] {
