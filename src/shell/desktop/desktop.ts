@@ -1,7 +1,9 @@
+import { spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { dirname, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import type { Engine, EngineSession } from '../engine/session';
+import type { RunningEngine } from '../application/engine-start';
+import type { EngineSession } from '../engine/session';
 import { ShellError } from '../errors';
 import type {
   Desktop,
@@ -34,16 +36,30 @@ const USUAL_DISPLAY: Display = {
   scaleFactor: 1,
 };
 
+/** Runs in a window's page, which knows the display that it is on; of the others it has to be allowed to hear. */
+const PRIMARY_DISPLAY = `(async () => {
+  const all = await getScreenDetails().catch(() => undefined);
+  const display = all?.screens.find(({ isPrimary }) => isPrimary) ?? screen;
+  const { width, height, availLeft: x, availTop: y, availWidth, availHeight } = display;
+  return {
+    size: { width, height },
+    workArea: { x, y, width: availWidth, height: availHeight },
+    scaleFactor: display.devicePixelRatio ?? devicePixelRatio,
+  };
+})()`;
+
 export class ShellDesktop implements Desktop {
   readonly volume = new Volume();
   private readonly shortcuts = new Shortcuts();
   private browser: EngineSession | null = null;
+  private hostOrigin = '';
   private readonly pages = new Set<EngineSession>();
 
   constructor(private readonly owner: DesktopOwner) {}
 
-  attach(engine: Engine): void {
+  attach(engine: RunningEngine): void {
     this.browser = engine.browser;
+    this.hostOrigin = new URL(engine.hostAddress).origin;
     this.shortcuts.attach(engine);
     engine.onSession(session => {
       if (session.target.type !== 'page') return;
@@ -97,15 +113,18 @@ export class ShellDesktop implements Desktop {
   }
 
   showItemInFolder(path: string): void {
-    this.runInBackground('folder', showItemCall(resolve(path)));
+    if (process.platform === 'win32') showInExplorer(resolve(path));
+    else this.runInBackground('folder', showItemCall(resolve(path)));
   }
 
   async primaryDisplay(): Promise<Display> {
     const [page] = this.pages;
     if (!page) return USUAL_DISPLAY;
-    const expression = `({ size: { width: screen.width, height: screen.height }, scaleFactor: devicePixelRatio,
-      workArea: { x: screen.availLeft, y: screen.availTop, width: screen.availWidth, height: screen.availHeight } })`;
-    const { result } = await page.send('Runtime.evaluate', { expression, returnByValue: true });
+    const permission = { name: 'window-management' };
+    const { hostOrigin: origin } = this;
+    await this.engine.send('Browser.setPermission', { permission, setting: 'granted', origin });
+    const question = { expression: PRIMARY_DISPLAY, awaitPromise: true, returnByValue: true };
+    const { result } = await page.send('Runtime.evaluate', question);
     return result.value ?? USUAL_DISPLAY;
   }
 
@@ -160,9 +179,15 @@ function openCall(target: string): ProgramCall {
   return { program: 'xdg-open', args: [target] };
 }
 
+/** The Explorer wants the quotes around the path alone, and ends with 1 whatever happened. */
+function showInExplorer(path: string): void {
+  const args = [`/select,"${path.replaceAll('"', '')}"`];
+  const explorer = spawn('explorer', args, { windowsVerbatimArguments: true, stdio: 'ignore' });
+  explorer.once('error', error => console.warn('the desktop showed no folder:', error.message));
+}
+
 function showItemCall(path: string): ProgramCall {
   if (process.platform === 'darwin') return { program: 'open', args: ['-R', path] };
-  if (process.platform === 'win32') return { program: 'explorer', args: [`/select,${path}`] };
   if (!isInstalled('gdbus') || !process.env.DBUS_SESSION_BUS_ADDRESS) return openCall(dirname(path));
   const manager = 'org.freedesktop.FileManager1';
   const target = ['--session', '--dest', manager, '--object-path', '/org/freedesktop/FileManager1'];

@@ -4,12 +4,15 @@ import { appleScript, hasDisplay, isInstalled, type ProgramCall, powershell } fr
 
 type Filters = NonNullable<OpenDialogOptions['filters']>;
 
+const LOAD_FORMS = 'Add-Type -AssemblyName System.Windows.Forms;';
+/** Dialogs of another program open behind the client's windows, unless they belong to one that lies above all. */
+const ABOVE_ALL = '(New-Object Windows.Forms.Form -Property @{ TopMost = $true })';
+
 /** Nothing where the system can't show a box. */
 export function errorBoxCall(title: string, text: string): ProgramCall | null {
   if (process.platform === 'win32') {
-    const script =
-      "Add-Type -AssemblyName System.Windows.Forms; [void][Windows.Forms.MessageBox]::Show($env:BOX_TEXT, $env:BOX_TITLE, 'OK', 'Error')";
-    return powershell(script, { BOX_TITLE: title, BOX_TEXT: text });
+    const box = `[Windows.Forms.MessageBox]::Show(${ABOVE_ALL}, $env:BOX_TEXT, $env:BOX_TITLE, 'OK', 'Error')`;
+    return powershell(`${LOAD_FORMS} [void]${box}`, { BOX_TITLE: title, BOX_TEXT: text });
   }
   if (process.platform === 'darwin') {
     return appleScript('display alert (item 1 of argv) message (item 2 of argv) as critical', title, text);
@@ -86,15 +89,14 @@ function windowsOpenDialog(options: OpenDialogOptions): ProgramCall {
     BOX_FILTER: windowsFilter(options.filters ?? []),
     BOX_MANY: wants(options, 'multiSelections') ? '1' : '',
   };
-  const load = 'Add-Type -AssemblyName System.Windows.Forms;';
   if (wants(options, 'openDirectory')) {
     return powershell(
-      `${load} $d = New-Object Windows.Forms.FolderBrowserDialog; $d.Description = $env:BOX_TITLE; $d.SelectedPath = $env:BOX_START; if ($d.ShowDialog() -eq 'OK') { $d.SelectedPath }`,
+      `${LOAD_FORMS} $d = New-Object Windows.Forms.FolderBrowserDialog; $d.Description = $env:BOX_TITLE; $d.SelectedPath = $env:BOX_START; if ($d.ShowDialog(${ABOVE_ALL}) -eq 'OK') { $d.SelectedPath }`,
       env,
     );
   }
   return powershell(
-    `${load} $d = New-Object Windows.Forms.OpenFileDialog; $d.Title = $env:BOX_TITLE; $d.InitialDirectory = $env:BOX_START; $d.Filter = $env:BOX_FILTER; $d.Multiselect = [bool]$env:BOX_MANY; if ($d.ShowDialog() -eq 'OK') { $d.FileNames }`,
+    `${LOAD_FORMS} $d = New-Object Windows.Forms.OpenFileDialog; $d.Title = $env:BOX_TITLE; $d.InitialDirectory = $env:BOX_START; $d.Filter = $env:BOX_FILTER; $d.Multiselect = [bool]$env:BOX_MANY; if ($d.ShowDialog(${ABOVE_ALL}) -eq 'OK') { $d.FileNames }`,
     env,
   );
 }

@@ -14,12 +14,23 @@ interface Watcher extends ProgramCall {
 const NAMES: readonly string[] = ['suspend', 'resume', 'lock-screen', 'unlock-screen'];
 const readName = (line: string) => NAMES.find(name => name === line.trim()) as PowerEvent | undefined;
 
-/** Ends with the client: its input is our pipe. */
-const WINDOWS_SCRIPT = `
-$s = [Microsoft.Win32.SystemEvents]
-Register-ObjectEvent $s PowerModeChanged -Action { switch ($EventArgs.Mode) { 'Suspend' { [Console]::WriteLine('suspend') } 'Resume' { [Console]::WriteLine('resume') } } } | Out-Null
-Register-ObjectEvent $s SessionSwitch -Action { switch ($EventArgs.Reason) { 'SessionLock' { [Console]::WriteLine('lock-screen') } 'SessionUnlock' { [Console]::WriteLine('unlock-screen') } } } | Out-Null
-Wait-Process -Id $env:CLIENT_PID`;
+/**
+ * The events need a message loop. They bring their own when a thread like this one asks for them; PowerShell's, which
+ * has none, would hear nothing while it waits for the client's end.
+ */
+const WINDOWS_WATCHER = `
+using System; using System.Diagnostics; using System.Threading; using Microsoft.Win32;
+public class Watcher {
+  static void Tell(bool isNow, string name) { if (isNow) Console.WriteLine(name); }
+  static void Listen() {
+    SystemEvents.PowerModeChanged += (_, e) => { Tell(e.Mode == PowerModes.Suspend, "suspend"); Tell(e.Mode == PowerModes.Resume, "resume"); };
+    SystemEvents.SessionSwitch += (_, e) => { Tell(e.Reason == SessionSwitchReason.SessionLock, "lock-screen"); Tell(e.Reason == SessionSwitchReason.SessionUnlock, "unlock-screen"); };
+  }
+  public static void Follow(int client) {
+    var thread = new Thread(Listen); thread.SetApartmentState(ApartmentState.MTA); thread.Start(); thread.Join();
+    Process.GetProcessById(client).WaitForExit();
+  }
+}`;
 
 const MAC_SCRIPT = `
 ObjC.import('AppKit');
@@ -46,7 +57,8 @@ export function readLoginLine(line: string): PowerEvent | undefined {
 
 export function powerWatcher(): Watcher | null {
   if (process.platform === 'win32') {
-    return { ...powershell(WINDOWS_SCRIPT, { CLIENT_PID: String(process.pid) }), read: readName };
+    const script = `Add-Type -TypeDefinition $env:WATCHER_CODE; [Watcher]::Follow(${process.pid})`;
+    return { ...powershell(script, { WATCHER_CODE: WINDOWS_WATCHER }), read: readName };
   }
   if (process.platform === 'darwin') {
     return { program: 'osascript', args: ['-l', 'JavaScript', '-e', MAC_SCRIPT], read: readName };

@@ -1,7 +1,7 @@
-import { once } from 'node:events';
 import { createWriteStream } from 'node:fs';
-import { finished } from 'node:stream/promises';
+import { pipeline } from 'node:stream/promises';
 import type { EngineSession } from '../engine/session';
+import { ShellError } from '../errors';
 
 const PIECE = 1024 * 1024;
 
@@ -22,15 +22,19 @@ export async function stopTracing(browser: EngineSession, file: string): Promise
   });
   await browser.send('Tracing.end');
   const { stream } = await complete;
-  const output = createWriteStream(file);
-  for (let isEnd = !stream; !isEnd; ) {
-    const piece = await browser.send('IO.read', { handle: stream, size: PIECE });
-    const bytes = Buffer.from(piece.data, piece.base64Encoded ? 'base64' : 'utf8');
-    if (!output.write(bytes)) await once(output, 'drain');
-    isEnd = piece.eof;
-  }
-  output.end();
-  await finished(output);
-  if (stream) await browser.send('IO.close', { handle: stream });
+  if (!stream) throw new ShellError('engine', 'the trace has gone with the engine');
+  await pipeline(piecesOf(browser, stream), createWriteStream(file));
   return file;
+}
+
+async function* piecesOf(browser: EngineSession, handle: string): AsyncGenerator<Buffer> {
+  try {
+    for (let isEnd = false; !isEnd; ) {
+      const { data, base64Encoded, eof } = await browser.send('IO.read', { handle, size: PIECE });
+      yield Buffer.from(data, base64Encoded ? 'base64' : 'utf8');
+      isEnd = eof;
+    }
+  } finally {
+    await browser.send('IO.close', { handle });
+  }
 }
