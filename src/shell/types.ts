@@ -39,7 +39,7 @@ export interface QuitEvent {
 
 export interface ProcessGoneDetails {
   reason: 'crashed' | 'killed' | 'oom' | 'clean-exit' | 'abnormal-exit';
-  /** "GPU", "Utility", "Browser" ... for processes that show no page. */
+  /** "Browser" for the engine as a whole: of its helpers that show no page it does not tell. */
   type?: string;
   exitCode?: number;
 }
@@ -49,13 +49,14 @@ export type ApplicationEvents = {
   'before-quit': [QuitEvent];
   'will-quit': [QuitEvent];
   quit: [exitCode: number];
-  /** The dock icon was clicked (macOS). */
+  /** The dock icon was clicked (macOS). Not announced yet: the icon is the engine's, which does not tell. */
   activate: [];
   /** Another start handed over its command line and ended. Not queued: without a listener it is dropped. */
   'second-instance': [argv: string[]];
   'window-created': [Window];
   'page-process-gone': [Page, ProcessGoneDetails];
   'child-process-gone': [ProcessGoneDetails];
+  /** What the engine has refused stays refused, whatever is answered. */
   'certificate-error': [Page | null, url: string, error: string, answer: (trust: boolean) => void];
 };
 
@@ -117,7 +118,7 @@ export interface Application extends Events<ApplicationEvents> {
   /** False where the system did not take it; harmless. */
   setAsDefaultProtocolClient(scheme: string): boolean;
   setAppUserModelId(id: string): void;
-  /** Only macOS shows one; `null` removes it. */
+  /** Has no effect yet: on macOS the engine shows a menu bar of its own, elsewhere there is none. */
   setMenu(menu: MenuItem[] | null): void;
   metrics(): Promise<ProcessMetric[]>;
   isOnline(): boolean;

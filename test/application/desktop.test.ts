@@ -26,6 +26,7 @@ beforeAll(async () => {
   application.setPath('appData', folder);
   application.appendSwitch('proxy-server', `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`);
   application.appendSwitch('proxy-bypass-list', '<-loopback>');
+  application.appendSwitch('screen-info', '{1280x720}{0,720 800x600}');
   network.schemes.registerPrivileged([{ scheme: 'vedozeroz', privileges: {} }]);
   network.schemes.handleFile('vedozeroz', () => ({ path: join(folder, 'page.html') }));
   expect(network.startNetLog(netLog)).toBe(true);
@@ -71,6 +72,15 @@ test('a shortcut is heard wherever the focus is, until it is taken back', async 
   await pressKey(page, 'z', 'control', 'shift');
   expect(await page.executeJavaScript('document.title')).toBe('own');
   expect(pressed).toHaveBeenCalledOnce();
+});
+
+test.skipIf(process.env.DISPLAY)('the primary display is known from a window on another one', async () => {
+  const before = await desktop.primaryDisplay();
+  const { window } = page;
+  window!.setBounds({ x: 100, y: 900 });
+  await vi.waitUntil(() => page.executeJavaScript('screen.availTop > 0'), { timeout: 20_000 });
+  expect(await desktop.primaryDisplay()).toEqual(before);
+  expect(before.size).toEqual({ width: 1280, height: 720 });
 });
 
 test('all processes of the client are measured', async () => {

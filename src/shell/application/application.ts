@@ -238,7 +238,6 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
     this.appUserModelId = id;
   }
 
-  /** The engine brings its own menu bar on macOS and takes no other; nowhere else is one shown. */
   setMenu(_menu: MenuItem[] | null): void {}
 
   metrics(): Promise<ProcessMetric[]> {

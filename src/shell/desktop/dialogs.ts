@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { OpenDialogOptions } from '../types';
 import { appleScript, hasDisplay, isInstalled, type ProgramCall, powershell } from './programs';
@@ -69,17 +70,19 @@ function kdialogArguments(options: OpenDialogOptions): string[] {
 function macOpenDialog(options: OpenDialogOptions): ProgramCall {
   const kind = wants(options, 'openDirectory') ? 'folder' : 'file';
   const many = wants(options, 'multiSelections') ? ' with multiple selections allowed' : '';
+  const { title = '', defaultPath: start = '' } = options;
+  const from = existsSync(start) ? ' default location (POSIX file (item 2 of argv))' : '';
   const extensions = (options.filters ?? []).flatMap(filter => filter.extensions);
   const types = kind === 'file' && extensions.length > 0 && !extensions.includes('*');
   const script = `
-    set chosen to choose ${kind} with prompt (item 1 of argv)${types ? ' of type (items 2 thru -1 of argv)' : ''}${many}
+    set chosen to choose ${kind} with prompt (item 1 of argv)${from}${types ? ' of type (items 3 thru -1 of argv)' : ''}${many}
     if class of chosen is not list then set chosen to {chosen}
     set answer to ""
     repeat with one in chosen
       set answer to answer & POSIX path of one & linefeed
     end repeat
     return answer`;
-  return appleScript(script, options.title ?? '', ...(types ? extensions : []));
+  return appleScript(script, title, start, ...(types ? extensions : []));
 }
 
 function windowsOpenDialog(options: OpenDialogOptions): ProgramCall {
