@@ -78,6 +78,8 @@ export class Container {
   /** The hook that waits for its page. */
   private running: Pending<void> | undefined;
   private starting: Pending<Hooks> | undefined;
+  /** Loads that wait for their turn: the page of an earlier one is not worth starting. */
+  private waitingLoads = 0;
   private recovering: Pending<void> | undefined;
   /** Reports that came before the window has handed over the view they may be from. */
   private earlyReports: { pageId: number; report: HookReport }[] | undefined;
@@ -102,7 +104,11 @@ export class Container {
   // --- hooks; each answers its name, or fails with a `ContainerTaskError`
 
   loadAsync(options: LoadParams = {}): Promise<Hooks> {
-    return this.queue(Hooks.LOAD, () => this.load(options));
+    this.waitingLoads++;
+    return this.queue(Hooks.LOAD, () => {
+      this.waitingLoads--;
+      return this.load(options);
+    });
   }
 
   bootstrapAsync({ params }: { params?: Record<string, unknown> } = {}): Promise<Hooks> {
@@ -309,14 +315,20 @@ else void __CONTAINER_SDK__.triggerHook('${hook}'${params && `, ${params}`});`,
 
   // --- start
 
-  /** Loads the package and hands it its parameters. A start that fails leaves nothing on the screen. */
+  /**
+   * Loads the package and hands it its parameters. A start that fails leaves nothing on the screen; one that is
+   * overtaken by another ends as that one does.
+   */
   async start(record: StartParams): Promise<Hooks> {
-    this.starting?.reject(new ContainerTaskError(this.config, Hooks.LOAD, '容器重新启动'));
+    const overtaken = this.starting;
     const starting = pending<Hooks>();
     this.starting = starting;
+    if (overtaken) starting.promise.then(overtaken.resolve, overtaken.reject);
     this.startParams = record;
     ContainerLog.info('容器启动: params ', JSON.stringify(record.params));
-    this.loadAsync(record).catch(starting.reject);
+    this.loadAsync(record).catch(error => {
+      if (this.starting === starting) starting.reject(error);
+    });
     try {
       return await starting.promise;
     } catch (error) {
@@ -359,7 +371,7 @@ else void __CONTAINER_SDK__.triggerHook('${hook}'${params && `, ${params}`});`,
     const state = Object.hasOwn(nextStateMap, hookName) ? nextStateMap[hookName] : this.state;
     ContainerLog.info(`hookFinished - 容器: ${this.id}, ${hookName} 生命周期结束，进入: ${state}`);
     this.changeState(state);
-    if (hookName === Hooks.LOAD) this.bootstrapLoaded();
+    if (hookName === Hooks.LOAD && this.waitingLoads === 0) this.bootstrapLoaded();
     this.running?.resolve();
   }
 

@@ -206,6 +206,14 @@ test('a second start takes the place of the first, and of its view', async () =>
   expect(container.state).toBe('ACTIVE');
 });
 
+test('of two starts at once the later one counts, for both callers', async () => {
+  const container = course();
+  const starts = [container.start({ params: { n: 1 } }), container.start({ params: { n: 2 } })];
+  expect(await Promise.all(starts)).toEqual(['BOOTSTRAP', 'BOOTSTRAP']);
+  expect(host.told.filter(line => line === 'BOOTSTRAP')).toHaveLength(1);
+  expect([...host.views.values()]).toEqual([host.pages[1]]);
+});
+
 test('a signal that its hook holds back reaches nobody', async () => {
   const seen: unknown[] = [];
   dispatcher._registerContainerHook({
