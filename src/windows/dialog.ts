@@ -39,6 +39,7 @@ export class Modal {
     const { mask = true, type, skin } = options;
     return this.views.open(request, window, room, {
       bounds: dialogBounds(window.getContentSize(), mask, type),
+      coversWindow: mask,
       load: page => (skin ? page.loadURL(renderProtocol.dialog) : page.loadFile(MODAL_HTML_DEFAULT)),
       script: `runDialog(${JSON.stringify({ ...options, mask })})`,
     });

@@ -11,13 +11,15 @@ interface Overlay {
   view: View;
   /** The page that asked for it. */
   asker: Page;
-  /** Ends the watch over the window's end. */
-  unwatch: Unsubscribe;
+  /** End the watch over what would take it away. */
+  watches: Unsubscribe[];
 }
 
 /** What an overlay shows and how its page is told. */
 interface OverlayContent {
   bounds: Rectangle;
+  /** It goes on doing so when the window changes its size. */
+  coversWindow?: boolean;
   load(page: Page): Promise<void>;
   /** The script that fills the loaded page. */
   script: string;
@@ -41,7 +43,7 @@ export class OverlayViews {
     { page: asker }: OverlayRequest,
     window: Window,
     room: RoomWindow | undefined,
-    { bounds, load, script }: OverlayContent,
+    { bounds, coversWindow = false, load, script }: OverlayContent,
     onLoaded: (id: number) => void = () => {},
   ): Promise<number> {
     const view = windows.createView(
@@ -56,15 +58,14 @@ export class OverlayViews {
       ),
     );
     const { id, page } = view;
-    const place = () => {
-      window.addView(view);
-      view.setBounds(bounds);
-    };
-    this.hub.create(room, view, this.kind, bounds, place);
-    this.overlays.set(id, { view, asker, unwatch: window.on('closed', () => this.close(id)) });
+    const raise = () => window.addView(view);
+    this.hub.create(room, view, this.kind, bounds, raise);
+    this.overlays.set(id, { view, asker, watches: this.watch(id, window, asker) });
     page.on('process-gone', () => this.close(id));
     try {
-      place();
+      view.setBounds(bounds);
+      view.setAutoResize({ width: coversWindow, height: coversWindow });
+      raise();
       await load(page);
       // A toast must not swallow what the student is typing.
       if (this.kind === UITYPE.DIALOG) page.focus();
@@ -77,14 +78,25 @@ export class OverlayViews {
     }
   }
 
+  private watch(id: number, window: Window, asker: Page): Unsubscribe[] {
+    const close = () => void this.close(id);
+    const watches: Unsubscribe[] = [window.on('closed', close)];
+    // A toast has its time. A dialog would stay for good: nobody is left to hear its buttons.
+    if (this.kind === UITYPE.DIALOG) {
+      const endings = ['did-navigate', 'process-gone', 'destroyed'] as const;
+      watches.push(...endings.map(ending => asker.on(ending, close)));
+    }
+    return watches;
+  }
+
   /** Answers whether there was one. The keyboard goes back to the page that asked for it. */
   close(id: number, error?: Error): boolean {
     const overlay = this.overlays.get(id);
     if (!overlay) return false;
     this.overlays.delete(id);
     this.hub.destroy(id, error);
-    const { view, asker, unwatch } = overlay;
-    unwatch();
+    const { view, asker, watches } = overlay;
+    for (const stop of watches) stop();
     const hadFocus = view.page.isFocused();
     view.destroy();
     if (hadFocus && !asker.isDestroyed) asker.focus();

@@ -82,6 +82,17 @@ test('a crashed dialog does not dim the class for good', async () => {
   expect(window.views).toEqual([]);
 });
 
+test.each([
+  ['goes on to another page', (asker: FakePage) => asker.emit('did-navigate', 'https://x.example/next')],
+  ['crashes', (asker: FakePage) => asker.emit('process-gone', { reason: 'crashed' })],
+  ['is closed', (asker: FakePage) => asker.end()],
+])('a dialog goes when the page that asked for it %s', async (_how, leave) => {
+  const asker = new FakePage('view', {});
+  await new Modal().create(request(asker), { msg: 'x' }, room);
+  leave(asker);
+  expect(window.views).toEqual([]);
+});
+
 test('a toast leaves the keyboard where it is', async () => {
   window.page.focus();
   await new Toast().create(request(), { msg: 'Saved' }, room);
