@@ -79,13 +79,16 @@ test('coming back to the window gives it its size again, but leaves a maximised 
   expect(window.getSize()).toEqual({ width: 1500, height: 900 });
 });
 
-test('the home page comes from the same host again when the network is back', () => {
+test('the home page comes from the same host again when the network is back or a link opens it', () => {
   appState.setState(STATE.APP.IS_ONLINE, 'online');
   home.bootstrap();
   const first = new URL(homeWindow().page.url).origin;
   home.loadFormatWebURL(runtimeConfig.appOfflineMainHome);
   home.loadFormatWebURL(pageListURL().online);
-  expect([first, new URL(homeWindow().page.url).origin]).toEqual([apis.DREM, apis.DREM]);
+  const later = new URL(homeWindow().page.url).origin;
+  home.secondInstance([`${runtimeConfig.appUrlScheme}://open`]);
+  const linked = new URL(homeWindow().page.url).origin;
+  expect([first, later, linked]).toEqual([apis.DREM, apis.DREM, apis.DREM]);
 });
 
 test('an address that cannot be a file here is refused without a failure', () => {

@@ -284,7 +284,7 @@ export class BeforeClassWindow extends WindowController {
     const window = this.current;
     for (const link of argv.filter(isLaunchLink)) {
       window.page
-        .loadURL(getOnlineURL() + launchQuery(link))
+        .loadURL(swapHost(getOnlineURL() + launchQuery(link)))
         .catch(error => BeforeClassLog.error('[课前页] 二次实例加载失败', error));
     }
     if (window.isMinimized()) window.restore();
