@@ -122,7 +122,7 @@ export const lost = () =>
     <path d="M196 62v160" stroke="#a8703a" stroke-width="10" stroke-linecap="round"/>
     <path d="M150 74h62l18 14-18 14h-62z" fill="#ffc84a"/><path d="M228 112h-56l-18 14 18 14h56z" fill="#ff7a59"/>
     <path d="M166 88h36M178 126h36" stroke="#fff" stroke-width="5" stroke-linecap="round"/>
-    <g transform="translate(-14 50) scale(.78)">${bird(MINT)}</g>
+    <g transform="translate(-14 50) scale(.78)">${bird({ ...MINT, crest: '#1f6168' })}</g>
     <path d="M132 54c0-10 7-16 15-16s14 6 14 13c0 10-13 10-13 20" transform="translate(-34 -22)" stroke="#fff" stroke-width="8" stroke-linecap="round" fill="none"/><circle cx="114" cy="62" r="5" fill="#fff"/>`);
 
 /** The bird looks for a page with a magnifying glass. */
