@@ -49,7 +49,15 @@ let manager: InstanceType<typeof client.BrowserViewManager>;
 
 beforeAll(async () => {
   service = await new Service([COLORS]).start();
-  shell = await prepareShell({ service: service.origin, files: { 'bridge-scripts/bv.js': BRIDGE } });
+  shell = await prepareShell({
+    service: service.origin,
+    files: {
+      'bridge-scripts/bv.js': BRIDGE,
+      'bridge-scripts/client-ui.js': '',
+      'static/clientUI/ui_dialog_default.html':
+        '<!doctype html><script>runDialog = () => { document.body.style.background = "blue"; }</script>',
+    },
+  });
   client = await import('../../src/windows');
   containers = await import('../../src/containers');
   const { studentAppConfig } = await import('../../src/config');
@@ -101,6 +109,17 @@ test('views are stacked, raised, lowered, hidden and ended by name', async () =>
   await shows(GREEN);
   await manager.destroy();
   await shows(YELLOW);
+});
+
+test('a dialog covers all of its window, also when that grows and gets new views', async () => {
+  const request = { page: window.page, window };
+  const dialog = await client.modal.create(request, { msg: 'Leave?' }, { browserViewManager: manager });
+  window.setSize(800, 600);
+  await open('red');
+  const top = window.views.at(-1)!;
+  expect(top.id).toBe(dialog);
+  expect(top.getBounds()).toEqual({ x: 0, y: 0, width: 800, height: 600 });
+  await shows(BLUE);
 });
 
 test('a crashed view is reported by its name, and its neighbours go on', async () => {
