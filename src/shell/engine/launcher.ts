@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process';
+import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import type { EngineStart, RunningEngine } from '../application/engine-start';
 import { ShellError } from '../errors';
@@ -41,6 +42,10 @@ export async function startEngine(start: EngineStart): Promise<RunningEngine> {
   switches.addAll(hostServer.switches);
   const child = spawn(browserBinary(program), switches.toArguments(), {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+    // Ctrl+C in a terminal is for the client alone, which ends the browser when its pages have saved.
+    detached: process.platform !== 'win32',
+    // Else crashes of our pages would lie among those of the student's own browser.
+    env: { ...process.env, BREAKPAD_DUMP_LOCATION: join(start.profile, 'Crash Reports') },
   });
   const engine = new BrowserProcess(child, switches.has('headless'), hostServer.address);
   engine.onGone(hostServer.close);

@@ -10,6 +10,7 @@ function fakeWindow(isThereBefore: boolean) {
   const makeFrame = () => {
     const frameId = `frame ${++count}`;
     listeners.get('Page.frameAttached')!({ frameId, parentFrameId: 'window' });
+    listeners.get('Page.frameNavigated')!({ frame: { id: frameId } });
   };
   const session = {
     target: { id: 'window', type: 'page' },

@@ -27,6 +27,8 @@ const NAVIGATION_TIME = 1000;
 export class Host extends Events<HostEvents> {
   /** The host page always has one ready, so that a page can set out without waiting for it. */
   private readonly newFrames = new Line<string>();
+  /** They get an empty page first, which must not cross a page that is loaded. */
+  private readonly emptyFrames = new Set<string>();
   private hasBegun = false;
   /** Called when the host page's script has run, or never will. */
   private begun: (error?: Error) => void = () => {};
@@ -60,9 +62,12 @@ export class Host extends Events<HostEvents> {
     inBackground(this.windowId);
     session.on('Page.frameAttached', ({ frameId, parentFrameId }) => {
       if (parentFrameId !== session.target.id) return;
-      this.newFrames.add(frameId);
+      this.emptyFrames.add(frameId);
       this.hasBegun = true;
       this.begun();
+    });
+    session.on('Page.frameNavigated', ({ frame }) => {
+      if (this.emptyFrames.delete(frame.id)) this.newFrames.add(frame.id);
     });
     session.on('Runtime.bindingCalled', ({ name, payload }) => {
       if (name === HOST_BINDING) this.emit('news', JSON.parse(payload));
