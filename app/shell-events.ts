@@ -6,6 +6,7 @@ import { apmTool } from '../src/monitoring/apm';
 import { application, power } from '../src/shell';
 import type { ProcessGoneDetails } from '../src/shell/types';
 import { IAPMToolPointName } from '../src/vocabulary';
+import { tellOfTheEnd } from './last-words';
 
 /** Announces on the lifecycle hub what the shell tells of the application, the machine and its processes. */
 export class ShellEventHandle {
@@ -45,6 +46,7 @@ export class ShellEventHandle {
   private reportLostProcesses(): void {
     application.on('child-process-gone', details => {
       APPInitLog.error('child process-gone', details);
+      tellOfTheEnd('broken');
       globalEventHub.emit(IAppGlobalEventEnumV2.CHILD_PROCESS_GONE, details);
       reportCrash('child-process-gone', details);
     });

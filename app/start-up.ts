@@ -6,6 +6,7 @@ import { APPInitLog } from '../src/base/logger';
 import { PROJECT_PATH, studentAppConfig } from '../src/config';
 import { loggerHelper } from '../src/monitoring/log-archives';
 import { perfManager } from '../src/monitoring/reports';
+import { application } from '../src/shell';
 import { InitBiz } from './business-start-up';
 import { InitBizEvents } from './core-listeners';
 import { shellCore } from './shell-core';
@@ -25,6 +26,8 @@ export function load(): void {
 }
 
 function InitAllLogger(): void {
+  // A client that is ending may still write the store: it is read by the holder of the lock, who waits for that.
+  application.requestSingleInstanceLock();
   // First the leftovers of earlier runs: this run's own files must not be taken for some.
   loggerHelper._removeLogFileList();
   loggerAdapter.bootstrap();
