@@ -78,14 +78,19 @@ const answer = (status: number): HttpResponse => ({
   bytes: async () => new Uint8Array(),
 });
 
-test('any answer completes, tells the time, and is reported when it is a refusal', async () => {
+test('any answer completes, tells the time, and is reported when it is a refusal, without keys', async () => {
   const clock = vi.spyOn(serverOffset, '_syncServerTime').mockImplementation(() => {});
   const request = vi.spyOn(network, 'request').mockResolvedValue(answer(404));
-  const response = await netRequest('/a', { method: 'POST', body: 'x', query: { q: 1 }, timeout: 5 });
+  const response = await netRequest('/a', {
+    method: 'POST',
+    body: 'x',
+    query: { q: 1, authKey: 'secret' },
+    timeout: 5,
+  });
   expect([response.statusCode, response.ok]).toEqual([404, false]);
   expect(request.mock.calls[0]![0]).toMatchObject({ method: 'POST', body: 'x', timeout: 5 });
   expect(clock.mock.calls).toEqual([['Sun, 01 Mar 2026 00:15:02 GMT']]);
-  const url = `${runtimeConfig.appHost}/a?q=1`;
+  const url = `${runtimeConfig.appHost}/a?q=1&authKey=***`;
   expect(log2APMV2.mock.calls).toEqual([
     [{ point: 'net_track', url, sCount: 0, eCount: 1, erCode: 404, eStack: '' }],
   ]);

@@ -8,7 +8,7 @@ import { netTrack } from './net-track';
 import { serverOffset } from './server-offset';
 import { serviceSites } from './service-sites';
 import { appState, STATE } from './state-hub';
-import { type Fields, formText, withQuery } from './urls';
+import { type Fields, formText, withoutKeys, withQuery } from './urls';
 
 export {
   REQUEST_SOURCE_HEADER as NET_REQUEST_SOURCE_HEADER,
@@ -76,7 +76,8 @@ function withSession(address: string, headers: Record<string, string> = {}): Rec
   return { ...Object.fromEntries(others), Cookie: cookie };
 }
 
-function trackAnswer(url: string, { status, ok, headers }: HttpResponse): void {
+function trackAnswer(address: string, { status, ok, headers }: HttpResponse): void {
+  const url = withoutKeys(address);
   netTrack._logPoint(
     ok ? { url, sCount: 1, eCount: 0 } : { url, sCount: 0, eCount: 1, erCode: status, eStack: '' },
   );
@@ -86,6 +87,6 @@ function trackAnswer(url: string, { status, ok, headers }: HttpResponse): void {
 
 function trackFailure(url: string, error: unknown): void {
   const { message, stack = '' } = error instanceof Error ? error : new Error(String(error));
-  netTrack._logPoint({ url, sCount: 0, eCount: 1, eCode: message, eStack: stack });
+  netTrack._logPoint({ url: withoutKeys(url), sCount: 0, eCount: 1, eCode: message, eStack: stack });
   netRequestLog.info(`error: ${message}`);
 }

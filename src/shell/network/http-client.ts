@@ -86,7 +86,9 @@ export class HttpClient {
   private failure(details: RequestDetails, error: string, cause?: unknown): ShellError {
     this.parts.hooks.failed(details, error, false);
     const kind = error === 'net::ERR_TIMED_OUT' ? 'timeout' : 'refused';
-    return new ShellError(kind, `${error}: ${details.url}`, { cause, url: details.url });
+    // Messages are logged; what stands behind the path may be a secret.
+    const [path] = details.url.split(/[?#]/);
+    return new ShellError(kind, `${error}: ${path}`, { cause, url: details.url });
   }
 }
 
