@@ -77,9 +77,12 @@ export function shellSwitches(profile: string, headless: boolean, isRoot: boolea
     switches.add('screen-info', '{1920x1080}');
     // There is no graphics driver whose faults the browser has to be kept from, and it starts 40 ms sooner.
     switches.add('in-process-gpu');
+  } else {
+    // Windows appear before the shell can tell them where to stand: until then they are out of sight.
+    switches.add('window-position', '-10000,-10000').add('window-size', '1,1');
+    // Windows without a frame are made on the X11 display; a Wayland desktop has one too.
+    if (process.platform === 'linux' && process.env.DISPLAY) switches.add('ozone-platform', 'x11');
   }
-  // Windows without a frame are made on the X11 display; a Wayland desktop has one too.
-  else if (process.platform === 'linux' && process.env.DISPLAY) switches.add('ozone-platform', 'x11');
   if (isRoot) switches.add('no-sandbox');
   return switches;
 }

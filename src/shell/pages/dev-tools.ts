@@ -2,6 +2,8 @@ import type { EngineSession } from '../engine/session';
 import { inBackground } from '../in-background';
 import type { ShellPage } from './page';
 
+const PLACE = { left: 80, top: 80, width: 1100, height: 760 };
+
 /** The engine's developer tools for one page, in a window of their own. */
 export class DevTools {
   private target = '';
@@ -24,6 +26,9 @@ export class DevTools {
     const browser = this.browser();
     const { targetId } = await browser.send('Target.openDevTools', { targetId: this.page.session.target.id });
     this.target = targetId;
+    // Windows of the engine come up out of sight.
+    const { windowId } = await browser.send('Browser.getWindowForTarget', { targetId });
+    await browser.send('Browser.setWindowBounds', { windowId, bounds: PLACE });
     const stop = browser.on('Target.targetDestroyed', event => {
       if (event.targetId !== targetId) return;
       this.target = '';

@@ -47,13 +47,16 @@ export const ANSWER_ADDRESS = `https://${RESERVED_HOST}/answer/`;
 /** Whoever navigates there stays where he is; what was on its way is given up. */
 export const NOWHERE = `https://${RESERVED_HOST}/nowhere`;
 
+/** The title of a window that has none of its own. */
+export const PRODUCT = 'Velmora';
+
 export const HOST_GLOBAL = 'shellHost';
 export const HOST_BINDING = 'shellHostNews';
 export const hostBegin = (titleEnd: string): string => `${HOST_GLOBAL}.begin('${titleEnd}')`;
 
 /** The page of a window: nothing but frames, one for the window's own page and one for each view over it. */
 export const hostPage = (): string => `<!doctype html>
-<meta charset="utf-8"><title></title><link rel="icon" href="data:,">
+<meta charset="utf-8"><title>${PRODUCT}</title><link rel="icon" href="data:,">
 <style>
 html, body { margin: 0; height: 100%; overflow: hidden; }
 iframe { position: absolute; border: 0; color-scheme: light; }

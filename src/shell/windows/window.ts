@@ -7,7 +7,7 @@ import type { ShellPage } from '../pages/page';
 import type { Picture, Point, Rectangle, Size, View, Window, WindowEvents, WindowOptions } from '../types';
 import { clampSize, type SizeLimits, sameRectangle } from './geometry';
 import type { Host, WindowMode } from './host';
-import type { HostCalls, HostNews, Placement } from './host-page';
+import { type HostCalls, type HostNews, type Placement, PRODUCT } from './host-page';
 import type { NativeWindow } from './native-window';
 import type { ShellView } from './view';
 import { type ObservedWindow, WindowPlacer } from './window-placer';
@@ -25,7 +25,6 @@ export interface WindowOwner {
 }
 
 /** The title of windows that were given none. */
-const PRODUCT = 'Velmora';
 const CLOSE_LIMIT = 1000;
 const DEFAULT_SIZE = { width: 800, height: 600 };
 
