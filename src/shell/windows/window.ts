@@ -340,11 +340,11 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   /** The screen is known only once the window is there; whoever has moved it by then is right. */
   private settleInTheMiddle(): void {
     const { x, y } = this.normal;
-    const known = this.placer.screen().then(screen => {
+    const settled = this.placer.screen().then(screen => {
       if (this.normal.x === x && this.normal.y === y) this.centerIn(screen);
-      else this.place();
     });
-    inBackground(known);
+    // Until it is placed it is out of sight.
+    inBackground(settled.finally(() => this.place()));
   }
 
   center(): void {
