@@ -131,8 +131,27 @@ test('a view that is taken out and put back keeps its page; in another window it
   view.destroy();
 });
 
+test('a page that goes back by script goes back itself, and no page over it', async () => {
+  const steps = `<script>for (const step of ['#a', '#b']) history.pushState(step, '', step)</script>`;
+  const start = window.page.url;
+  await window.page.loadURL(real.page(`<title>steps</title>${steps}`));
+  const view = await addView(steps);
+  const back = async (distance: number) => {
+    await window.page.executeJavaScript(`history.go(${distance})`);
+    await new Promise(resolve => setTimeout(resolve, 100));
+    return Promise.all([window.page, view.page].map(page => page.executeJavaScript('history.state')));
+  };
+  expect(await back(-1)).toEqual(['#a', '#b']);
+  expect(await back(1)).toEqual(['#b', '#b']);
+  expect(await back(-2)).toEqual([null, '#b']);
+  await back(-1);
+  await expect.poll(() => window.page.url).toBe(start);
+  expect([window.page.canGoBack(), window.page.title]).toEqual([false, '']);
+  view.destroy();
+});
+
 test('a view loads although the window closes in which it waits for one of its own', async () => {
-  for (const wait of [0, 30]) {
+  for (const wait of [0, 5, 15, 30]) {
     const other = real.shell.windows.create();
     await other.page.loadURL(real.page('other'));
     const view = real.shell.windows.createView();

@@ -8,9 +8,9 @@ export class PageHistory {
   }
 
   /** The address to load now. */
-  back(): string | undefined {
-    if (!this.canGoBack) return undefined;
-    this.addresses.pop();
+  back(steps: number): string | undefined {
+    if (this.addresses.length <= steps) return undefined;
+    this.addresses.length -= steps;
     this.replacesCurrent = true;
     return this.addresses.at(-1);
   }

@@ -9,6 +9,7 @@ import { NOWHERE } from '../windows/host-page';
 import { within } from '../within';
 import { describeError } from './engine-errors';
 import { type LoadListener, LoadTracker } from './load-tracker';
+import { HISTORY_BINDING, type HistoryStep } from './own-history';
 import type { Seat, ShellPage } from './page';
 import { PageHistory } from './page-history';
 
@@ -65,7 +66,7 @@ export class PageLoading implements LoadListener {
   }
 
   private async load(url: string): Promise<void> {
-    const seat = await this.page.whenSeated();
+    const seat = await this.findSeat();
     this.page.checkAlive();
     try {
       const id = await this.navigate(seat, addressMap.toEngine(url));
@@ -79,7 +80,19 @@ export class PageLoading implements LoadListener {
   }
 
   private async isStillIn(seat: Seat): Promise<boolean> {
-    return this.page.isDestroyed || this.page.hasCrashed || seat === (await this.page.whenSeated());
+    return this.page.isDestroyed || this.page.hasCrashed || seat === (await this.findSeat());
+  }
+
+  /** A window may close before it has a place for the page: then another one has. */
+  private async findSeat(): Promise<Seat> {
+    for (let attempt = 1; ; attempt++) {
+      try {
+        return await this.page.whenSeated();
+      } catch (error) {
+        const isGone = error instanceof ShellError && error.kind === 'closed';
+        if (!isGone || this.page.isDestroyed || attempt === LOAD_ATTEMPTS) throw error;
+      }
+    }
   }
 
   /** Answers the load's id; none for a step within the document. */
@@ -126,8 +139,8 @@ export class PageLoading implements LoadListener {
     return this.history.canGoBack;
   }
 
-  goBack(): void {
-    const url = this.history.back();
+  goBack(steps = 1): void {
+    const url = this.history.back(steps);
     if (url !== undefined) this.start(url);
   }
 
@@ -164,8 +177,11 @@ export class PageLoading implements LoadListener {
 
   follow(session: EngineSession): void {
     const own = session.target.id;
-    session.on('Page.frameStartedNavigating', event => event.frameId === own && this.loadStarted(event));
-    session.on('Page.frameNavigated', ({ frame }) => {
+    // A frame that the page has left for another one still has its say for a moment.
+    const on = (event: string, listener: (params: EngineRecord) => void) =>
+      session.on(event, params => this.page.session === session && listener(params));
+    on('Page.frameStartedNavigating', event => event.frameId === own && this.loadStarted(event));
+    on('Page.frameNavigated', ({ frame }) => {
       if (frame.id !== own) {
         if (frame.unreachableUrl) this.nestedFailed(frame);
         return;
@@ -173,19 +189,24 @@ export class PageLoading implements LoadListener {
       this.tracker.committed(frame.loaderId, frame.url + (frame.urlFragment ?? ''), frame.unreachableUrl);
       this.tellHeldUp();
     });
-    session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
-      if (frameId === own) this.page.emit('did-navigate-in-page', this.arrived(url));
+    on('Page.navigatedWithinDocument', ({ frameId, url }) => {
+      if (frameId !== own) return;
+      this.url = addressMap.fromEngine(url);
+      this.page.emit('did-navigate-in-page', this.url);
     });
-    session.on('Page.lifecycleEvent', ({ frameId, loaderId, name }) => {
+    on('Runtime.bindingCalled', ({ name, payload }) => {
+      if (name === HISTORY_BINDING) this.stepped(JSON.parse(payload));
+    });
+    on('Page.lifecycleEvent', ({ frameId, loaderId, name }) => {
       if (frameId !== own) return;
       if (name === 'DOMContentLoaded') this.tracker.domReady(loaderId);
       if (name === 'load') this.tracker.finished(loaderId);
     });
-    session.on('Page.frameStoppedLoading', ({ frameId }) => {
+    on('Page.frameStoppedLoading', ({ frameId }) => {
       if (frameId === own) this.tracker.stopped();
       this.tellHeldUp();
     });
-    session.on('Network.loadingFailed', ({ requestId, type, errorText }) => {
+    on('Network.loadingFailed', ({ requestId, type, errorText }) => {
       if (type === 'Document') this.tracker.failedRequest(requestId, errorText);
     });
   }
@@ -205,10 +226,15 @@ export class PageLoading implements LoadListener {
     this.page.port.setHeldUp(this.tracker.isWaitingForDocument);
   }
 
-  private arrived(url: string): string {
-    this.url = addressMap.fromEngine(url);
-    this.history.arrived(this.url);
-    return this.url;
+  /** What the page's scripts did to its history. */
+  private stepped(step: HistoryStep): void {
+    if (step.is === 'back') {
+      if (step.leaves) this.goBack(step.steps);
+      else this.history.back(step.steps);
+      return;
+    }
+    if (step.is === 'replaced') this.history.replaceCurrent();
+    this.history.arrived(addressMap.fromEngine(step.url));
   }
 
   onStarted(): void {
@@ -217,7 +243,11 @@ export class PageLoading implements LoadListener {
   }
 
   onCommitted(url: string): void {
-    this.page.emit('did-navigate', this.arrived(url));
+    this.url = addressMap.fromEngine(url);
+    this.history.arrived(this.url);
+    // Not every page tells one.
+    this.page.title = '';
+    this.page.emit('did-navigate', this.url);
   }
 
   onDomReady(): void {

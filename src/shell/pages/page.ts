@@ -21,6 +21,7 @@ import { within } from '../within';
 import type { BlockingAnswers } from './blocking-answers';
 import { DevTools } from './dev-tools';
 import type { OpenFrames } from './open-frames';
+import { HISTORY_BINDING, OWN_HISTORY } from './own-history';
 import { PageLoading } from './page-loading';
 import { PagePort } from './page-port';
 import { PageScripts } from './page-scripts';
@@ -241,6 +242,8 @@ export class ShellPage extends Events<PageEvents> implements Page {
       session.send('Page.enable'),
       session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
       session.send('Runtime.enable'),
+      session.send('Runtime.addBinding', { name: HISTORY_BINDING }),
+      session.send('Page.addScriptToEvaluateOnNewDocument', { source: OWN_HISTORY }),
       this.port.openRoot(session),
       this.callAs(session),
     ]);

@@ -50,8 +50,12 @@ export class Seating {
     const frameId = await host.addFrame(page.id);
     this.pageOfFrame.set(frameId, page);
     page.followHost(host.session, frameId);
-    const forget = host.on('closed', () => inBackground(this.lose(page, frameId)));
-    page.once('destroyed', forget);
+    const lose = () => inBackground(this.lose(page, frameId));
+    // A window tells early that it goes; a page that has come later still hears of its end.
+    const stops = [host.on('closed', lose), host.session.onClosed(lose)];
+    page.once('destroyed', () => {
+      for (const stop of stops) stop();
+    });
     return { host, frameId };
   }
 

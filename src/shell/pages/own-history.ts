@@ -1,0 +1,55 @@
+/** What a page's history tells the shell; addresses in the engine's form. */
+export type HistoryStep =
+  | { is: 'new' | 'replaced'; url: string }
+  /** `leaves`: beyond the page's document. */
+  | { is: 'back'; steps: number; leaves: boolean };
+
+export const HISTORY_BINDING = 'velmoraHistory';
+/**
+ * The engine keeps one history for all frames of a window: a page that went back would move the pages over it instead
+ * of itself. In every page the script does such steps by hand; those that leave the document are the shell's.
+ */
+export const OWN_HISTORY = `{ const __name = f => f; (${keepOwnHistory})('${HISTORY_BINDING}'); }`;
+
+/** Runs in the page: uses nothing from this module but types. */
+function keepOwnHistory(binding: string): void {
+  const scope = globalThis as unknown as Record<string, (text: string) => void>;
+  const carry = scope[binding];
+  delete scope[binding];
+  const isNested = parent !== top && parent !== window;
+  if (!carry || window === top || isNested) return;
+
+  const { stringify } = JSON;
+  const tell = (step: HistoryStep) => carry(stringify(step));
+  const now = () => ({ url: location.href, state: history.state });
+  const places = [now()];
+  let at = 0;
+  const { navigation } = window as unknown as { navigation: EventTarget };
+  navigation.addEventListener('currententrychange', event => {
+    const isNew = (event as Event & { navigationType: string }).navigationType === 'push';
+    if (isNew) at += 1;
+    places.splice(at, isNew ? places.length : 1, now());
+    tell({ is: isNew ? 'new' : 'replaced', url: location.href });
+  });
+
+  const replaceState = history.replaceState.bind(history);
+  const step = (distance: number) => {
+    const place = places[at + distance];
+    if (distance < 0) tell({ is: 'back', steps: -distance, leaves: !place });
+    if (!place) return;
+    for (const { url } of places.slice(at + 1, at + distance + 1)) tell({ is: 'new', url });
+    const { href: oldURL, hash } = location;
+    at += distance;
+    replaceState(place.state, '', place.url);
+    dispatchEvent(new PopStateEvent('popstate', { state: history.state }));
+    if (location.hash !== hash) {
+      dispatchEvent(new HashChangeEvent('hashchange', { oldURL, newURL: place.url }));
+    }
+  };
+  const later = setTimeout.bind(window);
+  Object.assign(History.prototype, {
+    go: (distance = 0) => void (distance ? later(step, 0, distance) : location.reload()),
+    back: () => void later(step, 0, -1),
+    forward: () => void later(step, 0, 1),
+  });
+}
