@@ -159,6 +159,20 @@ test('a page that would rather stay is left for the next one, and does not keep 
   window.destroy();
 });
 
+test('a page that is left while it fills the screen gives the screen back', async () => {
+  const window = await open({ width: 500, height: 300 });
+  const heard: string[] = [];
+  for (const event of ['enter-html-full-screen', 'leave-html-full-screen'] as const) {
+    window.on(event, () => heard.push(event));
+  }
+  await window.page.executeJavaScript('document.body.requestFullscreen()', true);
+  await expect.poll(() => heard).toEqual(['enter-html-full-screen']);
+  await window.page.loadURL(real.page('next'));
+  expect(heard).toEqual(['enter-html-full-screen', 'leave-html-full-screen']);
+  await expect.poll(innerSize(window)).toEqual([500, 300]);
+  window.destroy();
+});
+
 test('after the last window has gone another one can be opened', async () => {
   for (const window of real.shell.windows.all()) window.destroy();
   const window = await open({ width: 320, height: 240, title: 'next' }, '<title>again</title>');

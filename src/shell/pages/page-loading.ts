@@ -245,8 +245,7 @@ export class PageLoading implements LoadListener {
   onCommitted(url: string): void {
     this.url = addressMap.fromEngine(url);
     this.history.arrived(this.url);
-    // Not every page tells one.
-    this.page.title = '';
+    this.page.begun();
     this.page.emit('did-navigate', this.url);
   }
 

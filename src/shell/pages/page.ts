@@ -65,6 +65,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
   private agent: string;
   private zoom = 1;
   private hasFocus = false;
+  private isFullScreen = false;
   private processId = 0;
   private openWindow: (url: string) => void = () => {};
 
@@ -278,12 +279,25 @@ export class ShellPage extends Events<PageEvents> implements Page {
     this.loading.moved();
   }
 
+  /** A new document is there. The last one took its title and the full screen along without a word. */
+  begun(): void {
+    this.title = '';
+    this.setFullScreen(false);
+  }
+
+  private setFullScreen(on: boolean): void {
+    if (on === this.isFullScreen) return;
+    this.isFullScreen = on;
+    this.emit(on ? 'enter-html-full-screen' : 'leave-html-full-screen');
+  }
+
   /** Its frame stays and can load again. */
   crashed(details: ProcessGoneDetails): void {
     if (this.hasCrashed || this.isDestroyed) return;
     this.hasCrashed = true;
     this.loading.abandon(this.crashError());
     this.scripts.abandon(this.crashError());
+    this.setFullScreen(false);
     this.emit('process-gone', details);
   }
 
@@ -317,7 +331,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
         this.setFocused(news.on);
         break;
       case 'full-screen':
-        this.emit(news.on ? 'enter-html-full-screen' : 'leave-html-full-screen');
+        this.setFullScreen(news.on);
         break;
       case 'title':
         this.title = news.title;
