@@ -38,7 +38,7 @@ const USUAL_DISPLAY: Display = {
 
 /** Runs in a window's page, which knows the display that it is on; of the others it has to be allowed to hear. */
 const PRIMARY_DISPLAY = `(async () => {
-  const all = await getScreenDetails().catch(() => undefined);
+  const all = await globalThis.getScreenDetails?.().catch(() => undefined);
   const display = all?.screens.find(({ isPrimary }) => isPrimary) ?? screen;
   const { width, height, availLeft: x, availTop: y, availWidth, availHeight } = display;
   return {
