@@ -10,11 +10,13 @@ import { join } from 'node:path';
 import type { RunningEngine } from '../src/shell/application/engine-start';
 import { startEngine } from '../src/shell/engine/launcher';
 import type { EngineSession } from '../src/shell/engine/session';
+import { addressMap } from '../src/shell/network/address-map';
 import { ShellNetwork } from '../src/shell/network/network';
 
 const RESOURCES = 300;
 const LATENCY = 20;
 const BIG = 100 * 1024 * 1024;
+const OWN_FILE = 'own://big/file';
 const ROUNDS = 9;
 /** Times as long as without the shell. */
 export const LIMIT = 1.1;
@@ -61,7 +63,7 @@ export async function measureNetwork(): Promise<{ comparisons: Comparison[]; gro
     const resources = await compare(`${RESOURCES} resources at ${LATENCY} ms`, pages, () => loadResources);
     const before = process.memoryUsage().rss;
     const big = await compare('100 MB', pages, side =>
-      download(side === 'shell' ? 'own://big/file' : network.addressOfBody('own://big/file')),
+      download(side === 'shell' ? addressMap.toEngine(OWN_FILE) : network.addressOfBody(OWN_FILE)),
     );
     const grownMegabytes = (process.memoryUsage().rss - before) / 1024 / 1024;
     return { comparisons: [resources, big], grownMegabytes };
