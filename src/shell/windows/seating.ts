@@ -95,8 +95,9 @@ export class Seating {
   async clear(host: Host): Promise<ShellPage[]> {
     const lost: ShellPage[] = [];
     for (const [page, seat] of [...this.seats]) {
-      const { host: home, frameId } = await seat;
-      if (home === host && this.forget(page, frameId)) lost.push(page);
+      // One that was being made fails by itself.
+      const place = await seat.catch(() => null);
+      if (place?.host === host && this.forget(page, place.frameId)) lost.push(page);
     }
     return lost;
   }
