@@ -67,6 +67,9 @@ export class WindowPlacer {
   private async carryOut(host: Host, { bounds, mode }: Wanted): Promise<void> {
     const isHidden = mode === 'hidden';
     const isDone = (await host.native.setShown(!isHidden)) || this.isHeadless;
+    // One that takes the whole screen takes that on which it stands.
+    if (host.mode === 'normal' && mode !== 'normal' && !isHidden)
+      await this.setBounds(host, this.toOuter(bounds));
     // Where a window cannot be hidden it is minimised instead.
     await this.setMode(host, isHidden ? (isDone ? 'normal' : 'minimized') : mode);
     if (host.mode === 'normal') await this.setBounds(host, this.toOuter(bounds));
