@@ -1,5 +1,6 @@
 import type { Engine, EngineRecord } from '../engine/session';
 import type { ProcessGoneDetails, Unsubscribe } from '../types';
+import type { X11Desktop } from '../windows/x11-desktop';
 
 /** What the application hands over when it starts the engine. */
 export interface EngineStart {
@@ -18,6 +19,8 @@ export interface RunningEngine extends Engine {
   readonly isHeadless: boolean;
   /** Of the page that fills each of its windows. */
   readonly hostAddress: string;
+  /** The display that its windows are on, where the shell can reach it past the engine. */
+  readonly desktop: Promise<X11Desktop | null>;
   /** Ends the browser in good order, so that cookies and storage are kept; settled when its process has gone. */
   close(): Promise<void>;
   /** Ends the browser's processes at once. */

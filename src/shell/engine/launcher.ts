@@ -6,6 +6,7 @@ import { ShellError } from '../errors';
 import { Events } from '../events';
 import type { ProcessGoneDetails } from '../types';
 import { hostPage } from '../windows/host-page';
+import { X11Desktop } from '../windows/x11-desktop';
 import { Connection } from './connection';
 import { browserBinary, findBrowser } from './find-browser';
 import { serveHostPage } from './host-server';
@@ -47,7 +48,11 @@ export async function startEngine(start: EngineStart): Promise<RunningEngine> {
     // Else crashes of our pages would lie among those of the student's own browser.
     env: { ...process.env, BREAKPAD_DUMP_LOCATION: join(start.profile, 'Crash Reports') },
   });
-  const engine = new BrowserProcess(child, switches.has('headless'), hostServer.address);
+  const hasX11 = process.platform === 'linux' && !switches.has('headless');
+  // Found while the browser starts.
+  const desktop = hasX11 ? X11Desktop.open() : Promise.resolve(null);
+  const engine = new BrowserProcess(child, switches.has('headless'), hostServer.address, desktop);
+  engine.onGone(() => desktop.then(x11 => x11?.close()));
   engine.onGone(hostServer.close);
   try {
     await Promise.race([engine.browser.send('Browser.getVersion'), engine.startFailure]);
@@ -67,6 +72,7 @@ class BrowserProcess extends Connection implements RunningEngine {
     private readonly child: ChildProcess,
     readonly isHeadless: boolean,
     readonly hostAddress: string,
+    readonly desktop: Promise<X11Desktop | null>,
   ) {
     super(child.stdio[3] as Writable, child.stdio[4] as Readable);
     this.startFailure = new Promise((_, reject) => child.once('error', reject));

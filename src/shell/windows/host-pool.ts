@@ -4,7 +4,6 @@ import { ShellError } from '../errors';
 import { inBackground } from '../in-background';
 import { within } from '../within';
 import { Host } from './host';
-import type { X11Desktop } from './x11-desktop';
 
 /** Developer tools and what the engine shows of itself. */
 const ENGINE_PAGE = /^(devtools|chrome):/;
@@ -27,10 +26,7 @@ export class HostPool {
   private readonly first: Promise<Host>;
   private meetFirst: (host: Host) => void = () => {};
 
-  constructor(
-    readonly engine: RunningEngine,
-    private readonly desktop: Promise<X11Desktop | null>,
-  ) {
+  constructor(readonly engine: RunningEngine) {
     this.first = new Promise(resolve => {
       this.meetFirst = resolve;
     });
@@ -108,8 +104,8 @@ export class HostPool {
   private take(session: EngineSession): Host {
     // The first window has been given its page on the way.
     const isUnderway = this.hosts.size === 0;
-    const { browser, hostAddress } = this.engine;
-    const host = new Host(session, hostAddress, isUnderway, browser, this.desktop);
+    const { browser, hostAddress, desktop } = this.engine;
+    const host = new Host(session, hostAddress, isUnderway, browser, desktop);
     this.hosts.add(host);
     host.on('closed', () => {
       this.hosts.delete(host);

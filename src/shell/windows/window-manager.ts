@@ -28,7 +28,6 @@ import { EnginePicture } from './picture';
 import { Seating } from './seating';
 import { ShellView, type ViewOwner } from './view';
 import { ShellWindow, type WindowOwner } from './window';
-import { X11Desktop } from './x11-desktop';
 
 const PULSE_INTERVAL = 2000;
 
@@ -64,12 +63,10 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
     engine.onSession(session => this.prepare(session));
     engine.browser.on('Target.targetCrashed', event => this.crashed(event));
     this.isHeadless = engine.isHeadless;
-    const hasX11 = process.platform === 'linux' && !engine.isHeadless;
-    const desktop = hasX11 ? X11Desktop.open() : Promise.resolve(null);
-    this.pool = new HostPool(engine, desktop);
+    this.pool = new HostPool(engine);
     const [{ userAgent }, x11] = await Promise.all([
       engine.browser.send('Browser.getVersion'),
-      desktop,
+      engine.desktop,
       engine.browser.send('Target.setDiscoverTargets', { discover: true }),
       engine.follow(),
     ]);
@@ -77,10 +74,7 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
     this.hasX11 = x11 !== null;
     const pulse = setInterval(() => this.checkPages(), PULSE_INTERVAL);
     pulse.unref();
-    engine.onGone(() => {
-      clearInterval(pulse);
-      x11?.close();
-    });
+    engine.onGone(() => clearInterval(pulse));
   }
 
   private checkPages(): void {
