@@ -26,14 +26,14 @@ export class DevTools {
     const browser = this.browser();
     const { targetId } = await browser.send('Target.openDevTools', { targetId: this.page.session.target.id });
     this.target = targetId;
-    // Windows of the engine come up out of sight.
-    const { windowId } = await browser.send('Browser.getWindowForTarget', { targetId });
-    await browser.send('Browser.setWindowBounds', { windowId, bounds: PLACE });
     const stop = browser.on('Target.targetDestroyed', event => {
       if (event.targetId !== targetId) return;
       this.target = '';
       stop();
     });
+    // Windows of the engine come up out of sight.
+    const { windowId } = await browser.send('Browser.getWindowForTarget', { targetId });
+    await browser.send('Browser.setWindowBounds', { windowId, bounds: PLACE });
   }
 
   close(): void {

@@ -47,7 +47,7 @@ export class HostPool {
   async open(): Promise<Host> {
     await this.first;
     const spare = this.spare.pop();
-    await spare?.isAway;
+    await spare?.puttingAway;
     return spare ?? this.openAnother();
   }
 
@@ -104,8 +104,7 @@ export class HostPool {
   private take(session: EngineSession): Host {
     // The first window has been given its page on the way.
     const isUnderway = this.hosts.size === 0;
-    const { browser, hostAddress, desktop } = this.engine;
-    const host = new Host(session, hostAddress, isUnderway, browser, desktop);
+    const host = new Host(session, this.engine, isUnderway);
     this.hosts.add(host);
     host.on('closed', () => {
       this.hosts.delete(host);

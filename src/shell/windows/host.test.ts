@@ -23,7 +23,8 @@ function fakeWindow(isThereBefore: boolean) {
       return method === 'Page.getFrameTree' ? { frameTree: isThereBefore ? { childFrames: [{}] } : {} } : {};
     },
   } as unknown as EngineSession;
-  return { host: new Host(session, 'http://host/', isThereBefore, session, Promise.resolve(null)), calls };
+  const engine = { browser: session, hostAddress: 'http://host/', desktop: Promise.resolve(null) };
+  return { host: new Host(session, engine, isThereBefore), calls };
 }
 
 test.each([

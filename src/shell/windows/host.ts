@@ -1,3 +1,4 @@
+import type { RunningEngine } from '../application/engine-start';
 import type { EngineRecord, EngineSession } from '../engine/session';
 import { ShellError } from '../errors';
 import { Events } from '../events';
@@ -6,7 +7,6 @@ import { Line } from '../line';
 import { within } from '../within';
 import { HOST_BINDING, HOST_GLOBAL, type HostCalls, type HostNews, hostBegin } from './host-page';
 import { NativeWindow } from './native-window';
-import type { X11Desktop } from './x11-desktop';
 
 export type WindowMode = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
 
@@ -38,8 +38,8 @@ export class Host extends Events<HostEvents> {
   private refusedAt = 0;
   private pageLeftAt = 0;
 
-  /** Settled when the window stands where it was put last. */
-  isAway: Promise<void> = Promise.resolve();
+  /** Settled when it has been done: the next window may only then take its place. */
+  puttingAway: Promise<void> = Promise.resolve();
   mode: WindowMode = 'normal';
   readonly native: NativeWindow;
   private readonly titleEnd = invisibleNumber();
@@ -49,14 +49,12 @@ export class Host extends Events<HostEvents> {
   /** `isUnderway`: the window loads its host page by itself. */
   constructor(
     readonly session: EngineSession,
-    private readonly address: string,
+    private readonly engine: Pick<RunningEngine, 'browser' | 'desktop' | 'hostAddress'>,
     isUnderway: boolean,
-    browser: EngineSession,
-    desktop: Promise<X11Desktop | null>,
   ) {
     super();
-    this.native = new NativeWindow(desktop, this.titleEnd);
-    this.windowId = browser
+    this.native = new NativeWindow(engine.desktop, this.titleEnd);
+    this.windowId = engine.browser
       .send('Browser.getWindowForTarget', { targetId: session.target.id })
       .then(({ windowId }) => windowId);
     inBackground(this.windowId);
@@ -86,7 +84,7 @@ export class Host extends Events<HostEvents> {
       this.hasBegun = false;
       this.newFrames.clear();
       if (attempt > 0 || !isUnderway) {
-        inBackground(this.session.send('Page.navigate', { url: this.address }));
+        inBackground(this.session.send('Page.navigate', { url: this.engine.hostAddress }));
       }
       inBackground(this.prepare());
       if (await within(begun, LOAD_LIMIT)) return this.begin();
@@ -124,7 +122,7 @@ export class Host extends Events<HostEvents> {
 
   /** Out of the user's sight until the next window needs it. */
   putAway(): void {
-    this.isAway = this.hide().catch(() => {});
+    this.puttingAway = this.hide().catch(() => {});
   }
 
   private async hide(): Promise<void> {

@@ -86,6 +86,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     if (hasPlace || !this.isShown) this.place();
     if (!hasPlace) this.settleInTheMiddle();
     this.forwardPageEvents();
+    this.followFocus(this.page);
   }
 
   get id(): number {
@@ -117,7 +118,6 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
       'leave-html-full-screen',
     ] as const;
     for (const event of events) this.page.on(event, () => this.emit(event));
-    this.followFocus(this.page);
   }
 
   /** While a page has the focus, the engine tells nobody else that the whole window loses it. */
