@@ -1,22 +1,23 @@
 /** The core as the business layer sees it: a few facades, and nothing of how they work. */
-import { commonData } from '../src/base/common-data';
-import { dateFormat } from '../src/base/dates';
-import * as environment from '../src/base/environment';
-import { fileHelper } from '../src/base/files';
-import { folderHelper } from '../src/base/folders';
-import * as guard from '../src/base/guard';
-import { localData } from '../src/base/local-data';
-import { BvmLog, category, FeLog } from '../src/base/logger';
-import { appState, STATE } from '../src/base/state-hub';
-import * as tasks from '../src/base/tasks';
+import { commonData } from '../src/base/class-data/common-data';
+import * as guard from '../src/base/events/guard';
+import { fileHelper } from '../src/base/files/files';
+import { folderHelper } from '../src/base/files/folders';
+import { BvmLog, category, FeLog } from '../src/base/log/logger';
+import { localData } from '../src/base/store/local-data';
+import { appState, STATE } from '../src/base/store/state-hub';
+import * as attempts from '../src/base/tools/attempts';
+import { dateFormat } from '../src/base/tools/dates';
+import * as environment from '../src/base/tools/environment';
+import * as tasks from '../src/base/tools/tasks';
 import { runtimeConfig } from '../src/config';
-import { apmTool } from '../src/monitoring/apm';
+import { beforeClassBvManager, windowAdapter } from '../src/home';
+import { apmTool } from '../src/monitoring/senders/apm';
 import { grayControl } from '../src/settings/gray-control';
 import { LocalDataKey, MemoryKey, OSKAL_KEY, VANTOR_KEY } from '../src/vocabulary';
-import { beforeClassBvManager, windowAdapter } from '../src/windows';
 import { hotUpdate } from './wiring';
 
-export { globalEventHub as AppEvent, IAppGlobalEventEnumV2 } from '../src/base/lifecycle-hub';
+export { globalEventHub as AppEvent, IAppGlobalEventEnumV2 } from '../src/base/events/lifecycle-hub';
 export * as CONSTANTS from '../src/config';
 export { studentAppConfig as appConfig } from '../src/config';
 export { App } from './hooks';
@@ -46,7 +47,15 @@ export const windowManager = {
   bwStats: () => windowAdapter.bwManager,
 };
 
-export const utils = { ...environment, ...guard, ...tasks, dateFormat, fileHelper, folderHelper };
+export const utils = {
+  ...environment,
+  ...guard,
+  ...attempts,
+  ...tasks,
+  dateFormat,
+  fileHelper,
+  folderHelper,
+};
 
 /** The views stacked over the home window. */
 export const baseBeforeClassBvManager = {

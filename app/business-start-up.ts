@@ -1,13 +1,15 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { inBackground } from '../src/base/background';
-import { APPInitLog } from '../src/base/logger';
-import { time } from '../src/base/server-time';
-import { appState, STATE } from '../src/base/state-hub';
+import { time } from '../src/base/http/server-time';
+import { inBackground } from '../src/base/log/background';
+import { APPInitLog } from '../src/base/log/logger';
+import { withinLimit } from '../src/base/log/within-limit';
+import { appState, STATE } from '../src/base/store/state-hub';
+import { windowAdapter } from '../src/home';
 import { home } from '../src/home/home-entry';
-import { apmTool } from '../src/monitoring/apm';
-import { crashReport } from '../src/monitoring/crash-report';
-import { perfManager, performanceInstance, type StartUpMark } from '../src/monitoring/reports';
-import { systemAdapter } from '../src/monitoring/system';
+import { crashReport } from '../src/monitoring/reports/crash-report';
+import { perfManager, performanceInstance, type StartUpMark } from '../src/monitoring/reports/reports';
+import { apmTool } from '../src/monitoring/senders/apm';
+import { systemAdapter } from '../src/monitoring/system/system';
 import {
   cdnRetryRequest,
   doubleCloud,
@@ -17,10 +19,8 @@ import {
 } from '../src/network';
 import { grayControl } from '../src/settings/gray-control';
 import { CrashType } from '../src/vocabulary';
-import { windowAdapter } from '../src/windows';
 import { removeOldInstaller } from './old-installer';
 import { shellCore } from './shell-core';
-import { waitFor } from './waiting';
 
 /** Shorter than the limit of a step, which has to learn the outcome (ms). */
 const NETWORK_LIMIT = 10_000;
@@ -88,7 +88,7 @@ export async function runSteps(steps: readonly Step[], limit?: number): Promise<
     // Between the steps windows and pages have their turn.
     if (isAwaited) await nextTurn();
     if (timer) console.time(timer);
-    if (isAwaited) await waitFor(name, run, undefined, limit);
+    if (isAwaited) await withinLimit(name, run, undefined, limit);
     else inBackground(name, (async () => run())());
     if (timer) console.timeEnd(timer);
   }
@@ -104,7 +104,12 @@ function noteStartUpTime(): void {
 
 /** Without an answer in time the client starts offline. */
 async function checkNetwork(): Promise<void> {
-  const isOnline = await waitFor('reachability', () => systemAdapter.checkNetWork(), false, NETWORK_LIMIT);
+  const isOnline = await withinLimit(
+    'reachability',
+    () => systemAdapter.checkNetWork(),
+    false,
+    NETWORK_LIMIT,
+  );
   const status = isOnline ? 'online' : 'offline';
   APPInitLog.info(`[初始化网络检测]是否可通信，结果： ${isOnline ? 'online{在线}' : 'offline{离线}'}`);
   appState.setState(STATE.APP.IS_ONLINE, status);

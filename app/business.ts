@@ -1,5 +1,5 @@
 /** The business layer: what this product does at the moments of the client's life. */
-import { inBackground } from '../src/base/background';
+import { inBackground } from '../src/base/log/background';
 import { isCoreConfigMode } from '../src/config';
 import {
   AppEvent,

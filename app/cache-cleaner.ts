@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import { existsSync, mkdirSync, renameSync } from 'node:fs';
 import { join } from 'node:path';
-import { ChildProcessLog } from '../src/base/logger';
+import { ChildProcessLog } from '../src/base/log/logger';
 
 const REMOVE = "require('node:fs').rmSync(process.argv[1], { recursive: true, force: true })";
 

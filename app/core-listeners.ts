@@ -1,10 +1,10 @@
-import { getSystemArch } from '../src/base/environment';
-import { globalEventHub, IAppGlobalEventEnumV2 } from '../src/base/lifecycle-hub';
-import { APPInitLog } from '../src/base/logger';
-import { netTrack } from '../src/base/net-track';
-import { appState, STATE } from '../src/base/state-hub';
-import { apmTool } from '../src/monitoring/apm';
-import { actionReport } from '../src/monitoring/reports';
+import { globalEventHub, IAppGlobalEventEnumV2 } from '../src/base/events/lifecycle-hub';
+import { netTrack } from '../src/base/http/net-track';
+import { APPInitLog } from '../src/base/log/logger';
+import { appState, STATE } from '../src/base/store/state-hub';
+import { getSystemArch } from '../src/base/tools/environment';
+import { actionReport } from '../src/monitoring/reports/reports';
+import { apmTool } from '../src/monitoring/senders/apm';
 import { application } from '../src/shell';
 import { IAPMToolPointName } from '../src/vocabulary';
 import { webPreferencesConf } from '../src/windows';

@@ -1,5 +1,5 @@
-import { inBackground } from '../src/base/background';
-import { PPAPILog } from '../src/base/logger';
+import { inBackground } from '../src/base/log/background';
+import { PPAPILog } from '../src/base/log/logger';
 import { runtimeConfig } from '../src/config';
 import { application } from '../src/shell';
 

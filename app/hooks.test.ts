@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { IAppGlobalEventEnumV2 as Event, globalEventHub } from '../src/base/lifecycle-hub';
+import { IAppGlobalEventEnumV2 as Event, globalEventHub } from '../src/base/events/lifecycle-hub';
 import { App, type HookMap, LifecycleHook, startListenHookEvent } from './hooks';
 
 test('on every announcement the core answers before the hooks, and none of them hears the start-up', () => {

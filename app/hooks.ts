@@ -1,5 +1,5 @@
-import { globalEventHub, IAppGlobalEventEnumV2 } from '../src/base/lifecycle-hub';
-import { perfManager } from '../src/monitoring/reports';
+import { globalEventHub, IAppGlobalEventEnumV2 } from '../src/base/events/lifecycle-hub';
+import { perfManager } from '../src/monitoring/reports/reports';
 import { ILifeCycleEnum } from '../src/vocabulary';
 import { shellCore } from './shell-core';
 

@@ -1,11 +1,11 @@
-import { APPInitLog } from '../src/base/logger';
-import { siteOf } from '../src/base/service-sites';
+import { siteOf } from '../src/base/http/service-sites';
+import { APPInitLog } from '../src/base/log/logger';
 import { apis, renderProtocol } from '../src/config';
 import { application, network } from '../src/shell';
 import { ShellError } from '../src/shell/errors';
 import { App } from './bridge';
 import { businessHooks } from './business';
-import { tellOfTheEnd } from './last-words';
+import { showFatalError } from './fatal-error';
 import { shellCore } from './shell-core';
 import { initialize, load } from './start-up';
 
@@ -27,7 +27,7 @@ shellCore._whenLockCheck(() => {
   // Only now is everything there that the shell's first announcement sets off.
   application.start(setUp).catch(error => {
     APPInitLog.error('The client can not start:', error);
-    tellOfTheEnd(error instanceof ShellError && error.kind === 'engine' ? 'no-browser' : 'broken');
+    showFatalError(error instanceof ShellError && error.kind === 'engine' ? 'no-browser' : 'broken');
     application.exit(1);
   });
   setTimeout(() => warmUp().catch(() => {}), BROWSER_STARTS);

@@ -1,7 +1,7 @@
 import { rm } from 'node:fs/promises';
-import { localData } from '../src/base/local-data';
-import { APPInitLog } from '../src/base/logger';
-import { INSTALLER_KEY, storedInstaller } from '../src/bridge/host/installer';
+import { APPInitLog } from '../src/base/log/logger';
+import { localData } from '../src/base/store/local-data';
+import { INSTALLER_KEY, storedInstaller } from '../src/bridge/main/installer';
 
 /** The installer of an earlier update has done its work. */
 export async function removeOldInstaller(): Promise<void> {

@@ -1,15 +1,15 @@
 import { join } from 'node:path';
-import { inBackground } from '../src/base/background';
-import { idleStateCheck } from '../src/base/idle-state';
-import { APPInitLog } from '../src/base/logger';
+import { ppapiHandle } from '../src/base/files/pepper-plugins';
+import { inBackground } from '../src/base/log/background';
+import { APPInitLog } from '../src/base/log/logger';
+import { idleStateCheck } from '../src/base/tools/idle-state';
 import { APP_LOG_PATH, endpoints, studentAppConfig } from '../src/config';
+import { windowAdapter } from '../src/home';
+import { sessionHandle, setDefaultTips } from '../src/home/session-cookies';
 import { protocolManager } from '../src/network/schemes/protocol-manager';
 import { application, network } from '../src/shell';
 import { TIPS } from '../src/vocabulary';
-import { windowAdapter } from '../src/windows';
 import { setupCommandLine } from './engine-switches';
-import { ppapiHandle } from './pepper-plugins';
-import { sessionHandle, setDefaultTips } from './session-cookies';
 import { ShellEventHandle } from './shell-events';
 
 /** The client's contact with the desktop shell as a whole: one instance, set-up, quit. */

@@ -1,12 +1,12 @@
-import { globalEventHub, IAppGlobalEventEnumV2 } from '../src/base/lifecycle-hub';
-import { APPInitLog } from '../src/base/logger';
-import { appState, STATE } from '../src/base/state-hub';
+import { globalEventHub, IAppGlobalEventEnumV2 } from '../src/base/events/lifecycle-hub';
+import { APPInitLog } from '../src/base/log/logger';
+import { appState, STATE } from '../src/base/store/state-hub';
 import { runtimeConfig } from '../src/config';
-import { apmTool } from '../src/monitoring/apm';
+import { apmTool } from '../src/monitoring/senders/apm';
 import { application, power } from '../src/shell';
 import type { ProcessGoneDetails } from '../src/shell/types';
 import { IAPMToolPointName } from '../src/vocabulary';
-import { tellOfTheEnd } from './last-words';
+import { showFatalError } from './fatal-error';
 
 /** Announces on the lifecycle hub what the shell tells of the application, the machine and its processes. */
 export class ShellEventHandle {
@@ -46,7 +46,7 @@ export class ShellEventHandle {
   private reportLostProcesses(): void {
     application.on('child-process-gone', details => {
       APPInitLog.error('child process-gone', details);
-      tellOfTheEnd('broken');
+      showFatalError('broken');
       globalEventHub.emit(IAppGlobalEventEnumV2.CHILD_PROCESS_GONE, details);
       reportCrash('child-process-gone', details);
     });

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { appGlobalEvent } from '../src/base/event-bus';
-import { IAppGlobalEventEnumV2 as Event, globalEventHub } from '../src/base/lifecycle-hub';
+import { appGlobalEvent } from '../src/base/events/event-bus';
+import { IAppGlobalEventEnumV2 as Event, globalEventHub } from '../src/base/events/lifecycle-hub';
 import { ExitRoomType, IAPPStageEnum, IEntryEnum } from '../src/vocabulary';
 import { AppBusinessManager } from './stage-machine';
 

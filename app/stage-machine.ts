@@ -1,9 +1,9 @@
-import { globalEventHub, IAppGlobalEventEnumV2 } from '../src/base/lifecycle-hub';
-import { PcStageLog } from '../src/base/logger';
-import { appState, STATE } from '../src/base/state-hub';
+import { globalEventHub, IAppGlobalEventEnumV2 } from '../src/base/events/lifecycle-hub';
+import { PcStageLog } from '../src/base/log/logger';
+import { appState, STATE } from '../src/base/store/state-hub';
+import { messageOf } from '../src/base/tools/failures';
 import { cdnStats } from '../src/config';
-import { apmTool } from '../src/monitoring/apm';
-import { messageOf } from '../src/monitoring/values';
+import { apmTool } from '../src/monitoring/senders/apm';
 import { ExitRoomType, IAPMToolPointName, IAPPStageEnum, IEntryEnum, type RoomType } from '../src/vocabulary';
 
 const Event = IAppGlobalEventEnumV2;

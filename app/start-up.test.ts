@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { dataService } from '../src/base/data-service';
+import { dataService } from './data-service';
 import { initialize } from './start-up';
 
 test('a set-up that fails keeps the shell from starting: nobody would answer it', async () => {

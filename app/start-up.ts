@@ -1,14 +1,14 @@
-import { inBackground } from '../src/base/background';
-import { dataService } from '../src/base/data-service';
-import { globalEventHub, IAppGlobalEventEnumV2 } from '../src/base/lifecycle-hub';
-import { loggerAdapter } from '../src/base/log-files';
-import { APPInitLog } from '../src/base/logger';
+import { globalEventHub, IAppGlobalEventEnumV2 } from '../src/base/events/lifecycle-hub';
+import { inBackground } from '../src/base/log/background';
+import { loggerAdapter } from '../src/base/log/log-files';
+import { APPInitLog } from '../src/base/log/logger';
 import { PROJECT_PATH, studentAppConfig } from '../src/config';
-import { loggerHelper } from '../src/monitoring/log-archives';
-import { perfManager } from '../src/monitoring/reports';
+import { perfManager } from '../src/monitoring/reports/reports';
+import { loggerHelper } from '../src/monitoring/uploads/log-archives';
 import { application } from '../src/shell';
 import { InitBiz } from './business-start-up';
 import { InitBizEvents } from './core-listeners';
+import { dataService } from './data-service';
 import { shellCore } from './shell-core';
 import { appManager, signInServices } from './wiring';
 

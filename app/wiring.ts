@@ -1,12 +1,13 @@
 /** Hands each folder what it needs of those above it. Empty functions stand where a service is still to come. */
-import { inBackground } from '../src/base/background';
+import { inBackground } from '../src/base/log/background';
 import { connectBase } from '../src/base/neighbours';
-import { connectBridge } from '../src/bridge/host/neighbours';
-import { apmTool } from '../src/monitoring/apm';
+import { connectBridge } from '../src/bridge/main/neighbours';
+import { ipcInit, isolatedInit } from '../src/bridge/main/start';
+import { connectHomeWindow, windowAdapter } from '../src/home';
+import { handleLogin, handleLogout } from '../src/home/sign-in';
+import { apmTool } from '../src/monitoring/senders/apm';
 import { localLoadManager } from '../src/network';
-import { grayControl } from '../src/settings/gray-control';
 import type { SignInServices } from './core-listeners';
-import { handleLogin, handleLogout } from './sign-in';
 import { AppBusinessManager } from './stage-machine';
 
 export const appManager = new AppBusinessManager({
@@ -26,7 +27,11 @@ export const hotUpdate = {
 
 connectBase({
   log2APMV2: point => apmTool._log2APMV2(point as Parameters<typeof apmTool._log2APMV2>[0]),
-  setInitConfig: () => grayControl.setInitConfig(),
+});
+
+connectHomeWindow({
+  // Before the home page can call: its calls have somebody to answer them.
+  startPageActions: () => (windowAdapter.bwManager ? isolatedInit() : ipcInit()),
 });
 
 connectBridge({

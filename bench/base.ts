@@ -2,10 +2,10 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { LocalData } from '../src/base/local-data';
-import { LogFiles, loggerSetup } from '../src/base/log-files';
-import { IpcLog } from '../src/base/logger';
-import { StateManager } from '../src/base/state-hub';
+import { LogFiles, loggerSetup } from '../src/base/log/log-files';
+import { IpcLog } from '../src/base/log/logger';
+import { LocalData } from '../src/base/store/local-data';
+import { StateManager } from '../src/base/store/state-hub';
 
 /** Microseconds. */
 export const LIMIT = 10;

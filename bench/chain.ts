@@ -5,8 +5,8 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { LogFiles } from '../src/base/log-files';
-import type { FileLevel } from '../src/base/logger';
+import { LogFiles } from '../src/base/log/log-files';
+import type { FileLevel } from '../src/base/log/logger';
 import { LocalPackageStep } from '../src/network/interception/local-package-step';
 import { RequestInterceptor } from '../src/network/interception/request-interceptor';
 import { urlSteps } from '../src/network/interception/url-steps';

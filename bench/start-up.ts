@@ -6,9 +6,9 @@ import { execFileSync } from 'node:child_process';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { DrivenClient } from '../driver/client';
 import { startStandIn } from '../scripts/stand-in';
 import type { Service } from '../service/server';
-import { DrivenClient } from '../test/driver/client';
 
 /** Milliseconds; megabytes. */
 export const LIMITS = { work: 150, block: 20, memory: 120 };

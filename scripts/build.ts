@@ -8,6 +8,7 @@ import { fileURLToPath } from 'node:url';
 import vue from '@vitejs/plugin-vue';
 import * as esbuild from 'esbuild';
 import * as vite from 'vite';
+import { COMMON_PLACE, PLACES } from '../pages/places';
 
 const root = fileURLToPath(new URL('..', import.meta.url));
 export const APP_ROOT = join(root, 'build/app');
@@ -52,7 +53,7 @@ async function mainProcess(target: string, driven: boolean): Promise<void> {
     ...forNode,
     entryPoints: Object.fromEntries([
       ['main', 'app/main.ts'],
-      ...(driven ? [['driven', 'test/driver/driven.ts']] : []),
+      ...(driven ? [['driven', 'driver/driven.ts']] : []),
       ...children,
     ]),
     splitting: true,
@@ -80,16 +81,18 @@ export async function serviceHome(): Promise<void> {
   await buildPages('service/home', ['service/home/index.html'], join(root, 'build/service/home'));
 }
 
-/** The older pages have their places below static/, the newer ones theirs below dist-render/. */
+/** Those with a place of their own are built alone, so that each folder is whole. */
 export async function pages(target: string): Promise<void> {
-  const isOlder = (path: string) => path.startsWith('pages/older/');
   const all = await filesOf('pages', /\.html$/);
-  await buildPages(
-    'pages',
-    all.filter(path => !isOlder(path)),
-    join(target, 'dist-render/render/pages'),
-  );
-  await buildPages('pages/older', all.filter(isOlder), join(target, 'static'));
+  const isIn = (folder: string) => (path: string) => path.startsWith(`pages/${folder}/`);
+  const own = Object.keys(PLACES);
+  const others = all.filter(path => !own.some(folder => isIn(folder)(path)));
+  await Promise.all([
+    buildPages('pages', others, join(target, COMMON_PLACE)),
+    ...own.map(folder =>
+      buildPages(`pages/${folder}`, all.filter(isIn(folder)), join(target, PLACES[folder]!)),
+    ),
+  ]);
 }
 
 async function buildPages(folder: string, input: string[], outDir: string): Promise<void> {

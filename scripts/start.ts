@@ -5,7 +5,7 @@
 import { spawn } from 'node:child_process';
 import { join, relative } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { DrivenClient } from '../test/driver/client';
+import { DrivenClient } from '../driver/client';
 import { ensureBrowser } from './browser';
 import { APP_ROOT, build } from './build';
 import { startStandIn } from './stand-in';

@@ -8,8 +8,8 @@ import { copyFile, readdir, readFile, writeFile } from 'node:fs/promises';
 import { dirname, extname, join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { openPromise } from 'yauzl';
+import { DrivenClient } from '../../driver/client';
 import type { Service } from '../../service/server';
-import { DrivenClient } from '../../test/driver/client';
 import { HOME_PAGE, type Road, requested, type Step } from './road';
 
 export const monitoringSteps: Step[] = [

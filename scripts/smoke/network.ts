@@ -5,7 +5,7 @@
 import { strict as assert } from 'node:assert';
 import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { waitFor } from '../../test/driver/client';
+import { waitFor } from '../../driver/client';
 import { type Road, requested, type Step } from './road';
 
 export const networkSteps: Step[] = [

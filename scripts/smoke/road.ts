@@ -1,6 +1,7 @@
 /** What every step of the smoke run has at hand. */
+
+import type { DrivenClient } from '../../driver/client';
 import type { RecordedRequest, Service } from '../../service/server';
-import type { DrivenClient } from '../../test/driver/client';
 
 export interface Road {
   readonly client: DrivenClient;

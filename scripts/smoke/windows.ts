@@ -16,7 +16,7 @@ export const windowSteps: Step[] = [
   ['each error page shows', showErrorPages],
 ];
 
-const VIEW = fileURLToPath(new URL('../../test/driver/view.html', import.meta.url));
+const VIEW = fileURLToPath(new URL('../../driver/view.html', import.meta.url));
 const COURSE = fileURLToPath(new URL('../../service/peers/courseware', import.meta.url));
 
 const GREEN: Color = [0x24, 0x5c, 0x4a];

@@ -1,8 +1,8 @@
 import { sep } from 'node:path';
-import { inBackground } from '../base/background';
-import { ContainerSetupLog, ContainerSignalManagerLog } from '../base/logger';
-import { handleRetryContainer, IDGenerator } from '../base/tasks';
-import { signInstance } from '../monitoring/reports';
+import { inBackground } from '../base/log/background';
+import { ContainerSetupLog, ContainerSignalManagerLog } from '../base/log/logger';
+import { handleRetryContainer, IDGenerator } from '../base/tools/tasks';
+import { signInstance } from '../monitoring/reports/reports';
 import { containerProtocol } from '../network';
 import type { Page } from '../shell/types';
 import { ContainerSignalType, ContainerSignalTypeText, type Hooks, SignLogCode } from '../vocabulary';

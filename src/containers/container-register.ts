@@ -1,6 +1,6 @@
 import { join } from 'node:path';
-import { ContainerManagerLog, ContainerSetupLog } from '../base/logger';
-import { IDGenerator } from '../base/tasks';
+import { ContainerManagerLog, ContainerSetupLog } from '../base/log/logger';
+import { IDGenerator } from '../base/tools/tasks';
 import { ContainerSignalType } from '../vocabulary';
 import { Container } from './container';
 import { CONTAINER_ID_PREFIX, type ContainerConfig, type SignalIndex } from './container-config';

@@ -1,8 +1,8 @@
 import { access } from 'node:fs/promises';
 import { join } from 'node:path';
-import { inBackground } from '../base/background';
-import { ContainerLog } from '../base/logger';
-import { AsyncSeriesTask } from '../base/tasks';
+import { inBackground } from '../base/log/background';
+import { ContainerLog } from '../base/log/logger';
+import { AsyncSeriesTask } from '../base/tools/tasks';
 import { messages, network } from '../shell';
 import type { Page, Rectangle, Unsubscribe } from '../shell/types';
 import { ContainerState, ContainerType, Hooks } from '../vocabulary';

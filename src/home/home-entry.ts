@@ -1,16 +1,14 @@
-import { BeforeClassLog } from '../base/logger';
-import { ipcInit, isolatedInit } from '../bridge/host/start';
+import { BeforeClassLog } from '../base/log/logger';
+import { messageOf } from '../base/tools/failures';
 import { runtimeConfig } from '../config';
 import type { Window } from '../shell/types';
-import { beforeClassBvManager, connectHomeWindow, windowAdapter } from '../windows';
+import { beforeClassBvManager, windowAdapter } from './index';
 
 /** One of the services over the home window. The next begins when it has started. */
 export interface HomeService {
   name: string;
   start(window: Window): void | Promise<void>;
 }
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
 /** What a student can do before class, beside the home page itself. */
 export class BeforeClassBiz {
@@ -57,7 +55,6 @@ export class BeforeZozodAddex {
 
   private startBeforeClassWindow(): void {
     try {
-      connectHomeWindow({ startPageActions });
       windowAdapter.beforeClassWindow();
     } catch (error) {
       BeforeClassLog.error('BeforeZozodAddex bootstrap error:', messageOf(error));
@@ -66,9 +63,3 @@ export class BeforeZozodAddex {
 }
 
 export const home = new BeforeZozodAddex();
-
-/** Before the home page can call: its calls have somebody to answer them. */
-function startPageActions(): void {
-  if (windowAdapter.bwManager) isolatedInit();
-  else ipcInit();
-}

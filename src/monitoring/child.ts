@@ -13,7 +13,7 @@ import {
 import * as mac from 'systeminformation/darwin';
 import * as linux from 'systeminformation/linux';
 import * as windows from 'systeminformation/windows';
-import type { Answer, Question } from './task-thread';
+import type { Answer, Question } from './system/task-thread';
 
 // The package's main entry loads the same modules by `import()`, which does not survive bundling.
 const library = { win32: windows, darwin: mac }[process.platform as string] ?? linux;

@@ -6,7 +6,7 @@ import { createReadStream } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import { pipeline } from 'node:stream/promises';
-import { inBackground } from '../base/background';
+import { inBackground } from '../base/log/background';
 import { APP_USER_LOCAL_TEMP_PATH } from '../config';
 import { readRange } from '../shell/network/byte-range';
 import { coursewareHeaders, findFile } from './local-files';

@@ -1,5 +1,5 @@
 /** Tells pages of the service and of the client itself from all others: views may show any page of the web. */
-import { serviceSites } from '../base/service-sites';
+import { serviceSites } from '../base/http/service-sites';
 import { apis, CORE_DOMAIN, runtimeConfig } from '../config';
 import { ruleStore } from './rules/double-cloud-core';
 import { type CloudRuleSet, rulesIn } from './rules/rule-sets';

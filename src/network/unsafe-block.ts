@@ -1,9 +1,9 @@
 /** Looks up where pages navigate to, and takes the student away from addresses that the service calls unsafe. */
-import { globalEventHub, IAppGlobalEventEnumV2 } from '../base/lifecycle-hub';
-import { APM, HttpLog } from '../base/logger';
-import { netRequest } from '../base/net-request';
+import { globalEventHub, IAppGlobalEventEnumV2 } from '../base/events/lifecycle-hub';
+import { netRequest } from '../base/http/net-request';
+import { APM, HttpLog } from '../base/log/logger';
 import { apis, endpoints, renderProtocol, runtimeConfig } from '../config';
-import { apmTool } from '../monitoring/apm';
+import { apmTool } from '../monitoring/senders/apm';
 import { grayControl } from '../settings/gray-control';
 import type { Page, RequestDetails, ResourceType } from '../shell/types';
 import { IAPMToolPointName, OSKAL_KEY } from '../vocabulary';

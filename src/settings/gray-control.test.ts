@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
-import { appState, STATE } from '../base/state-hub';
+import { appState, STATE } from '../base/store/state-hub';
 import { OSKAL_KEY, VANTOR_KEY } from '../vocabulary';
 import { GrayControl } from './gray-control';
 import { signedInUser } from './service-request';

@@ -1,6 +1,7 @@
 /** Gray switches and strategy settings: the one place that every subsystem asks, answered from memory. */
-import { isMac } from '../base/environment';
-import { GrayControlLog } from '../base/logger';
+
+import { GrayControlLog } from '../base/log/logger';
+import { isMac } from '../base/tools/environment';
 import { runtimeConfig } from '../config';
 import { OSKAL_KEY, ZOZODAD_OPTIMIZE_DEFAULT_CONFIG } from '../vocabulary';
 import { type OneKeyQuery, signedInUser } from './service-request';

@@ -1,6 +1,6 @@
-import { GrayControlLog } from '../base/logger';
-import { netRequest } from '../base/net-request';
-import { appState, STATE } from '../base/state-hub';
+import { netRequest } from '../base/http/net-request';
+import { GrayControlLog } from '../base/log/logger';
+import { appState, STATE } from '../base/store/state-hub';
 
 const TIME_LIMIT = 10_000;
 

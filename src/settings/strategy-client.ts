@@ -1,7 +1,8 @@
 /** Client of the strategy service: structured settings, each asked for by its own key. */
-import { localData } from '../base/local-data';
-import { GrayControlLog } from '../base/logger';
-import { appState, STATE } from '../base/state-hub';
+
+import { GrayControlLog } from '../base/log/logger';
+import { localData } from '../base/store/local-data';
+import { appState, STATE } from '../base/store/state-hub';
 import { apis } from '../config';
 import { LocalDataKey, VANTOR_KEY } from '../vocabulary';
 import {

@@ -1,6 +1,7 @@
 /** Client of the switch service: which gray switches are on for this user, this build and this lesson. */
-import { localData } from '../base/local-data';
-import { GrayControlLog } from '../base/logger';
+
+import { GrayControlLog } from '../base/log/logger';
+import { localData } from '../base/store/local-data';
 import { apis, runtimeConfig } from '../config';
 import { LocalDataKey, OSKAL_KEY } from '../vocabulary';
 import {

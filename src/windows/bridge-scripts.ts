@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { BwLog } from '../base/logger';
+import { BwLog } from '../base/log/logger';
 import { BRIDGE_SCRIPTS_PATH } from '../config';
 import type { BridgeScript, PageOptions, Transferable } from '../shell/types';
 import type { PageSettings } from './page-settings';

@@ -1,4 +1,4 @@
-import { IpcLog } from '../base/logger';
+import { IpcLog } from '../base/log/logger';
 import type { Page, Unsubscribe } from '../shell/types';
 
 export const DEFAULT_RGB = '202,239,209';

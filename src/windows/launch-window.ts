@@ -1,8 +1,8 @@
 import { join } from 'node:path';
-import { LaunchLog } from '../base/logger';
-import { appState, STATE } from '../base/state-hub';
+import { LaunchLog } from '../base/log/logger';
+import { appState, STATE } from '../base/store/state-hub';
 import { renderProtocol, runtimeConfig, STATIC_PATH } from '../config';
-import { tracingInstance } from '../monitoring/reports';
+import { tracingInstance } from '../monitoring/reports/reports';
 import type { Window, WindowOptions } from '../shell/types';
 import { formatUnCode } from './address';
 import { bridgeScript } from './bridge-scripts';

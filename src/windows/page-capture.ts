@@ -1,7 +1,7 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { basename, dirname, join, resolve, sep } from 'node:path';
-import { IpcLog } from '../base/logger';
-import { userSettingManager } from '../base/user-settings';
+import { userSettingManager } from '../base/files/user-settings';
+import { IpcLog } from '../base/log/logger';
 import { APP_USER_THEME_CACHE_PATH } from '../config';
 import type { Page, Rectangle } from '../shell/types';
 import { FILE_DIR, IMG_TYPE } from '../vocabulary';

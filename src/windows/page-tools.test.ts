@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { FakePage } from '../../test/support/fake-shell';
-import { userSettingManager } from '../base/user-settings';
+import { userSettingManager } from '../base/files/user-settings';
 import { closeMode, openMode } from './eye-protection';
 import { getScreenShot, SaveImg, sanitizeFileName } from './page-capture';
 

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { feLogger } from '../base/logger';
+import { feLogger } from '../base/log/logger';
 import { runtimeConfig, STATIC_PATH, studentAppConfig } from '../config';
 import { windows } from '../shell';
 import type { Window, WindowOptions } from '../shell/types';

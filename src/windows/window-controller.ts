@@ -1,7 +1,7 @@
-import { BwLog } from '../base/logger';
+import { BwLog } from '../base/log/logger';
 import { studentAppConfig } from '../config';
-import { apmTool } from '../monitoring/apm';
-import { behaviorLog, performanceInstance } from '../monitoring/reports';
+import { behaviorLog, performanceInstance } from '../monitoring/reports/reports';
+import { apmTool } from '../monitoring/senders/apm';
 import { classifyAddress } from '../network';
 import { application, windows } from '../shell';
 import { ShellError } from '../shell/errors';

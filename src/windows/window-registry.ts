@@ -1,4 +1,4 @@
-import { BwLog } from '../base/logger';
+import { BwLog } from '../base/log/logger';
 import { windows } from '../shell';
 import type { Window, WindowOptions } from '../shell/types';
 import { type PageSettings, webPreferencesConf } from './page-settings';

@@ -5,8 +5,8 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { pressKey } from '../../driver/input';
 import { application, desktop, network, windows } from '../../src/shell';
-import { pressKey } from '../../src/shell/testing';
 import type { Page } from '../../src/shell/types';
 
 const folder = mkdtempSync(join(tmpdir(), 'velmora-desktop-'));

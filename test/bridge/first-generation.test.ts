@@ -29,6 +29,7 @@ const FRAMES: Peer = {
 let service: Service;
 let shell: Awaited<ReturnType<typeof prepareShell>>;
 let client: typeof import('../../src/windows');
+let windowAdapter: typeof import('../../src/home')['windowAdapter'];
 const loaded: string[] = [];
 
 async function bundled(name: string): Promise<string> {
@@ -53,12 +54,13 @@ beforeAll(async () => {
     },
   });
   client = await import('../../src/windows');
-  vi.spyOn(client.windowAdapter, 'beforeClassLoadURL').mockImplementation(url => void loaded.push(url));
+  ({ windowAdapter } = await import('../../src/home'));
+  vi.spyOn(windowAdapter, 'beforeClassLoadURL').mockImplementation(url => void loaded.push(url));
   const { studentAppConfig } = await import('../../src/config');
   const { protocolManager } = await import('../../src/network');
-  const { appState, STATE } = await import('../../src/base/state-hub');
-  const { userSettingManager } = await import('../../src/base/user-settings');
-  const { ipcInit, isolatedInit } = await import('../../src/bridge/host/start');
+  const { appState, STATE } = await import('../../src/base/store/state-hub');
+  const { userSettingManager } = await import('../../src/base/files/user-settings');
+  const { ipcInit, isolatedInit } = await import('../../src/bridge/main/start');
   studentAppConfig._bootstrap();
   await userSettingManager.initialize();
   appState.setState(STATE.APP.QEL_SYS_INFO, { systemVersionCode: '10', systemVersion: '10.0' });
@@ -79,7 +81,7 @@ function openWindow(script: string): Window {
   for (const window of shell.windows.all()) window.destroy();
   const bridge = { ...client.bridgeScript(script), nestedFrames: script === 'home' };
   const window = shell.windows.create({ bridge });
-  vi.spyOn(client.windowAdapter, 'beforeClassMainWindow').mockReturnValue(window);
+  vi.spyOn(windowAdapter, 'beforeClassMainWindow').mockReturnValue(window);
   return window;
 }
 
@@ -128,7 +130,7 @@ describe.each(['home', 'home-isolated'])('%s', script => {
   });
 
   test('the offline home page finds the stored data of the online one before its first script', async () => {
-    const { qelLocalStorage } = await import('../../src/base/local-storage');
+    const { qelLocalStorage } = await import('../../src/base/store/local-storage');
     const user = JSON.stringify({ name: 'a', avatar: 'https://x/new-front-win-client/img/a.png' });
     await qelLocalStorage.createFile([{ key: 'win_student_userInfo', val: user }]);
     await page.loadURL(`vedozeroz://static/${OFFLINE_HOME}`);

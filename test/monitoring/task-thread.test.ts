@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { expect, test } from 'vitest';
-import { TaskThread } from '../../src/monitoring/task-thread';
+import { TaskThread } from '../../src/monitoring/system/task-thread';
 
 const at = (path: string) => fileURLToPath(new URL(path, import.meta.url));
 
@@ -18,7 +18,7 @@ test('the built thread knows its packages, and a new one follows one that has en
   thread.end();
   await expect(lost).rejects.toThrow('ended');
   const mp4 = join(folder, 'video.mp4');
-  await thread.run('remux', at('../../src/monitoring/fixtures/recording.webm'), mp4);
+  await thread.run('remux', at('../../src/monitoring/uploads/fixtures/recording.webm'), mp4);
   expect((await readFile(mp4)).subarray(4, 8).toString()).toBe('ftyp');
   thread.end();
   await rm(folder, { recursive: true });

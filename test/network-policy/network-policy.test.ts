@@ -97,7 +97,7 @@ test('a request to an old host arrives once, at the host that the rules name', a
     { host: 'new', method: 'POST', body: 'text', headers: { na__qel_source__: 'velmora-student' } },
   ]);
 
-  const { netRequest } = await import('../../src/base/net-request');
+  const { netRequest } = await import('../../src/base/http/net-request');
   const answer = await netRequest(`${service.originOf('old')}/liveui/b`, { method: 'GET' });
   expect(await answer.json()).toEqual({ host: 'new' });
   expect(asked('/liveui/b')).toHaveLength(1);

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { click, typeText } from '../../src/shell/testing';
+import { click, typeText } from '../../driver/input';
 import type { Picture, View, Window } from '../../src/shell/types';
 import { type RealShell, startRealShell } from '../support/real-shell';
 

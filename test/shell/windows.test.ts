@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { drag, typeText } from '../../src/shell/testing';
+import { drag, typeText } from '../../driver/input';
 import type { Window, WindowEvents, WindowOptions } from '../../src/shell/types';
 import { type RealShell, startRealShell } from '../support/real-shell';
 

@@ -123,7 +123,7 @@ test('a dialog covers all of its window, also when that grows and gets new views
 });
 
 test('a crashed view is reported by its name, and its neighbours go on', async () => {
-  const { roomControllerEvent } = await import('../../src/base/event-bus');
+  const { roomControllerEvent } = await import('../../src/base/events/event-bus');
   const gone: unknown[] = [];
   roomControllerEvent.on('render-process-gone', (details: { name: string }) => gone.push(details.name));
   const green = await open('green');

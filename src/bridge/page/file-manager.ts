@@ -1,6 +1,6 @@
 import { IpcFileManagerChannel } from '../../vocabulary/channels';
 import type { FILE_METHOD } from '../../vocabulary/files';
-import { describeRequest as describe } from '../describe-request';
+import { describeRequest as describe } from './describe-request';
 import { type DacetClientEmitOn, TO_MAIN_PROCESS } from './emit-on';
 import { uniqueMoment } from './unique-moment';
 

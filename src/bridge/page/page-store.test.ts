@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { StoreChange } from '../../base/store-document';
+import type { StoreChange } from '../../base/store/store-document';
 import type { PagePort } from '../../shell/page';
 import { createPageStore } from './page-store';
 

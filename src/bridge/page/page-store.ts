@@ -7,7 +7,7 @@ import {
   type StoreChange,
   StoreDocument,
   type StoreRecord,
-} from '../../base/store-document';
+} from '../../base/store/store-document';
 import type { PagePort } from '../../shell/page';
 import { STORE_CHANNEL } from '../../vocabulary/first-generation';
 

@@ -8,7 +8,7 @@ import {
   reportFailedLoad,
   restoreOfflineStorage,
   shareWithFrames,
-} from '../page/page-care';
+} from '../page/home-page-duties';
 import type { FrameScope } from '../page/reply-routing';
 
 interface HomeGlobals extends FrameScope, CommonGlobals {

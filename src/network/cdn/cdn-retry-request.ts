@@ -1,8 +1,9 @@
 /** The service's table of alternative domains for the hosts of its content network. */
-import { inBackground } from '../../base/background';
-import { localData } from '../../base/local-data';
-import { CDNRetry } from '../../base/logger';
-import { netRequest } from '../../base/net-request';
+
+import { netRequest } from '../../base/http/net-request';
+import { inBackground } from '../../base/log/background';
+import { CDNRetry } from '../../base/log/logger';
+import { localData } from '../../base/store/local-data';
 import { apis } from '../../config';
 import { LocalDataKey } from '../../vocabulary';
 

@@ -1,6 +1,7 @@
 /** Chooses from where a package is downloaded: its own host, or the first alternative domain that answers. */
-import { localData } from '../../base/local-data';
-import { CDNRetry } from '../../base/logger';
+
+import { CDNRetry } from '../../base/log/logger';
+import { localData } from '../../base/store/local-data';
 import { backupDomainReg, cdnStats } from '../../config';
 import { grayControl } from '../../settings/gray-control';
 import { LocalDataKey, OSKAL_KEY } from '../../vocabulary';

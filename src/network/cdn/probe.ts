@@ -1,6 +1,6 @@
 import http from 'node:http';
 import https from 'node:https';
-import { CDNRetry } from '../../base/logger';
+import { CDNRetry } from '../../base/log/logger';
 import { timeout } from '../../config';
 
 const pools = { http: new http.Agent({ keepAlive: true }), https: new https.Agent({ keepAlive: true }) };

@@ -1,4 +1,4 @@
-import { HttpLog } from '../../base/logger';
+import { HttpLog } from '../../base/log/logger';
 import type { RequestDetails, ResourceType } from '../../shell/types';
 
 const PAGE_PARTS: readonly ResourceType[] = ['stylesheet', 'script', 'subFrame', 'mainFrame'];

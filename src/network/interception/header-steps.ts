@@ -1,4 +1,4 @@
-import { HttpLog } from '../../base/logger';
+import { HttpLog } from '../../base/log/logger';
 import type { RequestDetails } from '../../shell/types';
 import { PREVIEW, REQUEST_SOURCE_HEADER, REQUEST_SOURCE_MAIN_PROCESS } from '../../vocabulary';
 import { isPageCall, SOURCE_KEY, warnOfOtherSource } from './url-steps';

@@ -1,4 +1,4 @@
-import { HttpLog } from '../../base/logger';
+import { HttpLog } from '../../base/log/logger';
 import type { ResourceType } from '../../shell/types';
 import type { ModuleCachedInfo } from '../modules/local-load-manager';
 import { type ChainRequest, isFrame } from './url-steps';

@@ -1,6 +1,6 @@
 /** Every request of the client, from pages and from the main process, passes here. */
-import { inBackground } from '../../base/background';
-import { HttpLog } from '../../base/logger';
+import { inBackground } from '../../base/log/background';
+import { HttpLog } from '../../base/log/logger';
 import { runtimeConfig, studentAppConfig } from '../../config';
 import { application, desktop, network } from '../../shell';
 import type { BeforeRequestAnswer, Network, RequestDetails } from '../../shell/types';

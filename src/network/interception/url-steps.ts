@@ -2,8 +2,8 @@
  * What happens to the address of a request before it is sent. Each step sees the address as the steps before it have
  * left it, and answers another one or nothing.
  */
-import { HttpLog } from '../../base/logger';
-import { removeURLIgnoreArg } from '../../base/urls';
+import { HttpLog } from '../../base/log/logger';
+import { removeURLIgnoreArg } from '../../base/tools/urls';
 import type { RequestDetails, ResourceType } from '../../shell/types';
 import { IGNORE_CLOUD_MATCH, XUNJIAN } from '../../vocabulary';
 import { splitAtToken } from '../local-files';

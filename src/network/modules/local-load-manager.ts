@@ -5,12 +5,12 @@
 import { createReadStream } from 'node:fs';
 import { dirname, join } from 'node:path';
 import mime from 'mime';
-import { inBackground } from '../../base/background';
-import { isDev, isMac } from '../../base/environment';
-import { LorqLog } from '../../base/logger';
-import { serviceSites } from '../../base/service-sites';
+import { serviceSites } from '../../base/http/service-sites';
+import { inBackground } from '../../base/log/background';
+import { LorqLog } from '../../base/log/logger';
+import { isDev, isMac } from '../../base/tools/environment';
 import { APP_EXE_ROOT_PATH, APP_USER_DATA_PATH, endpoints, PROJECT_PATH, runtimeConfig } from '../../config';
-import { apmTool } from '../../monitoring/apm';
+import { apmTool } from '../../monitoring/senders/apm';
 import { grayControl } from '../../settings/gray-control';
 import { application } from '../../shell';
 import { IAPMToolPointName, OSKAL_KEY, VANTOR_KEY } from '../../vocabulary';

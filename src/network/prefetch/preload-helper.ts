@@ -4,9 +4,9 @@
  */
 import { mkdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { inBackground } from '../../base/background';
-import { LorqLog } from '../../base/logger';
-import { writeWhole } from '../../base/whole-files';
+import { inBackground } from '../../base/log/background';
+import { LorqLog } from '../../base/log/logger';
+import { writeWhole } from '../../base/store/whole-files';
 import { getModuleLRUCache, type ModuleLRUCache } from '../modules/module-lru-cache';
 import type { DownloadProcess } from './download-process';
 import { type LorqListResponse, type LorqPrefix, listedModules, prefixOf } from './module-list';

@@ -1,6 +1,6 @@
-import { localData } from '../../base/local-data';
-import { DoubleCloudLog } from '../../base/logger';
-import { appState, STATE } from '../../base/state-hub';
+import { DoubleCloudLog } from '../../base/log/logger';
+import { localData } from '../../base/store/local-data';
+import { appState, STATE } from '../../base/store/state-hub';
 import { CloudRulesKey } from '../../vocabulary';
 import { applyRules, type CloudRule, type CloudRuleSet, rulesIn } from './rule-sets';
 

@@ -1,11 +1,13 @@
 /** Request-domain rules: fetched before class and for each class, kept in force until the next ones. */
+
 import { join } from 'node:path';
-import { isObject } from '../../base/kinds';
-import { localData } from '../../base/local-data';
-import { APPInitLog, DoubleCloudLog } from '../../base/logger';
-import { netRequest } from '../../base/net-request';
-import { appState, STATE } from '../../base/state-hub';
-import { getSearchParams } from '../../base/urls';
+import { netRequest } from '../../base/http/net-request';
+import { APPInitLog, DoubleCloudLog } from '../../base/log/logger';
+import { localData } from '../../base/store/local-data';
+import { appState, STATE } from '../../base/store/state-hub';
+import { messageOf } from '../../base/tools/failures';
+import { isObject } from '../../base/tools/type-guards';
+import { getSearchParams } from '../../base/tools/urls';
 import { APP_LOCAL_TEMP_PATH, apis, endpoints, studentAppConfig } from '../../config';
 import { CloudRulesTmpKey, CourseStatus, LocalDataKey } from '../../vocabulary';
 import { type RuleStore, ruleStore } from './double-cloud-core';
@@ -195,10 +197,6 @@ export function ruleHost(appHost: string): string {
   const { hostname } = URL.canParse(appHost) ? new URL(appHost) : { hostname: '' };
   if (hostname !== endpoints.testDomain && !hostname.endsWith(`.${endpoints.testDomain}`)) return apis.CLOUD;
   return appHost.replace(hostname.split('-', 1)[0]!, 'dremconf');
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }
 
 export const doubleCloud = new DoubleCloudRules({

@@ -1,5 +1,5 @@
 /** Which host serves a path: ordered sets of rules, the first pattern that fits decides. */
-import { DoubleCloudLog } from '../../base/logger';
+import { DoubleCloudLog } from '../../base/log/logger';
 import { apis } from '../../config';
 
 export interface CloudRule {

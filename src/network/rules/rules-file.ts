@@ -4,9 +4,9 @@
  */
 import { mkdir, readFile, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import { DoubleCloudLog } from '../../base/logger';
-import { Turns } from '../../base/turns';
-import { writeWhole } from '../../base/whole-files';
+import { DoubleCloudLog } from '../../base/log/logger';
+import { writeWhole } from '../../base/store/whole-files';
+import { Turns } from '../../base/tools/keyed-queue';
 import { CloudRulesTmpKey } from '../../vocabulary';
 import type { CloudRule, CloudRuleSet } from './rule-sets';
 

@@ -3,9 +3,9 @@
  * client's own. The switch is read once a class.
  */
 import { stat } from 'node:fs/promises';
-import { inBackground } from '../../base/background';
-import { MainLog } from '../../base/logger';
-import { apmTool } from '../../monitoring/apm';
+import { inBackground } from '../../base/log/background';
+import { MainLog } from '../../base/log/logger';
+import { apmTool } from '../../monitoring/senders/apm';
 import { grayControl } from '../../settings/gray-control';
 import { IAPMToolPointName, OSKAL_KEY, qelliveprotocol, qelliveprotocolIgnoreExt } from '../../vocabulary';
 import { classifyAddress } from '../address';

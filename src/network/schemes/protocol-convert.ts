@@ -5,7 +5,7 @@
  */
 import path from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
-import { MainLog } from '../../base/logger';
+import { MainLog } from '../../base/log/logger';
 import { classifyAddress } from '../address';
 
 export class ProtocolConvert {

@@ -1,4 +1,4 @@
-import { ProtocolLog } from '../../base/logger';
+import { ProtocolLog } from '../../base/log/logger';
 import { PC_SCHEMES } from '../../vocabulary';
 import * as brask from './brask';
 import { containerProtocol } from './container-protocol';

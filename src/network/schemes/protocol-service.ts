@@ -1,6 +1,6 @@
 import type { Readable } from 'node:stream';
-import { ProtocolLog } from '../../base/logger';
-import { formatProtocolURL } from '../../base/urls';
+import { ProtocolLog } from '../../base/log/logger';
+import { formatProtocolURL } from '../../base/tools/urls';
 import { PROJECT_PATH } from '../../config';
 import { network } from '../../shell';
 import type { SchemePrivileges, Schemes } from '../../shell/types';

@@ -1,10 +1,10 @@
 import { networkInterfaces } from 'node:os';
 import { basename, join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { EndQuestion } from '../end-question';
 import type { EngineRecord } from '../engine/session';
 import { Switches } from '../engine/switches';
 import { Events } from '../events';
+import { PreventableEnd } from '../preventable-end';
 import type {
   Application,
   ApplicationEvents,
@@ -181,7 +181,7 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
 
   /** False when a listener keeps the client open. */
   private async ask(event: 'before-quit' | 'will-quit'): Promise<boolean> {
-    const question = new EndQuestion();
+    const question = new PreventableEnd();
     this.emit(event, question);
     if (question.hasWork) await question.workDone(QUIT_WAIT_LIMIT);
     return !question.isPrevented;

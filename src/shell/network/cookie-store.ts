@@ -2,8 +2,8 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { RESERVED_HOST } from '../engine/host-server';
 import type { EngineRecord, EngineSession } from '../engine/session';
 import { ShellError } from '../errors';
+import { within } from '../time-limit';
 import type { Cookie, Cookies } from '../types';
-import { within } from '../within';
 import { cookieToStore, fromEngine, isInDomain, isSentTo, PAST, toEngine } from './cookie-rules';
 
 /** The engine writes its cookies every half a minute, and at once when 512 changes wait; each new value counts as two. */

@@ -4,6 +4,7 @@ import { Events } from '../events';
 import { inBackground } from '../in-background';
 import type { MessageRegistry } from '../messages/messages';
 import { addressMap } from '../network/address-map';
+import { within } from '../time-limit';
 import type {
   ConsoleLine,
   LoadFileOptions,
@@ -17,7 +18,6 @@ import type {
   Window,
 } from '../types';
 import type { Host } from '../windows/host';
-import { within } from '../within';
 import type { BlockingAnswers } from './blocking-answers';
 import { DevTools } from './dev-tools';
 import type { OpenFrames } from './open-frames';

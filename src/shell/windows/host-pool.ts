@@ -2,7 +2,7 @@ import type { RunningEngine } from '../application/engine-start';
 import type { EngineSession } from '../engine/session';
 import { ShellError } from '../errors';
 import { inBackground } from '../in-background';
-import { within } from '../within';
+import { within } from '../time-limit';
 import { Host } from './host';
 
 /** Developer tools and what the engine shows of itself. */

@@ -3,8 +3,8 @@ import type { EngineRecord, EngineSession } from '../engine/session';
 import { ShellError } from '../errors';
 import { Events } from '../events';
 import { inBackground } from '../in-background';
-import { Line } from '../line';
-import { within } from '../within';
+import { within } from '../time-limit';
+import { Line } from '../waiting-line';
 import { HOST_BINDING, HOST_GLOBAL, type HostCalls, type HostNews, hostBegin } from './host-page';
 import { NativeWindow } from './native-window';
 

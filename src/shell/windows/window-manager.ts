@@ -9,6 +9,7 @@ import { WITHOUT_BROWSER_HABITS } from '../pages/browser-habits';
 import { OpenFrames } from '../pages/open-frames';
 import { type PageSurroundings, type Seat, ShellPage } from '../pages/page';
 import type { PageNews } from '../pages/port-script';
+import { within } from '../time-limit';
 import type {
   Page,
   PageOptions,
@@ -21,7 +22,6 @@ import type {
   WindowOptions,
   Windows,
 } from '../types';
-import { within } from '../within';
 import type { Host } from './host';
 import { HostPool } from './host-pool';
 import { EnginePicture } from './picture';

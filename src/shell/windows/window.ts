@@ -1,9 +1,9 @@
 import { readFileSync } from 'node:fs';
 import { extname } from 'node:path';
-import { EndQuestion } from '../end-question';
 import { Events, type Unsubscribe } from '../events';
 import { inBackground } from '../in-background';
 import type { ShellPage } from '../pages/page';
+import { PreventableEnd } from '../preventable-end';
 import type { Picture, Point, Rectangle, Size, View, Window, WindowEvents, WindowOptions } from '../types';
 import { clampSize, type SizeLimits, sameRectangle } from './geometry';
 import type { Host, WindowMode } from './host';
@@ -273,7 +273,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   close(): void {
     if (this.isClosing || this.isDestroyed) return;
     this.isClosing = true;
-    const question = new EndQuestion();
+    const question = new PreventableEnd();
     this.emit('close', question);
     const finish = () => {
       this.isClosing = false;

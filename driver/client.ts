@@ -1,0 +1,142 @@
+/** A client that a script or test operates: it sees its windows, clicks, types, photographs and hears announcements. */
+import { type ChildProcess, fork, type StdioOptions } from 'node:child_process';
+import { mkdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import type { Command, Commands, PageSummary, Report, WindowSummary } from './protocol';
+import type { Scenes } from './scenes';
+
+const DRIVEN_CLIENT = fileURLToPath(new URL('../build/app/driven.js', import.meta.url));
+
+export interface DrivenOptions {
+  env?: NodeJS.ProcessEnv;
+  args?: string[];
+  stdio?: 'inherit' | 'pipe' | 'ignore';
+  /** Node under another name makes the client take itself for an installed one. */
+  execPath?: string;
+}
+
+export class DrivenClient {
+  readonly process: ChildProcess;
+  /** The exit code, once it has ended. */
+  readonly ended: Promise<number | null>;
+  readonly announcements: { name: string; at: number }[] = [];
+  /** Everything it printed, when `stdio` is "pipe". */
+  output = '';
+  private readonly waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
+  private commands = 0;
+
+  constructor({ env = process.env, args = [], stdio = 'pipe', execPath }: DrivenOptions = {}) {
+    const streams: StdioOptions = ['ignore', stdio, stdio, 'ipc'];
+    // Without the development runner, which this process may be under: it doubles the time of a start.
+    this.process = fork(DRIVEN_CLIENT, args, { env, stdio: streams, execPath, execArgv: [] });
+    this.process.stdout?.on('data', data => (this.output += data));
+    this.process.stderr?.on('data', data => (this.output += data));
+    this.process.on('message', message => this.hear(message as Report));
+    this.ended = new Promise(resolve => this.process.once('exit', code => resolve(code)));
+    this.ended.then(() => {
+      for (const { reject } of this.waiting.values()) reject(new Error('the client has ended'));
+    });
+  }
+
+  windows = () => this.ask('windows');
+  run = (page: number, code: string) => this.ask('run', page, code);
+
+  /** Brings the client into one of the situations of `scenes.ts`. */
+  scene<K extends keyof Scenes>(
+    name: K,
+    ...args: Parameters<Scenes[K]>
+  ): Promise<Awaited<ReturnType<Scenes[K]>>> {
+    return this.ask('scene', name, args) as Promise<Awaited<ReturnType<Scenes[K]>>>;
+  }
+
+  /** Both wait for the element to appear. */
+  async click(page: number, selector: string): Promise<void> {
+    await this.until(page, exists(selector));
+    await this.ask('click', page, selector);
+  }
+
+  async type(page: number, selector: string, text: string): Promise<void> {
+    await this.until(page, exists(selector));
+    await this.ask('type', page, selector, text);
+  }
+
+  async quit(): Promise<number | null> {
+    await this.ask('quit').catch(() => {});
+    return this.ended;
+  }
+
+  /** All visible windows, as "<stage>-<id>.png". */
+  async photograph(folder: string, stage = 'window'): Promise<string[]> {
+    await mkdir(folder, { recursive: true });
+    const visible = (await this.windows()).filter(({ isVisible }) => isVisible);
+    const files = visible.map(({ id }) => join(folder, `${stage}-${id}.png`));
+    await Promise.all(visible.map(({ id }, at) => this.ask('photograph', id, files[at]!)));
+    return files;
+  }
+
+  /** The page, of a window or a view, whose address holds the text; waits until it has loaded. */
+  async page(address: string, limit = 15_000): Promise<PageSummary> {
+    return waitFor(`a page with "${address}"`, limit, async () => {
+      const windows = await this.windows();
+      const pages: PageSummary[] = windows.flatMap(window => [window, ...window.views]);
+      return pages.find(({ url, isLoading }) => !isLoading && url.includes(address));
+    });
+  }
+
+  /** Waits until the code gives something true in the page, and answers it. */
+  until<T = unknown>(page: number, code: string, limit = 15_000): Promise<T> {
+    return waitFor(
+      `"${code}"`,
+      limit,
+      async () => (await this.run(page, code).catch(() => undefined)) as T | undefined,
+    );
+  }
+
+  announced(name: string, limit = 20_000): Promise<{ name: string; at: number }> {
+    return waitFor(`the announcement ${name}`, limit, async () =>
+      this.announcements.find(one => one.name === name),
+    );
+  }
+
+  private ask<K extends keyof Commands>(
+    name: K,
+    ...args: Parameters<Commands[K]>
+  ): Promise<ReturnType<Commands[K]>> {
+    const id = ++this.commands;
+    return new Promise((resolve, reject) => {
+      this.waiting.set(id, { resolve: resolve as (value: unknown) => void, reject });
+      if (!this.process.connected) return reject(new Error('the client has ended'));
+      this.process.send({ id, name, args } as Command);
+    });
+  }
+
+  private hear(report: Report): void {
+    if ('announced' in report) {
+      this.announcements.push({ name: report.announced, at: report.at });
+      return;
+    }
+    const asker = this.waiting.get(report.id);
+    this.waiting.delete(report.id);
+    if (report.error === undefined) asker?.resolve(report.result);
+    else asker?.reject(new Error(report.error));
+  }
+}
+
+export type { WindowSummary };
+
+const exists = (selector: string) => `document.querySelector(${JSON.stringify(selector)}) !== null`;
+
+export async function waitFor<T>(
+  what: string,
+  limit: number,
+  look: () => Promise<T | undefined>,
+): Promise<T> {
+  const end = Date.now() + limit;
+  while (Date.now() < end) {
+    const found = await look();
+    if (found) return found;
+    await new Promise(resolve => setTimeout(resolve, 50));
+  }
+  throw new Error(`waited ${limit} ms for ${what}`);
+}

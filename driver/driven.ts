@@ -1,0 +1,82 @@
+/**
+ * The client as it is, with a second way in: commands over the channel to the process that started it. Built beside
+ * the product for scripts and tests, never part of it.
+ */
+import { writeFile } from 'node:fs/promises';
+import { globalEventHub, IAppGlobalEventEnumV2 } from '../src/base/events/lifecycle-hub';
+import { application, windows } from '../src/shell';
+import type { Page } from '../src/shell/types';
+import { click, typeText } from './input';
+import type { Command, Commands, PageSummary, Report } from './protocol';
+import { scenes } from './scenes';
+
+const commands: { [K in keyof Commands]: (...args: Parameters<Commands[K]>) => unknown } = {
+  windows: () =>
+    windows.all().map(window => ({
+      ...summary(window.page),
+      isVisible: window.isVisible(),
+      bounds: window.getBounds(),
+      views: window.views.map(view => ({
+        ...summary(view.page),
+        bounds: view.getBounds(),
+        isVisible: view.isVisible(),
+      })),
+    })),
+  run: (page, code) => pageOf(page).executeJavaScript(code),
+  click: async (id, selector) => {
+    const page = pageOf(id);
+    await click(page, await middleOf(page, selector));
+  },
+  type: async (id, selector, text) => {
+    const page = pageOf(id);
+    await click(page, await middleOf(page, selector));
+    await typeText(page, text);
+  },
+  photograph: async (id, file) => {
+    const picture = await windows.byId(id)!.capture();
+    await writeFile(file, await picture.toPNG());
+  },
+  scene: (name, args) => (scenes[name] as (...args: unknown[]) => unknown)(...args),
+  quit: () => application.quit(),
+};
+
+function summary(page: Page): PageSummary {
+  return { id: page.id, url: page.url, title: page.title, isLoading: page.isLoading };
+}
+
+function pageOf(id: number): Page {
+  const page = windows.pageById(id);
+  if (!page) throw new Error(`no page ${id}`);
+  return page;
+}
+
+function middleOf(page: Page, selector: string): Promise<{ x: number; y: number }> {
+  return page.executeJavaScript(`(() => {
+    const element = document.querySelector(${JSON.stringify(selector)});
+    if (!element) throw new Error('nothing matches ' + ${JSON.stringify(selector)});
+    element.scrollIntoView({ block: 'nearest' });
+    const { left, top, width, height } = element.getBoundingClientRect();
+    return { x: left + width / 2, y: top + height / 2 };
+  })()`);
+}
+
+const report = (message: Report) => process.send?.(message);
+
+process.on('message', async ({ id, name, args }: Command) => {
+  try {
+    const command = commands[name] as (...args: unknown[]) => unknown;
+    report({ id, result: await command(...args) });
+  } catch (error) {
+    report({ id, error: String(error) });
+  }
+});
+
+// Whoever drove it has gone without a word.
+process.once('disconnect', () => application.quit());
+
+for (const name of Object.values(IAppGlobalEventEnumV2)) {
+  globalEventHub.on(name, () => report({ announced: name, at: Math.round(process.uptime() * 1000) }));
+}
+
+// After the listeners: loading the client starts it.
+await import('../app/main');

@@ -1,0 +1,121 @@
+/**
+ * Hands and eyes for tests: input takes the way that a user's takes, so what lies above a page gets it first.
+ * The product never imports this file.
+ */
+import type { EngineRecord } from '../src/shell/engine/session';
+import type { ShellPage } from '../src/shell/pages/page';
+import type { Page, Point } from '../src/shell/types';
+
+export interface ClickOptions {
+  button?: 'left' | 'right' | 'middle';
+  count?: number;
+}
+
+/** Clicks at a point of the page; whoever is on top there gets the click. */
+export async function click(
+  page: Page,
+  point: Point,
+  { button = 'left', count = 1 }: ClickOptions = {},
+): Promise<void> {
+  await painted(page);
+  await mouse(page, 'mouseMoved', point);
+  for (let clickCount = 1; clickCount <= count; clickCount++) {
+    await mouse(page, 'mousePressed', point, { button, buttons: 1, clickCount });
+    await mouse(page, 'mouseReleased', point, { button, clickCount });
+  }
+}
+
+/** Presses at the first point, moves over the others and lets go at the last. */
+export async function drag(page: Page, points: Point[]): Promise<void> {
+  const [first, ...others] = points;
+  await painted(page);
+  await mouse(page, 'mouseMoved', first!);
+  await mouse(page, 'mousePressed', first!, { button: 'left', buttons: 1, clickCount: 1 });
+  for (const point of others) await mouse(page, 'mouseMoved', point, { button: 'left', buttons: 1 });
+  await mouse(page, 'mouseReleased', points.at(-1)!, { button: 'left', clickCount: 1 });
+}
+
+/** Types into whatever has the focus in the page's window. */
+export async function typeText(page: Page, text: string): Promise<void> {
+  for (const letter of text) {
+    if (letter === '\n') await pressKey(page, 'Enter');
+    else await key(page, { key: letter, text: letter });
+  }
+}
+
+const KEYS: Record<string, { code: number; text?: string }> = {
+  Backspace: { code: 8 },
+  Tab: { code: 9 },
+  Enter: { code: 13, text: '\r' },
+  Escape: { code: 27 },
+  ArrowLeft: { code: 37 },
+  ArrowUp: { code: 38 },
+  ArrowRight: { code: 39 },
+  ArrowDown: { code: 40 },
+  Delete: { code: 46 },
+  F5: { code: 116 },
+  F12: { code: 123 },
+};
+
+const MODIFIERS = { alt: 1, control: 2, meta: 4, shift: 8 };
+
+/** A key by its name, "Enter" or "a". */
+export async function pressKey(page: Page, name: string, ...held: (keyof typeof MODIFIERS)[]): Promise<void> {
+  const known = KEYS[name];
+  const modifiers = held.reduce((sum, modifier) => sum | MODIFIERS[modifier], 0);
+  const text = known ? known.text : held.length === 0 ? name : undefined;
+  const windowsVirtualKeyCode = known?.code ?? name.toUpperCase().charCodeAt(0);
+  await key(page, {
+    key: name,
+    code: known ? name : `Key${name.toUpperCase()}`,
+    windowsVirtualKeyCode,
+    modifiers,
+    text,
+  });
+}
+
+/** Waits until `look` answers something true, and answers it. */
+export async function until<T>(
+  what: string,
+  look: () => T | Promise<T>,
+  limit = 10_000,
+): Promise<NonNullable<T>> {
+  const end = Date.now() + limit;
+  for (;;) {
+    const found = await look();
+    if (found) return found;
+    if (Date.now() > end) throw new Error(`waited ${limit} ms for ${what}`);
+    await new Promise(resolve => setTimeout(resolve, 10));
+  }
+}
+
+/** What was changed a moment ago is on the screen, where the engine looks for what is hit. */
+async function painted(page: Page): Promise<void> {
+  const { host } = await (page as ShellPage).whenSeated();
+  const expression = 'new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done)))';
+  await host.session.send('Runtime.evaluate', { expression, awaitPromise: true });
+}
+
+async function mouse(page: Page, type: string, point: Point, more: EngineRecord = {}): Promise<void> {
+  const { x: left, y: top } = page.window?.views.find(view => view.page === page)?.getBounds() ?? {
+    x: 0,
+    y: 0,
+  };
+  const zoom = page.zoomFactor;
+  await input(page, 'Input.dispatchMouseEvent', {
+    type,
+    x: left + point.x * zoom,
+    y: top + point.y * zoom,
+    ...more,
+  });
+}
+
+async function key(page: Page, params: EngineRecord): Promise<void> {
+  await input(page, 'Input.dispatchKeyEvent', { type: params.text ? 'keyDown' : 'rawKeyDown', ...params });
+  await input(page, 'Input.dispatchKeyEvent', { type: 'keyUp', ...params, text: undefined });
+}
+
+async function input(page: Page, method: string, params: EngineRecord): Promise<void> {
+  const { host } = await (page as ShellPage).whenSeated();
+  await host.session.send(method, params);
+}

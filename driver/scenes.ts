@@ -1,0 +1,128 @@
+/**
+ * Situations that a student gets into later than the script that looks at them, or not at will: a classroom window with
+ * views over it, courseware in the home window, the pages for what goes wrong.
+ */
+import {
+  type ClassSignal,
+  type ContainerConfig,
+  ContainerDispatcher,
+  ContainerRegister,
+  type HostWindowAdaptor,
+} from '../src/containers';
+import { BVInitBounds, beforeClassBvManager, windowAdapter } from '../src/home';
+import { windows } from '../src/shell';
+import type { BridgeScript, Window } from '../src/shell/types';
+import {
+  type BrowserViewInfo,
+  BrowserViewManager,
+  type BrowserViewOptions,
+  type DialogOptions,
+  loadLocalPage,
+  modal,
+  type ToastOptions,
+  toast,
+  type ViewIdentifier,
+} from '../src/windows';
+
+interface Room {
+  currentWindow: Window;
+  browserViewManager: BrowserViewManager;
+}
+
+let room: Room | undefined;
+
+function currentRoom(): Room {
+  if (!room) throw new Error('no classroom is open');
+  return room;
+}
+
+function home(): Window {
+  const window = windowAdapter.beforeClassMainWindow();
+  if (!window) throw new Error('there is no home window');
+  return window;
+}
+
+export const scenes = {
+  /** Takes the place of the home window; answers the id of the classroom window. */
+  async openRoom(page: string, query: Record<string, string>): Promise<number> {
+    const window = windows.create({ width: 1070, height: 680, frame: false });
+    room = { currentWindow: window, browserViewManager: new BrowserViewManager(window) };
+    await loadLocalPage(window.page, page, { query });
+    home().hide();
+    return window.id;
+  },
+
+  async closeRoom(): Promise<void> {
+    const { currentWindow, browserViewManager } = currentRoom();
+    room = undefined;
+    home().show();
+    await browserViewManager.destroy();
+    currentWindow.destroy();
+  },
+
+  async createView(options: BrowserViewOptions): Promise<BrowserViewInfo> {
+    const created = currentRoom().browserViewManager.createBrowserView(options);
+    if ('errMsg' in created) throw created.errMsg;
+    const page = windows.pageById(created.id);
+    if (page?.isLoading) await new Promise<void>(resolve => page.once('did-finish-load', resolve));
+    return created;
+  },
+
+  raiseView: (view: string) => currentRoom().browserViewManager.setTopBrowserView(view),
+  lowerView: (view: string) => currentRoom().browserViewManager.setBottomBrowserView(view),
+  hideView: (view: ViewIdentifier) => currentRoom().browserViewManager.hideOneBrowserView(view),
+  destroyView: (view: ViewIdentifier) => currentRoom().browserViewManager.destroyBrowserView(view),
+
+  dialog: (options: DialogOptions) => modal.create(asker(), options, currentRoom()),
+  closeDialog: (id: number) => modal.destroy(asker(), id),
+  toast: (options: ToastOptions) => toast.create(asker(), options, currentRoom()),
+
+  /** In the home window, where a page that failed would be. */
+  showPage: (address: string) => home().page.loadURL(address),
+
+  /** A courseware package over the home page, ready for signals. */
+  async registerCourse(course: Pick<ContainerConfig, 'containerName' | 'sourceType' | 'rootPath'>) {
+    const location = { x: 0, y: 0, width: 0, height: 0 };
+    await register.registerContainerConfig([{ ...course, location, hostWindow: overHomePage }]);
+    dispatcher._bootstrap(register);
+  },
+
+  signal: (signals: ClassSignal[]) => dispatcher._handleSignalDispatch(signals),
+};
+
+export type Scenes = typeof scenes;
+
+function asker() {
+  const { currentWindow: window } = currentRoom();
+  return { page: window.page, window };
+}
+
+const register = new ContainerRegister();
+const dispatcher = new ContainerDispatcher();
+
+/** What courseware finds in its page. */
+const COURSE_BRIDGE: BridgeScript = {
+  name: 'courseware',
+  source: `const port = globalThis.__velmoraPort;
+globalThis.hookFinished = report => port.send('hookFinished', report);`,
+};
+
+const overHomePage: HostWindowAdaptor = {
+  async load({ name, url, urlSearch }) {
+    const { width, height } = home().getContentSize();
+    const bounds = { ...BVInitBounds, width, height: height - BVInitBounds.y };
+    const view = await beforeClassBvManager.createBrowserView(
+      { bridge: COURSE_BRIDGE },
+      { type: 'CODE_BV', alias: name, bounds },
+    );
+    if (!view) throw new Error(`there is no view for ${name}`);
+    await view.loadURL(url, { query: urlSearch?.query as Record<string, string> });
+    return { page: view.page, remove: () => void beforeClassBvManager.destroyBrowserView(view.id) };
+  },
+  checkAlive: name => beforeClassBvManager.getAllBVs().some(view => view.name === name),
+  async destroyBrowserView(name) {
+    for (const view of beforeClassBvManager.getAllBVs()) {
+      if (view.name === name) await beforeClassBvManager.destroyBrowserView(view.id);
+    }
+  },
+};

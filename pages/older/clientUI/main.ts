@@ -1,5 +1,0 @@
-import { createApp } from 'vue';
-import '../../kit/theme.css';
-import DefaultDialog from './DefaultDialog.vue';
-
-createApp(DefaultDialog).mount('#app');

@@ -1,5 +1,0 @@
-import { createApp } from 'vue';
-import '../../kit/theme.css';
-import OlderLaunchPage from './OlderLaunchPage.vue';
-
-createApp(OlderLaunchPage).mount('#app');

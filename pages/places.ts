@@ -1,0 +1,11 @@
+/** Where the build puts the pages, below the application root: each folder under its own name here ... */
+export const COMMON_PLACE = 'dist-render/render/pages';
+
+/** ... but for these, which the client, the service and older pages look for at places of their own. */
+export const PLACES: Readonly<Record<string, string>> = {
+  'class-loading': 'static/loading',
+  'default-dialog': 'static/clientUI',
+  'offline-home': 'static/common_resource/new-front-win-client',
+  'older-launch': 'static/qellaunch',
+  'older-update': 'static/update',
+};

@@ -1,0 +1,165 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { StoreDocument } from '../store/store-document';
+import { LocalCommonData } from './local-common-data';
+
+let store: StoreDocument;
+let data: LocalCommonData;
+beforeEach(() => {
+  vi.spyOn(console, 'log').mockImplementation(() => {});
+  store = new StoreDocument();
+  data = new LocalCommonData(store);
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+});
+
+test('a field is a property, a pair of methods and an entry of the store', () => {
+  data.setLessonId(5);
+  data.aiStatus = -1;
+  data.setUserlist([{ studentUid: 1 }]);
+  data.setCurrentRoom({ roomType: 7 });
+  expect([data.lessonId, data.getAiStatus(), data.getUserList()]).toEqual([5, -1, [{ studentUid: 1 }]]);
+  expect(store.toJSON()).toEqual({
+    LocalCommonData_lessonId: 5,
+    LocalCommonData_AI_STATUS: -1,
+    LocalCommonData_userList: [{ studentUid: 1 }],
+    LocalCommonData_CURRENT_ROOM: '{"roomType":7}',
+  });
+  data.setGeneralData('lessonId', 6);
+  expect(data.getLessonId()).toBe(6);
+});
+
+test('a page and the main process read the same, and what was read is a copy', () => {
+  const other = new LocalCommonData(store);
+  data.CURRENT_ROOM = { roomType: 7, name: '一' };
+  other.CURRENT_ROOM.name = 'changed';
+  other.userList = [5];
+  other.userList.push(6);
+  expect([other.CURRENT_ROOM, data.userList]).toEqual([{ roomType: 7, name: '一' }, [5]]);
+});
+
+test('an absent field has its default, an empty one has none', () => {
+  expect([data.courseId, data.token, data.userList, data.uid]).toEqual([0, '', [], undefined]);
+  expect(data.scsData.extra.role).toBe(2);
+  data.courseId = undefined;
+  expect(data.courseId).toBe(0);
+  data.courseId = null;
+  expect(data.courseId).toBeNull();
+});
+
+test.each([
+  ['123', 123],
+  ['true', true],
+  ['{"a":[1]}', { a: [1] }],
+  ['abc', 'abc'],
+  ['', ''],
+  ['7.10', '7.10'],
+  ['12345678901234567890', '12345678901234567890'],
+  ['0012', '0012'],
+  ['-0.5', -0.5],
+  ['1e3', '1e3'],
+])('the text %j reads back as %j', (text, value) => {
+  data.lessonName = text;
+  expect(data.lessonName).toEqual(value);
+});
+
+test('the student template brings interactions, styles and the teaching type', () => {
+  const entry = { name: 'teach_type', valid: 1, value: '{"teachType":2}' };
+  data.setStudentTplConf({
+    interactConf: JSON.stringify({ teach_type: entry }),
+    styleConf: '{"fast_mode":1}',
+  });
+  expect([data.getTeachingType(), data.getStyleConfValue('fast_mode')]).toEqual([2, 1]);
+
+  data.setStudentTplConf({ styleConf: 'no json' });
+  expect(data.getInteractConf('teach_type')).toEqual({ ...entry, value: { teachType: 2 } });
+  expect(data.getInteractConf('interact_red')).toEqual({
+    name: '字段不存在-interact_red',
+    valid: 0,
+    value: {},
+  });
+  expect(data.getStyleConfAll()).toEqual({});
+});
+
+test.each([
+  [{ USE_D3D: 1 }, { pc_video_render_d3d: 1 }, [1, 0, 0, 0]],
+  [{ USE_D3D: 1 }, { pc_video_render_d3d_ai: 1, pc_video_render_d3d_live: 1 }, [0, 1, 0, 1]],
+  [{}, { pc_video_render_d3d: 1 }, [0, 0, 0, 0]],
+  [{ USE_D3D: 1 }, undefined, [0, 0, 0, 0]],
+])('native rendering with %j and switches %j', (stored, switches, flags) => {
+  for (const [key, value] of Object.entries(stored)) store.set(key, value);
+  store.set('OSKAL_CONFIG', switches);
+  expect(Object.values(data.getD3DConfig())).toEqual(flags);
+  expect(['USE_D3D', 'USE_D3D_AI', 'USE_D3D_REPLAY', 'USE_D3D_LIVE'].map(key => store.get(key))).toEqual(
+    flags,
+  );
+});
+
+test('consumed signals stay under their key until there are others', () => {
+  expect(data.getOperatedSignIds('5_6')).toBe('');
+  data.setOperatedSignIds('5_6', '11,12');
+  data.setOperatedSignIds('5_6', '');
+  expect([data.getOperatedSignIds('5_6'), data.getOperatedSignIds()]).toEqual(['11,12', '']);
+});
+
+test.each([
+  [undefined, {}],
+  [{ x: 1 }, { x: 1 }],
+  ['{"x":1}', { x: 1 }],
+  [JSON.stringify('{"x":1}'), { x: 1 }],
+  ['no json', undefined],
+])('cropping data given as %j is read as %j', (given, read) => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  data.setScissorInfo(given);
+  expect(data.getScissorInfo()).toEqual(read);
+});
+
+test('a status message changes what it names and leaves the rest', () => {
+  data.initRoomData = { lcsConfig: [1], livingScenes: 0 };
+  data.CURRENT_ROOM = { roomType: 7, lessonStatus: 0 };
+  data.userList = [{ id: 1, score: 1 }, { id: 2 }];
+  data.updateInitDataStatus({ livingScenes: 3, status: 2, userList: [{ score: 9 }] });
+  expect(data.initRoomData).toEqual({ lcsConfig: [1], livingScenes: 3 });
+  expect(data.CURRENT_ROOM).toEqual({ roomType: 7, lessonStatus: 2 });
+  expect(data.userList).toEqual([{ id: 1, score: 9 }, { id: 2 }]);
+});
+
+test('shared data is merged, or replaced by a record or list', () => {
+  data.setSharedData({ a: 1, b: 1 });
+  data.setSharedData({ b: 2 });
+  expect(data.getSharedData()).toEqual({ a: 1, b: 2 });
+  expect(data.setSharedData('text', { cover: true })).toBe(true);
+  expect(data.getSharedData()).toEqual({ a: 1, b: 2 });
+  data.setSharedData([3], { cover: true });
+  expect(data.getSharedData()).toEqual([3]);
+});
+
+test("the rules in force stand in for a page's empty list, not for a missing one", () => {
+  store.set('EV2CloudRules', '[{"domain":"a"}]');
+  expect(data.getDoubleCloudRules()).toBeUndefined();
+  data.setDoubleCloudRules([]);
+  expect(data.getDoubleCloudRules()).toEqual([{ domain: 'a' }]);
+});
+
+test('what lies over the room is closed from the top', () => {
+  const calls: unknown[] = [];
+  for (const name of ['first', 'second', 'second']) {
+    data.addOverShadeListener(name, left => calls.push([name, left]));
+  }
+  for (let call = 0; call < 3; call++) data.overShadeEmiter();
+  expect(calls).toEqual([
+    ['second', 1],
+    ['first', 0],
+  ]);
+});
+
+test('theme files are asked of the main process, by pages only', async () => {
+  const executeMethod = vi.fn(async () => ({ data: { color: 'red' } }));
+  const page = new LocalCommonData(store, { executeMethod });
+  await expect(page.getThemeFileById('theme', 12)).resolves.toEqual({ color: 'red' });
+  expect(executeMethod).toHaveBeenCalledWith({
+    method: 'getThemeFileById',
+    options: { fileName: 'theme', primaryKey: 12, sourceType: 11 },
+  });
+  await expect(data.getThemeFileById('theme', 12)).rejects.toThrow('getThemeFileById 仅在渲染进程使用');
+});

@@ -1,0 +1,113 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { EventLog } from '../log/logger';
+import { GlobalEventManager } from './event-bus';
+
+const error = vi.spyOn(EventLog, 'error');
+vi.spyOn(EventLog, 'debug').mockImplementation(() => {});
+beforeEach(() => {
+  error.mockReset().mockImplementation(() => {});
+});
+
+test('namespaces hear only their own events, in the order of registration', () => {
+  const bus = new GlobalEventManager();
+  const heard: string[] = [];
+  bus.namespace('lcs').on('X', (value: number) => heard.push(`first ${value}`));
+  bus.namespace('lcs').on('X', (value: number) => heard.push(`second ${value}`));
+  bus.namespace('signal').on('X', () => heard.push('signal'));
+  bus.namespace().on('X', () => heard.push('plain'));
+  expect(bus.namespace('signal').namespace('lcs').emit('X', 5)).toBe(true);
+  expect(bus.namespace('lcs').emit('Y')).toBe(false);
+  expect(heard).toEqual(['first 5', 'second 5']);
+  bus.namespace().emit('lcs::X', 6);
+  expect(heard).toHaveLength(4);
+});
+
+test('a listener is registered once, until it is taken off or has had its one call', () => {
+  const room = new GlobalEventManager().namespace('room');
+  const listener = vi.fn();
+  room.on('X', listener);
+  room.on('X', listener);
+  room.once('X', listener);
+  room.emit('X');
+  expect(listener).toHaveBeenCalledTimes(1);
+  room.off('X', listener);
+  room.once('X', listener);
+  room.emit('X');
+  room.emit('X');
+  expect(listener).toHaveBeenCalledTimes(2);
+  room.on('X', listener);
+  room.emit('X');
+  expect(listener).toHaveBeenCalledTimes(3);
+});
+
+test('what is registered or taken off during an announcement counts from the next one', () => {
+  const bus = new GlobalEventManager().namespace('global');
+  const late = vi.fn();
+  const removed = vi.fn();
+  bus.on('X', () => {
+    bus.once('X', late);
+    bus.off('X', removed);
+  });
+  bus.on('X', removed);
+  bus.emit('X');
+  expect([late.mock.calls.length, removed.mock.calls.length]).toEqual([0, 1]);
+  bus.emit('X');
+  expect([late.mock.calls.length, removed.mock.calls.length]).toEqual([1, 1]);
+});
+
+test('a listener for one call has one, even if another announces the event again', () => {
+  const room = new GlobalEventManager().namespace('room');
+  const listener = vi.fn();
+  let again = true;
+  room.on('X', () => {
+    if (!again) return;
+    again = false;
+    room.emit('X');
+  });
+  room.once('X', listener);
+  room.emit('X');
+  expect(listener).toHaveBeenCalledTimes(1);
+});
+
+test('a listener that throws ends a plain announcement but not an asynchronous one', async () => {
+  const bus = new GlobalEventManager().namespace('room');
+  const heard: number[] = [];
+  bus.on('X', () => heard.push(1));
+  bus.on('X', async () => {
+    heard.push(2);
+    throw new Error('later');
+  });
+  bus.on('X', () => {
+    throw new Error('at once');
+  });
+  bus.on('X', async () => {
+    await Promise.resolve();
+    heard.push(4);
+  });
+  await bus.emitAsync('X');
+  expect(heard).toEqual([1, 2, 4]);
+  expect(error.mock.calls.map(([text]) => text)).toEqual([
+    'Async event handler error for room::X:',
+    'Async event handler error for room::X:',
+  ]);
+
+  bus.removeAllListeners('X');
+  bus.on('X', () => {
+    throw new Error('at once');
+  });
+  bus.on('X', () => heard.push(5));
+  expect(bus.emit('X')).toBeUndefined();
+  expect(heard).toEqual([1, 2, 4]);
+  expect(error).toHaveBeenLastCalledWith('事件触发异常：X', expect.any(Error));
+});
+
+test('removing all listeners stays within the event or the namespace', () => {
+  const bus = new GlobalEventManager();
+  const [room, roomController] = [bus.namespace('room'), bus.namespace('roomController')];
+  const listener = vi.fn();
+  for (const space of [room, roomController]) for (const event of ['X', 'Y']) space.on(event, listener);
+  room.removeAllListeners('X');
+  expect([room.emit('X'), room.emit('Y')]).toEqual([false, true]);
+  room.removeAllListeners();
+  expect([room.emit('Y'), roomController.emit('X')]).toEqual([false, true]);
+});

@@ -1,0 +1,151 @@
+import { EventLog } from '../log/logger';
+
+/** Any function: each event's listeners know what travels with it. */
+export type Listener = (...args: never[]) => unknown;
+
+interface Registration {
+  listener: Listener;
+  once: boolean;
+  isSpent?: boolean;
+}
+
+/** One namespace of the bus, or the bus itself under plain names. */
+export interface EventNamespace {
+  /** A listener that is already registered for the event is not added again. */
+  on(event: string, listener: Listener): void;
+  once(event: string, listener: Listener): void;
+  /** Whether anyone listened; nothing when a listener threw, which also keeps the later ones from running. */
+  emit(event: string, ...args: unknown[]): boolean | undefined;
+  /** Settles when every listener has; a failing one is logged and does not stop the others. */
+  emitAsync(event: string, ...args: unknown[]): Promise<void>;
+  off(event: string, listener: Listener): void;
+  removeAllListeners(event?: string): void;
+  namespace(name?: string): EventNamespace;
+}
+
+const call = (listener: Listener, args: unknown[]) => (listener as (...args: unknown[]) => unknown)(...args);
+
+/** The main process's publish and subscribe bus. Events of a namespace travel as "namespace::event". */
+export class GlobalEventManager {
+  private static instance: GlobalEventManager | undefined;
+  private readonly registrations = new Map<string, Registration[]>();
+  private readonly namespaces = new Map<string, EventNamespace>();
+
+  static getInstance(): GlobalEventManager {
+    GlobalEventManager.instance ??= new GlobalEventManager();
+    return GlobalEventManager.instance;
+  }
+
+  namespace(name?: string): EventNamespace {
+    if (!name) return this.makeNamespace('');
+    let found = this.namespaces.get(name);
+    if (!found) {
+      found = this.makeNamespace(`${name}::`);
+      this.namespaces.set(name, found);
+    }
+    return found;
+  }
+
+  private makeNamespace(prefix: string): EventNamespace {
+    return {
+      on: (event, listener) => {
+        if (prefix) EventLog.debug('创建命名空间，监听事件名称', prefix + event);
+        this.add(prefix, event, { listener, once: false });
+      },
+      once: (event, listener) => this.add(prefix, event, { listener, once: true }),
+      emit: (event, ...args) => this.emit(prefix, event, args),
+      emitAsync: (event, ...args) => this.emitAsync(prefix + event, args),
+      off: (event, listener) => this.remove(prefix + event, listener),
+      removeAllListeners: event => this.removeAll(prefix, event),
+      namespace: name => this.namespace(name),
+    };
+  }
+
+  private add(prefix: string, event: string, registration: Registration): void {
+    const registered = this.registrations.get(prefix + event) ?? [];
+    if (registered.some(({ listener }) => listener === registration.listener)) {
+      EventLog.debug(`事件监听器 ${registration.once ? 'once' : 'on'}: ${event} 已经注册过`);
+      return;
+    }
+    this.registrations.set(prefix + event, [...registered, registration]);
+  }
+
+  private remove(fullName: string, listener: Listener): void {
+    const left = (this.registrations.get(fullName) ?? []).filter(one => one.listener !== listener);
+    if (left.length > 0) this.registrations.set(fullName, left);
+    else this.registrations.delete(fullName);
+  }
+
+  private removeAll(prefix: string, event?: string): void {
+    if (event !== undefined) this.registrations.delete(prefix + event);
+    else
+      for (const name of this.registrations.keys())
+        if (name.startsWith(prefix)) this.registrations.delete(name);
+  }
+
+  /** A listener for one call has it once, also when an earlier listener announces the event again. */
+  private isDue(fullName: string, registration: Registration): boolean {
+    if (!registration.once) return true;
+    if (registration.isSpent) return false;
+    registration.isSpent = true;
+    this.remove(fullName, registration.listener);
+    return true;
+  }
+
+  private emit(prefix: string, event: string, args: unknown[]): boolean | undefined {
+    const fullName = prefix + event;
+    const registered = this.registrations.get(fullName) ?? [];
+    try {
+      for (const registration of registered) {
+        if (this.isDue(fullName, registration)) call(registration.listener, args);
+      }
+      return registered.length > 0;
+    } catch (error) {
+      EventLog.error(`事件触发异常：${event}`, error);
+      return undefined;
+    }
+  }
+
+  private async emitAsync(fullName: string, args: unknown[]): Promise<void> {
+    const registered = this.registrations.get(fullName) ?? [];
+    await Promise.all(
+      registered.map(async registration => {
+        try {
+          if (this.isDue(fullName, registration)) await call(registration.listener, args);
+        } catch (error) {
+          EventLog.error(`Async event handler error for ${fullName}:`, error);
+        }
+      }),
+    );
+  }
+}
+
+export const eventManager = GlobalEventManager.getInstance();
+
+export const EVENT_NAMESPACES = {
+  LOGGER: 'logger',
+  LIFECYCLE: 'global',
+  BV_DIALOG: 'bvDialog',
+  ROOM_CONTROLLER: 'roomController',
+  IPC: 'ipc',
+  LCS: 'lcs',
+  DOWNLOAD: 'download',
+  BATCH_DOWNLOAD: 'batchDownload',
+  SIGNAL: 'signal',
+  SOCKET: 'socket',
+} as const;
+
+/** Events of the logger namespace. */
+export const EventName = { MainWindowReady: 'MainWindowReady' } as const;
+
+export const logEvent = eventManager.namespace(EVENT_NAMESPACES.LOGGER);
+/** The lifecycle hub speaks through this one; use the hub. */
+export const appGlobalEvent = eventManager.namespace(EVENT_NAMESPACES.LIFECYCLE);
+export const bvDialogEvent = eventManager.namespace(EVENT_NAMESPACES.BV_DIALOG);
+export const roomControllerEvent = eventManager.namespace(EVENT_NAMESPACES.ROOM_CONTROLLER);
+export const IPCEvent = eventManager.namespace(EVENT_NAMESPACES.IPC);
+export const lcsEvent = eventManager.namespace(EVENT_NAMESPACES.LCS);
+export const downloadEvent = eventManager.namespace(EVENT_NAMESPACES.DOWNLOAD);
+export const batchDownloadEvent = eventManager.namespace(EVENT_NAMESPACES.BATCH_DOWNLOAD);
+export const signalEvent = eventManager.namespace(EVENT_NAMESPACES.SIGNAL);
+export const socketEvent = eventManager.namespace(EVENT_NAMESPACES.SOCKET);

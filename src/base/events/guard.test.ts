@@ -1,0 +1,87 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { TryCatchLog } from '../log/logger';
+import { retry, to } from '../tools/attempts';
+import { tryCatchDecorator } from './guard';
+import { globalEventHub, IAppGlobalEventEnumV2 } from './lifecycle-hub';
+
+const announced = vi.fn();
+const logged = vi.fn();
+beforeEach(() => {
+  vi.spyOn(console, 'log').mockImplementation(() => {});
+  vi.spyOn(TryCatchLog, 'error').mockImplementation(logged);
+  globalEventHub.on(IAppGlobalEventEnumV2.CATCH_ERROR_METHOD, announced);
+});
+afterEach(() => {
+  globalEventHub.off(IAppGlobalEventEnumV2.CATCH_ERROR_METHOD, announced);
+  vi.restoreAllMocks();
+  announced.mockClear();
+  logged.mockClear();
+});
+
+class Guarded {
+  calls = 0;
+
+  constructor(private readonly failures: number) {}
+
+  private work(): string {
+    if (++this.calls <= this.failures) throw new Error(`no ${this.calls}`);
+    return `call ${this.calls}`;
+  }
+
+  @tryCatchDecorator()
+  plain(): string {
+    return this.work();
+  }
+
+  @tryCatchDecorator(0)
+  withDefault(): string | number {
+    return this.work();
+  }
+
+  @tryCatchDecorator()
+  async later(): Promise<string> {
+    return this.work();
+  }
+}
+
+test('without a default, a guarded method has three attempts and then answers nothing', () => {
+  expect(new Guarded(1).plain()).toBe('call 2');
+  announced.mockClear();
+  logged.mockClear();
+  expect(new Guarded(9).plain()).toBeUndefined();
+  expect(announced.mock.calls).toEqual([1, 2, 3].map(call => [{ method: 'plain', message: `no ${call}` }]));
+  expect(logged.mock.calls.flat()).toEqual([
+    ...[1, 2, 3].map(call => `An error occurred in method plain, error detail: no ${call}`),
+    'method:plain Exceeded maximum number of retries, giving up!!!',
+  ]);
+});
+
+test('with a default, the first failure answers it in silence', () => {
+  const guarded = new Guarded(1);
+  expect([guarded.withDefault(), guarded.calls, announced.mock.calls.length]).toEqual([0, 1, 0]);
+});
+
+test('a later failure is the caller’s', async () => {
+  const guarded = new Guarded(9);
+  await expect(guarded.later()).rejects.toThrow('no 1');
+  expect([guarded.calls, announced.mock.calls.length]).toEqual([1, 0]);
+});
+
+test('an outcome can be had as a pair', async () => {
+  const error = new Error('no');
+  expect(await to(Promise.resolve(5))).toEqual([null, 5]);
+  expect(await to(Promise.reject(error))).toEqual([error, undefined]);
+});
+
+test('retries wait as told and end with the last failure', async () => {
+  vi.useFakeTimers();
+  const work = vi.fn(async (attempt: number) => {
+    throw new Error(`no ${attempt}`);
+  });
+  const start = Date.now();
+  const outcome = to(retry(work, { attempts: 3, delay: failed => failed * 1000 }));
+  await vi.runAllTimersAsync();
+  expect((await outcome)[0]?.message).toBe('no 3');
+  expect(Date.now() - start).toBe(3000);
+  vi.useRealTimers();
+});

@@ -1,0 +1,67 @@
+import type { Page, ProcessGoneDetails, QuitEvent } from '../../shell/types';
+import { type IAPPStageEnum, IAppGlobalEventEnumV2, type IUpdateStatus } from '../../vocabulary';
+import { PcStageLog } from '../log/logger';
+import { appGlobalEvent } from './event-bus';
+
+export { IAppGlobalEventEnumV2 };
+
+/** What travels with an announcement; events that are not listed here travel alone. */
+interface Payloads {
+  APP_BEFORE_QUIT: [event: QuitEvent];
+  APP_WILL_QUIT: [event: QuitEvent];
+  CHILD_PROCESS_GONE: [details: ProcessGoneDetails];
+  RENDER_PROCESS_GONE: [page: Page, details: ProcessGoneDetails];
+  APP_CERTIFICATE_ERROR: [page: Page | null, url: string, error: string, answer: (trust: boolean) => void];
+  APP_LOCK_SCREEN: [locked: true];
+  APP_UNLOCK_SCREEN: [unlocked: true];
+  APP_SUSPEND: [suspended: true];
+  APP_RESUME: [resumed: true];
+  LOGIN: [user: { uid: string | number }];
+  /** True from the home page's exit action, the exit code from the shell: listeners may hear both. */
+  APP_QUIT: [cause: true | number];
+  APP_UPDATE: [update: { type: IUpdateStatus }];
+  CATCH_ERROR_METHOD: [failure: { method: string; message: string }];
+  STAGE_CHANGED: [stage: IAPPStageEnum];
+  APP_REENTER_ROOM: [request: { doClose?: boolean }];
+}
+export type LifecyclePayload<E> = E extends keyof Payloads ? Payloads[E] : [];
+export type LifecycleListener<E> = (...payload: LifecyclePayload<E>) => void;
+
+type AnyListener = (...payload: unknown[]) => void;
+
+/**
+ * The process-wide hub on which the client announces its life: start, sign-in, classes, crashes, quit. Listeners run
+ * at once, in the order they were added; one that throws is logged and ends that announcement for those after it.
+ */
+export class APPGlobalEventHub {
+  private static instance: APPGlobalEventHub | undefined;
+
+  static getInstance(): APPGlobalEventHub {
+    APPGlobalEventHub.instance ??= new APPGlobalEventHub();
+    return APPGlobalEventHub.instance;
+  }
+
+  emit<E extends IAppGlobalEventEnumV2>(event: E, ...payload: LifecyclePayload<E>): void {
+    PcStageLog.info('全局事件广播: ', event);
+    appGlobalEvent.emit(event, ...payload);
+  }
+
+  /** ":once" behind the name subscribes for one call. */
+  on<E extends IAppGlobalEventEnumV2>(event: E | `${E}:once`, listener: LifecycleListener<E>): void {
+    PcStageLog.debug('全局事件监听: ', event);
+    if (event.includes(':once')) appGlobalEvent.once(event.replace(':once', ''), listener as AnyListener);
+    else appGlobalEvent.on(event, listener as AnyListener);
+  }
+
+  once<E extends IAppGlobalEventEnumV2>(event: E, listener: LifecycleListener<E>): void {
+    PcStageLog.debug('全局事件一次性监听: ', event);
+    appGlobalEvent.once(event, listener as AnyListener);
+  }
+
+  off<E extends IAppGlobalEventEnumV2>(event: E, listener: LifecycleListener<E>): void {
+    PcStageLog.debug('全局事件移除监听: ', event);
+    appGlobalEvent.off(event, listener as AnyListener);
+  }
+}
+
+export const globalEventHub = APPGlobalEventHub.getInstance();

@@ -1,0 +1,42 @@
+import { statfs } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { isWindows } from '../tools/environment';
+import { pathStrFormat } from '../tools/paths';
+
+interface Playlist {
+  content: string;
+  filename: string;
+}
+
+const freeOf = async (folder: string): Promise<number | undefined> => {
+  const drive = await statfs(folder).catch(() => null);
+  return drive ? Math.floor((drive.bavail * drive.bsize) / 1024 / 1024) : undefined;
+};
+
+/** Megabytes on the drive on which the path lies, or will lie; 0 when there is no such drive. */
+export async function freeMegabytes(path: string): Promise<number> {
+  for (let folder = pathStrFormat(path); folder; folder = dirname(folder)) {
+    const free = await freeOf(folder);
+    if (free !== undefined || folder === dirname(folder)) return free ?? 0;
+  }
+  return 0;
+}
+
+/** Work on files that courseware and pages ask of the client by these names. */
+export const fileUtils = {
+  /** By drive, "C:\" and so on; elsewhere one entry for the system's own. */
+  async GetDiskList(): Promise<Record<string, { available: number }>> {
+    const letters = isWindows ? [...'ABCDEFGHIJKLMNOPQRSTUVWXYZ'] : [];
+    const roots = isWindows ? letters.map(letter => `${letter}:\\`) : ['/'];
+    const found = await Promise.all(
+      roots.map(async root => [isWindows ? root : 'mac', await freeOf(root)] as const),
+    );
+    return Object.fromEntries(
+      found.flatMap(([name, available]) => (available === undefined ? [] : [[name, { available }]])),
+    );
+  },
+
+  /** Playlists of downloaded lessons are stored in a form that no other player takes for one. */
+  m3u8Encode: ({ content }: Playlist): string => Buffer.from(content).toString('base64'),
+  m3u8Decode: ({ content }: Playlist): string => Buffer.from(content, 'base64').toString(),
+};

@@ -1,0 +1,67 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { fileURLToPath } from 'node:url';
+import { build } from 'esbuild';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { decompress } from './archives';
+
+const ROUNDS = Number(process.env.KILL_ROUNDS ?? 6);
+const folder = mkdtempSync(join(tmpdir(), 'velmora-kill-'));
+const program = join(folder, 'busy-writer.mjs');
+
+beforeAll(async () => {
+  const source = fileURLToPath(new URL('../../../test/support/busy-writer.ts', import.meta.url));
+  const banner =
+    "import { createRequire } from 'node:module'; const require = createRequire(import.meta.url);";
+  await build({
+    entryPoints: [source],
+    outfile: program,
+    bundle: true,
+    platform: 'node',
+    format: 'esm',
+    banner: { js: banner },
+    logLevel: 'error',
+  });
+  mkdirSync(join(folder, 'tree'));
+  for (let file = 0; file < 20; file++) {
+    writeFileSync(join(folder, 'tree', `${file}.txt`), `${file}`.repeat(20_000));
+  }
+});
+afterAll(() => rmSync(folder, { recursive: true }));
+
+async function runAndKill(): Promise<void> {
+  const child = spawn(process.execPath, [program, folder], {
+    env: { ...process.env, VELMORA_APP_ROOT: process.cwd() },
+    stdio: ['ignore', 'pipe', 'inherit'],
+  });
+  const ended = once(child, 'exit');
+  await Promise.race([once(child.stdout, 'data'), ended]);
+  await sleep(Math.random() * 300);
+  child.kill('SIGKILL');
+  expect((await ended)[1]).toBe('SIGKILL');
+}
+
+test('a killed client leaves store, log and archive whole', { timeout: 20_000 + ROUNDS * 3000 }, async () => {
+  let last = 0;
+  for (let round = 0; round < ROUNDS; round++) {
+    await runAndKill();
+
+    if (existsSync(join(folder, 'config.json'))) {
+      const { counter, text } = JSON.parse(readFileSync(join(folder, 'config.json'), 'utf8'));
+      expect(counter).toBeGreaterThanOrEqual(last);
+      expect([50_000 + (counter % 50_000), 50_000 + ((counter - 1) % 50_000)]).toContain(text.length);
+      last = counter;
+    }
+    expect(existsSync(join(folder, 'config.json.corrupt'))).toBe(false);
+    expect(readFileSync(join(folder, 'run.log'), 'utf8')).toMatch(/^(\d+\n)+$/);
+    if (existsSync(join(folder, 'tree.zip'))) {
+      await decompress(join(folder, 'tree.zip'), join(folder, 'unpacked'));
+      expect(readFileSync(join(folder, 'unpacked/tree/19.txt'), 'utf8')).toBe('19'.repeat(20_000));
+    }
+  }
+  expect(last).toBeGreaterThan(0);
+});

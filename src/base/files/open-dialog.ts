@@ -1,0 +1,49 @@
+import { readFile, stat } from 'node:fs/promises';
+import { desktop, windows } from '../../shell';
+import type { OpenDialogOptions, Window } from '../../shell/types';
+
+export interface OpenDialogRequest
+  extends Pick<OpenDialogOptions, 'title' | 'defaultPath' | 'filters' | 'properties'> {
+  /** MB; larger files are left out of the answer. */
+  maxFileSize?: number;
+  /** Answers the files' contents too, as Base64 text. */
+  useBase64?: boolean;
+}
+
+export interface OpenDialogAnswer {
+  canceled: boolean;
+  filePaths: string[];
+  /** In the order of the paths; empty for a file that can't be read. */
+  contents: string[];
+}
+
+export async function showOpenDialog(
+  request: OpenDialogRequest = {},
+  window: Window | null = windows.focused(),
+): Promise<OpenDialogAnswer> {
+  const { title = '选择文件', defaultPath, filters = [], properties = ['openFile'] } = request;
+  const chosen = await desktop.showOpenDialog(window, { title, defaultPath, filters, properties });
+  if (chosen.canceled) return { canceled: true, filePaths: [], contents: [] };
+
+  const filePaths = await filesWithin(request.maxFileSize ?? 0, chosen.filePaths);
+  const contents = request.useBase64 ? await Promise.all(filePaths.map(readAsBase64)) : [];
+  return { canceled: false, filePaths, contents };
+}
+
+/** A file whose size can't be read counts as too large. */
+async function filesWithin(megabytes: number, paths: string[]): Promise<string[]> {
+  if (megabytes <= 0) return paths;
+  const sizes = await Promise.all(paths.map(sizeOf));
+  return paths.filter((_, at) => sizes[at]! <= megabytes * 1024 * 1024);
+}
+
+async function sizeOf(path: string): Promise<number> {
+  try {
+    return (await stat(path)).size;
+  } catch (error) {
+    console.log(path, error);
+    return Number.POSITIVE_INFINITY;
+  }
+}
+
+const readAsBase64 = (path: string) => readFile(path, 'base64').catch(() => '');

@@ -1,0 +1,57 @@
+import { existsSync } from 'node:fs';
+import { mkdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { APP_LOG_CONFIG_PATH, apis, runtimeConfig } from '../../config';
+import { LocalDataKey } from '../../vocabulary';
+import { PPAPILog } from '../log/logger';
+import { localData } from '../store/local-data';
+import { isWindows } from '../tools/environment';
+import { messageOf } from '../tools/failures';
+
+/**
+ * No browser loads Pepper plug-ins any more. What is left of them is the description of this client that programs
+ * installed beside it read, on Windows only.
+ */
+export class PpapiHandle {
+  isEnable(): boolean {
+    const disabled = Number(runtimeConfig.disablePPAPI) || 0;
+    if (disabled) PPAPILog.info(`PPAPI已被配置禁用，disablePPAPI=${disabled}`);
+    return isWindows && !disabled;
+  }
+
+  /** An existing file is never rewritten, not even by a newer client. */
+  async createPPAPIJson(): Promise<void> {
+    const file = join(APP_LOG_CONFIG_PATH, 'ppapi.json');
+    if (!this.isEnable() || existsSync(file)) return;
+    try {
+      const text = JSON.stringify(complete(description()), null, 2);
+      await mkdir(APP_LOG_CONFIG_PATH, { recursive: true });
+      await writeFile(file, text);
+      PPAPILog.info(`ppapi.json文件创建成功，路径：${file}`);
+    } catch (error) {
+      PPAPILog.error(`创建ppapi.json失败：${messageOf(error)}`);
+    }
+  }
+}
+
+export const ppapiHandle = new PpapiHandle();
+
+/** What is written once stays: better no file than one that doesn't name its client. */
+function complete(record: ReturnType<typeof description>) {
+  const missing = (['app-name', 'app-version', 'app-version-code'] as const).find(field => !record[field]);
+  if (!missing) return record;
+  PPAPILog.error(`PPAPI配置缺少必要字段：${missing}`);
+  throw new Error('PPAPI配置验证失败');
+}
+
+function description() {
+  const { appName, appVersion, appVersionCode } = runtimeConfig;
+  const { tel = '0' } = (localData.get(LocalDataKey.APP_INFO) ?? {}) as { tel?: string };
+  return {
+    'app-name': appName,
+    'app-version': `${appVersion}_${appVersionCode}`,
+    'app-version-code': appVersionCode,
+    tel,
+    'crash-url': apis.CRASH,
+  };
+}

@@ -1,0 +1,93 @@
+import { join } from 'node:path';
+import { endpoints, runtimeConfig, STATIC_PATH } from '../../config';
+import { desktop } from '../../shell';
+import { responseCode } from '../../vocabulary';
+import { inBackground } from '../log/background';
+import { UpdateSystemTimeLog } from '../log/logger';
+import { appState, STATE } from '../store/state-hub';
+import { dateFormat } from '../tools/dates';
+import { failureText } from '../tools/failures';
+import { netRequest } from './net-request';
+import { getNtpTime } from './ntp';
+
+const MAX_COUNTER = 3;
+/** Two hours. */
+const DIFF_TIME = 7_200_000;
+
+/** The clock needs setting. */
+const NEED = '1';
+
+interface ClockSources {
+  /** The site's Date header; nothing when the answer has none or isn't a plain success. */
+  askSite(url: string): Promise<string | undefined>;
+  askNtp(): Promise<Date>;
+  notify(body: string): void;
+}
+
+async function askSite(url: string): Promise<string | undefined> {
+  const response = await netRequest(url);
+  await response.text();
+  if (response.statusCode !== responseCode.SUCCESS) return undefined;
+  UpdateSystemTimeLog.info(`查询 network 时间成功, url ${url}, headers date: ${response.headers.date}`);
+  return response.headers.date;
+}
+
+const notify = (body: string) =>
+  desktop.notify({ title: '友情提示', body, icon: join(STATIC_PATH, runtimeConfig.icon) });
+
+/** Compares our clock with others once, at start-up, and asks the student to set one that is far off. */
+export class UpdateNtpDate {
+  private counter = 0;
+
+  constructor(
+    private readonly testUrl: readonly string[] = endpoints.clocks,
+    private readonly sources: ClockSources = {
+      askSite,
+      askNtp: () => getNtpTime(endpoints.ntpServers),
+      notify,
+    },
+  ) {}
+
+  _bootstrap(): void {
+    inBackground('clock check', this._getNetWorkTime(this.testUrl[0]!));
+  }
+
+  /** Goes on to the next site when one fails, and to the time servers after the third. */
+  async _getNetWorkTime(url: string): Promise<void> {
+    let date: string | undefined;
+    try {
+      date = await this.sources.askSite(url);
+    } catch (error) {
+      this.counter++;
+      UpdateSystemTimeLog.error(`查询 network 时间失败, error detail: ${failureText(error)}`);
+      const next = this.testUrl[this.counter];
+      return next && this.counter < MAX_COUNTER ? this._getNetWorkTime(next) : this._getNtpTime();
+    }
+    if (date) this._diff(date);
+  }
+
+  async _getNtpTime(): Promise<void> {
+    try {
+      this._diff(await this.sources.askNtp());
+    } catch (error) {
+      UpdateSystemTimeLog.error(`获取 NtpTime 失败, error detail: ${failureText(error)}`);
+    }
+  }
+
+  _diff(date: string | Date): void {
+    const reference = new Date(date).getTime();
+    if (Number.isNaN(reference)) return;
+    const now = Date.now();
+    const diff = reference - now;
+    const localTime = dateFormat(now);
+    appState.setState(STATE.APP.NTP_DIFF_TIME, diff);
+    UpdateSystemTimeLog.info(`NTP时间：${dateFormat(reference)} 本地时间：${localTime}, 时间差:${diff}`);
+    if (Math.abs(diff) <= DIFF_TIME) return;
+    this.sources.notify(
+      `您好，您本地时间(${localTime})与北京时间有较大差异，请您修改后再上课，以免影响您的上课体验！`,
+    );
+    appState.setState(STATE.APP.DIFF_TIME_STATUS, NEED);
+  }
+}
+
+export const updateNtpDate = new UpdateNtpDate();

@@ -1,0 +1,116 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { runtimeConfig } from '../../config';
+import { network } from '../../shell';
+import type { HttpResponse } from '../../shell/types';
+import { netRequestLog } from '../log/logger';
+import { connectBase } from '../neighbours';
+import { localData } from '../store/local-data';
+import { appState, STATE } from '../store/state-hub';
+import { _beforeRequest, netRequest } from './net-request';
+import { NetTrack } from './net-track';
+import { serverOffset } from './server-offset';
+import { serviceSites } from './service-sites';
+
+const log2APMV2 = vi.fn();
+connectBase({ log2APMV2 });
+
+beforeEach(() => {
+  appState.setState(STATE.USER.COOKIE, 'RIROVO=secret');
+  for (const level of ['debug', 'info'] as const) vi.spyOn(netRequestLog, level).mockImplementation(() => {});
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  log2APMV2.mockClear();
+});
+
+test.each([
+  ['/liveme/pre', `${runtimeConfig.appHost}/liveme/pre`],
+  ['/api/httpdns?x=http://a', `${runtimeConfig.appHost}/api/httpdns?x=http://a`],
+  ['http://other.com/a', 'http://other.com/a'],
+])('"%s" is asked at %s', (url, address) => {
+  expect(_beforeRequest(url, {}).url).toBe(address);
+});
+
+test("the session goes to the service's hosts only, in place of the caller's", () => {
+  const headers = { cookie: 'mine', 'Content-Type': 'text/plain' };
+  const sent = (url: string) => Object.entries(_beforeRequest(url, { headers }).headers!);
+  expect(sent('/a')).toEqual(
+    expect.arrayContaining([
+      ['Content-Type', 'text/plain'],
+      ['Cookie', 'RIROVO=secret'],
+    ]),
+  );
+  expect(sent('/a').filter(([name]) => name === 'cookie')).toEqual([]);
+  expect(sent('https://other.example.org/')).toEqual(expect.arrayContaining([['cookie', 'mine']]));
+  expect(headers.cookie).toBe('mine');
+});
+
+test('a record is sent as a form', () => {
+  const body = { name: '一 &', absent: undefined, count: 0 };
+  expect(_beforeRequest('/a', { method: 'POST', body })).toMatchObject({
+    body: 'name=%E4%B8%80+%26&count=0',
+    headers: { 'Content-Type': 'application/x-www-form-urlencoded' },
+  });
+  const form = new FormData();
+  expect(_beforeRequest('/a', { body: form }).body).toBe(form);
+});
+
+test.each([
+  ['https://www.class.com', 'https://api.class.com:81/x', true],
+  ['https://www.class.com', 'https://class.com.evil.com', false],
+  ['https://www.class.com.cn', 'https://api.class.com.cn', true],
+  ['https://www.class.com.cn', 'https://other.com.cn', false],
+  ['http://127.0.0.1:80', 'http://127.0.0.1:90', true],
+  ['http://127.0.0.1', 'http://10.9.0.1', false],
+  ['http://localhost:1', 'http://localhost:2', true],
+])('a service at %s has the address %s: %s', (origin, address, own) => {
+  expect(serviceSites([origin])(address)).toBe(own);
+});
+
+const answer = (status: number): HttpResponse => ({
+  status,
+  ok: status < 300,
+  headers: { date: 'Sun, 01 Mar 2026 00:15:02 GMT' },
+  url: '',
+  body: null,
+  text: async () => '',
+  json: async () => ({}),
+  bytes: async () => new Uint8Array(),
+});
+
+test('any answer completes, tells the time, and is reported when it is a refusal, without keys', async () => {
+  const clock = vi.spyOn(serverOffset, '_syncServerTime').mockImplementation(() => {});
+  const request = vi.spyOn(network, 'request').mockResolvedValue(answer(404));
+  const response = await netRequest('/a', {
+    method: 'POST',
+    body: 'x',
+    query: { q: 1, authKey: 'secret' },
+    timeout: 5,
+  });
+  expect([response.statusCode, response.ok]).toEqual([404, false]);
+  expect(request.mock.calls[0]![0]).toMatchObject({ method: 'POST', body: 'x', timeout: 5 });
+  expect(clock.mock.calls).toEqual([['Sun, 01 Mar 2026 00:15:02 GMT']]);
+  const url = `${runtimeConfig.appHost}/a?q=1&authKey=***`;
+  expect(log2APMV2.mock.calls).toEqual([
+    [{ point: 'net_track', url, sCount: 0, eCount: 1, erCode: 404, eStack: '' }],
+  ]);
+});
+
+test('a request without an answer fails and is reported', async () => {
+  vi.spyOn(network, 'request').mockRejectedValue(new Error('net::ERR_FAILED'));
+  await expect(netRequest('/a')).rejects.toThrow('net::ERR_FAILED');
+  expect(log2APMV2.mock.calls[0]![0]).toMatchObject({ sCount: 0, eCount: 1, eCode: 'net::ERR_FAILED' });
+});
+
+test.each([
+  [3, 3],
+  [['a', 'b'], 2],
+  [undefined, undefined],
+])('a stored count of %j is reported as %j and starts again', (stored, reported) => {
+  const get = vi.spyOn(localData, 'get').mockReturnValue(stored);
+  const set = vi.spyOn(localData, 'set').mockImplementation(() => {});
+  new NetTrack()._bootstrap();
+  expect(get).toHaveBeenCalledWith('NET_REQUEST_TRACK');
+  expect(log2APMV2.mock.calls).toEqual(reported ? [[{ point: 'net_track', sCount: reported }]] : []);
+  expect(set.mock.calls).toEqual(reported ? [['NET_REQUEST_TRACK', 0]] : []);
+});

@@ -1,0 +1,92 @@
+import { CORE_DOMAIN, runtimeConfig } from '../../config';
+import { network } from '../../shell';
+import type { HttpRequest, HttpResponse } from '../../shell/types';
+import { REQUEST_SOURCE_HEADER, REQUEST_SOURCE_MAIN_PROCESS } from '../../vocabulary';
+import { netRequestLog } from '../log/logger';
+import { appState, STATE } from '../store/state-hub';
+import { isObject } from '../tools/type-guards';
+import { type Fields, formText, withoutKeys, withQuery } from '../tools/urls';
+import { netTrack } from './net-track';
+import { serverOffset } from './server-offset';
+import { serviceSites } from './service-sites';
+
+export {
+  REQUEST_SOURCE_HEADER as NET_REQUEST_SOURCE_HEADER,
+  REQUEST_SOURCE_MAIN_PROCESS as NET_REQUEST_SOURCE,
+};
+
+export interface NetRequestOptions extends Omit<HttpRequest, 'url' | 'body'> {
+  query?: Fields;
+  /** A record is sent as a form. */
+  body?: HttpRequest['body'] | Fields;
+}
+
+export interface NetResponse extends HttpResponse {
+  statusCode: number;
+}
+
+let isServiceAddress: ((address: string) => boolean) | undefined;
+
+/**
+ * The main process's way to the service. A path goes to the application host, and the service's own hosts are sent
+ * the session cookie. An answer of any status completes; only a request without an answer fails. No time limit
+ * unless `timeout` gives one.
+ */
+export async function netRequest(url: string, options: NetRequestOptions = {}): Promise<NetResponse> {
+  const request = _beforeRequest(url, options);
+  let response: HttpResponse;
+  try {
+    response = await network.request(request);
+  } catch (error) {
+    trackFailure(request.url, error);
+    throw error;
+  }
+  trackAnswer(request.url, response);
+  return Object.assign(response, { statusCode: response.status });
+}
+
+/** Completes address and headers. */
+export function _beforeRequest(url: string, { query, ...options }: NetRequestOptions): HttpRequest {
+  const address = withQuery(absolute(url), query);
+  const request = withForm(options);
+  return { ...request, url: address, headers: { ...withSession(address, request.headers), ...sourceMark } };
+}
+
+const sourceMark = { [REQUEST_SOURCE_HEADER]: REQUEST_SOURCE_MAIN_PROCESS };
+
+const isForm = (body: NetRequestOptions['body']): body is Fields => isObject(body);
+
+function withForm({ body, ...rest }: Omit<NetRequestOptions, 'query'>): Omit<HttpRequest, 'url'> {
+  if (!isForm(body)) return { ...rest, body };
+  const headers = { 'Content-Type': 'application/x-www-form-urlencoded', ...rest.headers };
+  return { ...rest, body: formText(body), headers };
+}
+
+function absolute(url: string): string {
+  if (/^https?:\/\//i.test(url)) return url;
+  netRequestLog.debug('处理接口不带域名的情况', url);
+  return new URL(url, runtimeConfig.appHost).href;
+}
+
+function withSession(address: string, headers: Record<string, string> = {}): Record<string, string> {
+  isServiceAddress ??= serviceSites([runtimeConfig.appHost, ...CORE_DOMAIN]);
+  const cookie = appState.getState(STATE.USER.COOKIE);
+  if (!cookie || !isServiceAddress(address)) return headers;
+  const others = Object.entries(headers).filter(([name]) => name.toLowerCase() !== 'cookie');
+  return { ...Object.fromEntries(others), Cookie: cookie };
+}
+
+function trackAnswer(address: string, { status, ok, headers }: HttpResponse): void {
+  const url = withoutKeys(address);
+  netTrack._logPoint(
+    ok ? { url, sCount: 1, eCount: 0 } : { url, sCount: 0, eCount: 1, erCode: status, eStack: '' },
+  );
+  serverOffset._syncServerTime(headers.date);
+  netRequestLog.debug(`response: ${status}, ${url}`);
+}
+
+function trackFailure(url: string, error: unknown): void {
+  const { message, stack = '' } = error instanceof Error ? error : new Error(String(error));
+  netTrack._logPoint({ url: withoutKeys(url), sCount: 0, eCount: 1, eCode: message, eStack: stack });
+  netRequestLog.info(`error: ${message}`);
+}

@@ -1,0 +1,30 @@
+import { appState, STATE } from '../store/state-hub';
+
+const SYNC_LIMIT = 60_000;
+
+/** How far the service's clock is from ours, taken from the answers' Date headers, once a minute at most. */
+export class ServerOffset {
+  private lastSync = 0;
+
+  constructor(
+    private readonly store = (diff: number) => appState.setState(STATE.APP.SERVER_DIFF_TIME, diff),
+  ) {}
+
+  /** `date`: the header's text. */
+  _syncServerTime(date?: string): void {
+    const serverTime = Date.parse(date ?? '');
+    if (!Number.isNaN(serverTime)) this.syncTime(Date.now() - serverTime);
+  }
+
+  /** `diff`: our time minus the server's. */
+  syncTime(diff: number): void {
+    const now = Date.now();
+    const elapsed = now - this.lastSync;
+    // Negative after the clock has been set back, which makes the old offset worthless.
+    if (elapsed >= 0 && elapsed < SYNC_LIMIT) return;
+    this.lastSync = now;
+    this.store(0 - diff);
+  }
+}
+
+export const serverOffset = new ServerOffset();

@@ -1,0 +1,111 @@
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { clocks, peer } from '../../../service/peers/time';
+import { Service } from '../../../service/server';
+import { UpdateSystemTimeLog } from '../log/logger';
+import { appState, STATE } from '../store/state-hub';
+import { UpdateNtpDate } from './clock-check';
+import { getNtpTime } from './ntp';
+import { ServerOffset } from './server-offset';
+
+const TWO_HOURS = 7_200_000;
+const start = Date.UTC(2026, 2, 1);
+
+beforeEach(() => {
+  for (const level of ['info', 'error'] as const) {
+    vi.spyOn(UpdateSystemTimeLog, level).mockImplementation(() => {});
+  }
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+test('the offset follows the answers, once a minute, and at once when our clock has jumped', () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: start });
+  const offsets: number[] = [];
+  const offset = new ServerOffset(diff => offsets.push(diff));
+  const hear = (seconds: number, serverSeconds: number) => {
+    vi.setSystemTime(start + seconds * 1000);
+    offset._syncServerTime(new Date(start + serverSeconds * 1000).toUTCString());
+  };
+  hear(0, 5);
+  hear(30, 99);
+  hear(61, 60);
+  offset._syncServerTime(undefined);
+  offset._syncServerTime('no date');
+  hear(61 - 7200, 62);
+  hear(63 + 7200, 63);
+  expect(offsets).toEqual([5000, -1000, 7201_000, -7200_000]);
+});
+
+interface Outcome {
+  /** What each site does: fail, or tell a date or none. */
+  sites: ('fail' | string | undefined)[];
+  ntp?: Date;
+}
+
+async function check({ sites, ntp }: Outcome) {
+  appState.reset([STATE.APP.NTP_DIFF_TIME, STATE.APP.DIFF_TIME_STATUS]);
+  const sources = {
+    askSite: vi.fn(async (url: string) => {
+      const answer = sites[Number(url)];
+      if (answer === 'fail') throw new Error(`no ${url}`);
+      return answer;
+    }),
+    askNtp: vi.fn(async () => {
+      if (ntp) return ntp;
+      throw new Error('no NTP');
+    }),
+    notify: vi.fn(),
+  };
+  await new UpdateNtpDate(['0', '1', '2'], sources)._getNetWorkTime('0');
+  return {
+    asked: sources.askSite.mock.calls.length,
+    ntp: sources.askNtp.mock.calls.length,
+    notices: sources.notify.mock.calls.length,
+    diff: appState.getState(STATE.APP.NTP_DIFF_TIME),
+    status: appState.getState(STATE.APP.DIFF_TIME_STATUS),
+  };
+}
+
+const after = (ms: number) => new Date(start + ms);
+
+test.each<[string, Outcome, Partial<Awaited<ReturnType<typeof check>>>]>([
+  ['the first site answers', { sites: [after(3000).toUTCString()] }, { asked: 1, ntp: 0, diff: 3000 }],
+  [
+    'the first site tells no time',
+    { sites: [undefined, 'x'] },
+    { asked: 1, ntp: 0, diff: 0, status: 'unknown' },
+  ],
+  [
+    'the third site answers',
+    { sites: ['fail', 'fail', after(-1000).toUTCString()] },
+    { asked: 3, diff: -1000 },
+  ],
+  ['no site answers', { sites: ['fail', 'fail', 'fail'], ntp: after(7) }, { asked: 3, ntp: 1, diff: 7 }],
+  ['nobody answers', { sites: ['fail', 'fail', 'fail'] }, { ntp: 1, diff: 0, status: 'unknown' }],
+  ['two hours off', { sites: [after(TWO_HOURS).toUTCString()] }, { notices: 0, status: 'unknown' }],
+  [
+    'more than two hours ahead',
+    { sites: ['fail', 'fail', 'fail'], ntp: after(-TWO_HOURS - 1) },
+    { notices: 1, status: '1', diff: -TWO_HOURS - 1 },
+  ],
+])('clock check: %s', async (_name, outcome, expected) => {
+  vi.useFakeTimers({ toFake: ['Date'], now: start });
+  expect(await check(outcome)).toMatchObject(expected);
+});
+
+let service: Service;
+beforeAll(async () => {
+  service = await new Service([peer]).start();
+});
+afterAll(() => service.close());
+
+test('a time server tells how far our clock is off; a silent one fails in time', async () => {
+  const server = new URL(service.origin).host;
+  clocks.ahead = 3_600_000;
+  const time = await getNtpTime([server, '127.0.0.1:1'], 6, 500);
+  expect(Math.abs(time.getTime() - Date.now() - 3_600_000)).toBeLessThan(100);
+  clocks.ntpSilent = true;
+  await expect(getNtpTime([server], 6, 50)).rejects.toThrow('no answer');
+});

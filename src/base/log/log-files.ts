@@ -1,0 +1,139 @@
+/**
+ * Turns the process's console towards the log files. A console line whose second value is a level is a log line of the
+ * category that its first value names, whoever wrote it; all others are printed as before.
+ */
+import { EOL } from 'node:os';
+import { join } from 'node:path';
+import { inspect } from 'node:util';
+import { APP_LOG_PATH, runtimeConfig } from '../../config';
+import { application } from '../../shell';
+import { appState, STATE } from '../store/state-hub';
+import { dateFormat, logDateFormat } from '../tools/dates';
+import { isDev } from '../tools/environment';
+import { ModuleName } from './log-categories';
+import type { FileLevel } from './logger';
+import { RollingFile } from './rolling-file';
+
+/** The files of one run share the time of its start. */
+const startTime = logDateFormat();
+const logPath = (name: string) => ({ name, location: join(APP_LOG_PATH, startTime + name) });
+
+export const LOG_PATHS = {
+  SIMPLE_LOG_PATH: logPath('simple.log'),
+  FE_LOG_PATH: logPath('fe.log'),
+  HTTP_LOG_PATH: logPath('http.log'),
+} as const;
+
+export const consoleAction = console.log;
+export const consoleErrAction = console.error;
+export const consoleWarnAction = console.warn;
+
+const LEVELS: readonly unknown[] = ['TRACE', 'DEBUG', 'INFO', 'ERROR', 'FATAL', 'MARK'] satisfies FileLevel[];
+const isFileLevel = (level: unknown): level is FileLevel => LEVELS.includes(level);
+const DETAILS: readonly FileLevel[] = ['TRACE', 'DEBUG'];
+
+export interface LogSettings {
+  simple: string;
+  fe: string;
+  http: string;
+  /** Also TRACE and DEBUG. */
+  everything: boolean;
+  /** Takes a copy of the lines of the simple log. */
+  print?: (line: string) => void;
+  userId: () => string | number;
+}
+
+export class LogFiles {
+  private readonly simple: RollingFile;
+  private readonly fe: RollingFile;
+  private readonly http: RollingFile;
+
+  constructor(private readonly settings: LogSettings) {
+    this.simple = new RollingFile(settings.simple);
+    this.fe = new RollingFile(settings.fe);
+    this.http = new RollingFile(settings.http);
+    for (const file of [this.simple, this.fe, this.http]) file.open();
+  }
+
+  write(category: string, level: FileLevel, values: unknown[]): void {
+    if (!this.settings.everything && DETAILS.includes(level)) return;
+    const start = `[${now()}] [${level}][${category}]`;
+    const end = ` - ${render(values)}`;
+    if (category === ModuleName.FE) {
+      this.fe.write(start + end + EOL);
+      return;
+    }
+    const line = `${start}[${this.user()}]${end}`;
+    if (category === ModuleName.HTTP) {
+      this.http.write(line + EOL);
+      return;
+    }
+    this.simple.write(line + EOL);
+    this.settings.print?.(line);
+  }
+
+  /** Nobody has the id 0: it stands for "not signed in". */
+  private user(): string {
+    const id = String(this.settings.userId() || '0');
+    return id === '0' ? '__' : id;
+  }
+}
+
+let second = 0;
+let secondText = '';
+
+/** Many lines share a second. */
+function now(): string {
+  const current = Math.floor(Date.now() / 1000);
+  if (current !== second) {
+    second = current;
+    secondText = dateFormat(current * 1000);
+  }
+  return secondText;
+}
+
+/** The JSON of the values, separated by commas. */
+function render(values: unknown[]): string {
+  try {
+    return JSON.stringify(values.map(withReason)).slice(1, -1);
+  } catch {
+    return values.map(value => JSON.stringify(inspect(value))).join(',');
+  }
+}
+
+/** As plain JSON an error would be an empty record. */
+const withReason = (value: unknown) =>
+  value instanceof Error ? { ...value, message: value.message, stack: value.stack } : value;
+
+const filesOfThisRun = () =>
+  new LogFiles({
+    simple: LOG_PATHS.SIMPLE_LOG_PATH.location,
+    fe: LOG_PATHS.FE_LOG_PATH.location,
+    http: LOG_PATHS.HTTP_LOG_PATH.location,
+    everything: isDev || Number(runtimeConfig.logLevelOpenAll) === 1,
+    print: isDev ? consoleAction : undefined,
+    userId: () => appState.getState(STATE.USER.UID),
+  });
+
+export function loggerSetup(files = filesOfThisRun()): void {
+  console.log = (...values: unknown[]) => {
+    const [category, level, ...rest] = values;
+    if (isFileLevel(level)) files.write(String(category), level, rest);
+    else if (values.length > 0) consoleAction(...values);
+  };
+  console.error = (...values: unknown[]) => values.length > 0 && consoleErrAction(...values);
+  console.warn = (...values: unknown[]) => values.length > 0 && consoleWarnAction(...values);
+}
+
+export class LoggerAdapter {
+  private isSetUp = false;
+
+  /** Only the client that holds the lock writes log files; a second start hands over its arguments and ends. */
+  bootstrap(): void {
+    if (this.isSetUp || !application.requestSingleInstanceLock()) return;
+    this.isSetUp = true;
+    loggerSetup();
+  }
+}
+
+export const loggerAdapter = new LoggerAdapter();

@@ -1,0 +1,58 @@
+import { join } from 'node:path';
+import { APP_USER_DATA_PATH } from '../../config';
+import { DocumentFile } from './document-file';
+import { StoreDocument, type StoreRecord } from './store-document';
+
+/** The persisted store: one JSON document, read when it is first asked for. */
+export class LocalData extends StoreDocument {
+  private file: DocumentFile | undefined;
+  /** The entries as they stand in the file: a write renews only what has changed, however large the rest is. */
+  private readonly texts = new Map<string, string>();
+
+  constructor(private readonly path: string) {
+    super();
+  }
+
+  override get(key: string): unknown {
+    this.open();
+    return super.get(key);
+  }
+
+  override apply(change: Parameters<StoreDocument['apply']>[0]): void {
+    this.open();
+    super.apply(change);
+  }
+
+  override toJSON(): StoreRecord {
+    this.open();
+    return super.toJSON();
+  }
+
+  /** Runs by itself when the process ends; a killed process loses the last moments only. */
+  flushSync(): void {
+    this.file?.flushSync();
+  }
+
+  private open(): void {
+    if (this.file) return;
+    const file = new DocumentFile(this.path, () => this.text());
+    this.file = file;
+    this.load(file.read());
+    this.onChange(({ key }) => {
+      this.texts.delete(key.split('.')[0]!);
+      file.markChanged();
+    });
+    process.once('exit', () => file.flushSync());
+  }
+
+  private text(): string {
+    const entries = Object.entries(super.toJSON()).map(([key, value]) => {
+      const text = this.texts.get(key) ?? `${JSON.stringify(key)}:${JSON.stringify(value)}`;
+      this.texts.set(key, text);
+      return text;
+    });
+    return `{${entries.join(',\n')}}\n`;
+  }
+}
+
+export const localData = new LocalData(join(APP_USER_DATA_PATH, 'config.json'));

@@ -1,0 +1,50 @@
+import { readFileSync } from 'node:fs';
+import { mkdir } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { APP_USER_LOCAL_CACHE_PATH } from '../../config';
+import { OFFLINE_LOCALSTORAGE_CACHED_KEYS } from '../../vocabulary';
+import { readJSON, writeWhole } from './whole-files';
+
+export interface StorageEntry {
+  key: string;
+  val: unknown;
+}
+
+const kept: readonly string[] = OFFLINE_LOCALSTORAGE_CACHED_KEYS;
+
+/** What the offline home page needs of the online one's local storage. */
+export class LocalStorage {
+  constructor(private readonly path = join(APP_USER_LOCAL_CACHE_PATH, 'qelLocalStorage.json')) {}
+
+  /** The outcome is only printed; the promise serves whoever wants to know when. */
+  async createFile(entries: StorageEntry[]): Promise<void> {
+    try {
+      await mkdir(dirname(this.path), { recursive: true });
+      await writeWhole(this.path, JSON.stringify(entries.filter(({ key }) => kept.includes(key))));
+      console.log('qelLocalStorage.json 创建成功: ', this.path);
+    } catch (error) {
+      console.log('qelLocalStorage.json 创建失败: ', error);
+    }
+  }
+
+  async readFile(): Promise<StorageEntry[] | undefined> {
+    try {
+      return (await readJSON(this.path)) as StorageEntry[];
+    } catch (error) {
+      console.log('qelLocalStorage.json 读取失败: ', error);
+      return undefined;
+    }
+  }
+
+  /** For a page that waits with its first script until it has the entries. */
+  readFileSync(): StorageEntry[] | undefined {
+    try {
+      return JSON.parse(readFileSync(this.path, 'utf8'));
+    } catch (error) {
+      console.log('qelLocalStorage.json 读取失败: ', error);
+      return undefined;
+    }
+  }
+}
+
+export const qelLocalStorage = new LocalStorage();

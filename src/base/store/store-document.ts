@@ -1,0 +1,127 @@
+/**
+ * The persisted data as one document of nested records, with the rules that every process shares. Pages build their
+ * mirror from this class, so it imports nothing of the main process.
+ */
+import { EmptyValueMap } from '../../vocabulary/stored-keys';
+
+export interface KeyValueStore {
+  get(key: string): unknown;
+  set(key: string, value?: unknown): void;
+  del(key: string): void;
+}
+
+export type StoreRecord = Record<string, unknown>;
+
+/** A write as it happened, ready to be repeated on another copy of the document. */
+export interface StoreChange {
+  action: 'set' | 'del';
+  key: string;
+  /** In stored form; a "del" has none. */
+  value?: unknown;
+}
+
+/** Names that would reach an object's inner workings instead of its data. */
+const FORBIDDEN = new Set(['__proto__', 'constructor', 'prototype']);
+
+const isContainer = (value: unknown): value is StoreRecord => typeof value === 'object' && value !== null;
+
+/** "a.b.c" is member c of member b of entry a; nothing for a key that names no data. */
+function pathOf(key: string): string[] | undefined {
+  const path = key.split('.');
+  return path.some(name => FORBIDDEN.has(name)) ? undefined : path;
+}
+
+/** What the value will be after a restart, and nobody else's to change. */
+function toStored(value: unknown): unknown {
+  if (value === undefined) return EmptyValueMap.UNDEFINED;
+  if (value === null) return EmptyValueMap.NULL;
+  if (typeof value === 'string' || typeof value === 'boolean') return value;
+  const text = JSON.stringify(value);
+  return text === undefined ? EmptyValueMap.UNDEFINED : JSON.parse(text);
+}
+
+/** Pages send changes as they like. One without a value would leave a file that can't be read again. */
+function complete(change: StoreChange): StoreChange {
+  const key = String(change.key);
+  if (change.action !== 'set') return { ...change, key };
+  return { ...change, key, value: change.value ?? toStored(change.value) };
+}
+
+function fromStored(value: unknown): unknown {
+  if (value === EmptyValueMap.UNDEFINED) return undefined;
+  if (value === EmptyValueMap.NULL) return null;
+  return copy(value);
+}
+
+function copy(value: unknown): unknown {
+  if (!isContainer(value)) return value;
+  if (Array.isArray(value)) return value.map(copy);
+  const result: StoreRecord = {};
+  for (const name of Object.keys(value)) if (name !== '__proto__') result[name] = copy(value[name]);
+  return result;
+}
+
+export class StoreDocument implements KeyValueStore {
+  private readonly listeners = new Set<(change: StoreChange) => void>();
+
+  constructor(private root: StoreRecord = {}) {}
+
+  get(key: string): unknown {
+    const path = pathOf(String(key));
+    if (!path) return undefined;
+    let value: unknown = this.root;
+    for (const name of path) {
+      if (!isContainer(value) || !Object.hasOwn(value, name)) return undefined;
+      value = value[name];
+    }
+    return fromStored(value);
+  }
+
+  set(key: string, value?: unknown): void {
+    this.apply({ action: 'set', key, value: toStored(value) });
+  }
+
+  del(key: string): void {
+    this.apply({ action: 'del', key });
+  }
+
+  /** Repeats a change of another copy; listeners hear it like any other. */
+  apply(given: StoreChange): void {
+    const change = complete(given);
+    const path = pathOf(change.key);
+    if (!path) return;
+    const last = path.pop()!;
+    const parent = this.parentOf(path, change.action === 'set');
+    if (!parent) return;
+    if (change.action === 'set') parent[last] = change.value;
+    else if (change.action === 'del' && Object.hasOwn(parent, last)) delete parent[last];
+    else return;
+    for (const listener of [...this.listeners]) listener(change);
+  }
+
+  /** Told after every write. Answers a function that ends it. */
+  onChange(listener: (change: StoreChange) => void): () => void {
+    this.listeners.add(listener);
+    return () => this.listeners.delete(listener);
+  }
+
+  /** The whole document in stored form: what a mirror starts from. To be read only. */
+  toJSON(): StoreRecord {
+    return this.root;
+  }
+
+  protected load(root: StoreRecord): void {
+    this.root = root;
+  }
+
+  private parentOf(path: string[], create: boolean): StoreRecord | undefined {
+    let record = this.root;
+    for (const name of path) {
+      const member = Object.hasOwn(record, name) ? record[name] : undefined;
+      if (isContainer(member)) record = member;
+      else if (create) record = record[name] = {} as StoreRecord;
+      else return undefined;
+    }
+    return record;
+  }
+}

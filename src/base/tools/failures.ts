@@ -1,0 +1,18 @@
+/** What an error says; anything else that was thrown, as text. */
+export function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}
+
+/** A failure as a record: what the system tells (code, system call, path) beside the message. */
+export function failureRecord(error: unknown): unknown {
+  return error instanceof Error ? { ...error, message: error.message } : error;
+}
+
+/** The same as JSON text, for log lines. */
+export function failureText(error: unknown): string {
+  try {
+    return JSON.stringify(failureRecord(error)) ?? String(error);
+  } catch {
+    return String(error);
+  }
+}

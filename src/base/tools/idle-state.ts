@@ -1,0 +1,40 @@
+import { power } from '../../shell';
+import { APPInitLog } from '../log/logger';
+
+/** Whether the machine sleeps or is locked and nobody has touched it for a while. */
+export class IdleStateCheck {
+  isIdle = false;
+
+  constructor(private readonly machine = power) {}
+
+  /** Follows the machine's sleep and lock from now on. */
+  _bootstrap(): void {
+    const set = (isIdle: boolean, line: string) => () => {
+      console.log(line);
+      this.isIdle = isIdle;
+    };
+    this.machine.on('suspend', set(true, '系统休眠'));
+    this.machine.on('lock-screen', set(true, '屏幕锁定'));
+    this.machine.on('resume', set(false, '系统唤醒'));
+    this.machine.on('unlock-screen', set(false, '屏幕解锁'));
+  }
+
+  /** `t`: whole minutes. False also when the check fails. */
+  async checkIdleState(t: unknown = 30): Promise<boolean> {
+    try {
+      const isIdle = (await this.machine.idleSeconds()) > wholeMinutes(t) * 60 && this.isIdle;
+      APPInitLog.log('checkIdleState', t, isIdle);
+      return isIdle;
+    } catch (error) {
+      APPInitLog.error('checkIdleState error', error);
+      return false;
+    }
+  }
+}
+
+function wholeMinutes(t: unknown): number {
+  if (typeof t === 'number' && Number.isInteger(t) && t > 0) return t;
+  throw new Error(`参数 t 必须是大于 0 的整数，当前值: ${t} (类型: ${typeof t})`);
+}
+
+export const idleStateCheck = new IdleStateCheck();

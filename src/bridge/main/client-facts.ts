@@ -1,0 +1,34 @@
+import { IpcLog } from '../../base/log/logger';
+import { localData } from '../../base/store/local-data';
+import { appState, STATE } from '../../base/store/state-hub';
+import { endpoints } from '../../config';
+import { healthInstance } from '../../monitoring/reports/reports';
+import { LocalDataKey } from '../../vocabulary';
+
+export interface SystemVersion {
+  versionCode: unknown;
+  versionName: unknown;
+}
+
+/** What has been collected in this run, else what an earlier one has stored; nothing when there is neither. */
+export function systemVersion(): SystemVersion | undefined {
+  const system = appState.getState(STATE.APP.QEL_SYS_INFO);
+  const stored = localData.get(LocalDataKey.APP_INFO) as Record<string, unknown> | undefined;
+  if (!system && !stored) return undefined;
+  return {
+    versionCode: system?.systemVersionCode || stored?.systemVersionCode,
+    versionName: system?.systemVersion || stored?.systemVersionName,
+  };
+}
+
+/** Measures the way to the courseware, then to the service's site. The figures go out with later health reports. */
+export async function pingService() {
+  const courseware = await healthInstance.ping(endpoints.pingCourseware);
+  appState.setState(STATE.PERFORMANCE.PING_CDN_PKT_LOSS, courseware.lost);
+  appState.setState(STATE.PERFORMANCE.PING_CDN_AVG_TIME, courseware.time);
+  const site = await healthInstance.ping(endpoints.pingWeb);
+  appState.setState(STATE.PERFORMANCE.PING_HOST_PKT_LOSS, site.lost);
+  appState.setState(STATE.PERFORMANCE.PING_HOST_AVG_TIME, site.time);
+  IpcLog.info('v1', '课前网络ping操作完成, cdn结果', courseware, 'qel结果', site);
+  return site;
+}

@@ -1,0 +1,160 @@
+/** Methods that mean the same to pages of both kinds. */
+
+import { IpcLog } from '../../base/log/logger';
+import { qelLocalStorage, type StorageEntry } from '../../base/store/local-storage';
+import { appState, STATE } from '../../base/store/state-hub';
+import { APP_DATA_PATH, APP_USER_LOCAL_TEMP_PATH, renderProtocol } from '../../config';
+import { windowAdapter } from '../../home';
+import { goOffline, goOnline, reloadHomePage, showLoadFailure } from '../../home/home-page';
+import { healthInstance } from '../../monitoring/reports/reports';
+import { doubleCloud } from '../../network/rules/double-cloud';
+import { grayControl } from '../../settings/gray-control';
+import type { Page } from '../../shell/types';
+import { IEntryEnum, OSKAL_KEY } from '../../vocabulary';
+import type { ExerciseBookMethod } from '../../vocabulary/first-generation';
+import { hideTintText, showTintText } from '../../windows';
+import { dir } from './file-primitives';
+import { postForm, uploadPicture } from './http-for-pages';
+import { chooseInstallerPath, startInstaller } from './installer';
+import { neighbours } from './neighbours';
+import { type PageMethod, readRecord, readText } from './page-call';
+import { readSharedData, usePageFile } from './stored-for-pages';
+import { goBackOrClose, readSize, toggleMaximized } from './window-actions';
+
+const DONE = { errNo: 0, errMsg: '' };
+const SMALLEST = { width: 1070, height: 680 };
+const LARGEST = { width: 900, height: 680 };
+
+const forExerciseBook =
+  (name: ExerciseBookMethod): PageMethod =>
+  async ({ event, args }) => {
+    await askExerciseBook(name, event.page, args[0]);
+  };
+
+async function askExerciseBook(name: ExerciseBookMethod, page: Page, params: unknown): Promise<unknown> {
+  const title = name[0]!.toUpperCase() + name.slice(1);
+  IpcLog.debug('v1', title, JSON.stringify(params));
+  const result = await neighbours.exerciseBook[name](page, params);
+  IpcLog.debug('v1', `${title} result`, JSON.stringify(result));
+  return result;
+}
+const onlyLogged: PageMethod = () => {};
+
+/** Both kinds of pages get the same answer; the log tells of it in other words. */
+export const maximizing =
+  (log: (isMaximized: boolean, id: number) => void): PageMethod =>
+  call => {
+    const isFullScreen = toggleMaximized(call.window);
+    log(isFullScreen, call.window.id);
+    call.answer('RetMax', { ...DONE, isFullScreen });
+  };
+
+/** The tint comes and goes within so many seconds. */
+export const tinting =
+  (seconds: number): PageMethod =>
+  async ({ window, args: [flag, , ...color] }) => {
+    await window.page.executeJavaScript(flag === 1 ? showTintText(color.join(','), seconds) : hideTintText());
+  };
+
+/** Known to the two kinds of pages by names that differ in one blank. */
+export const appDataFolder: PageMethod = call =>
+  call.answer('RetGetAppDataTemDirectory', { name: 'RetGetAppDataTemDirectory', path: APP_DATA_PATH });
+
+export const commonMethods = {
+  // window
+  Mini: call => {
+    const { window } = call;
+    call.answer('RetMini', DONE);
+    window.minimize();
+  },
+  SetMaxSize: ({ window, args }) => window.setMaximumSize(...readSize(readRecord(args[0]), LARGEST)),
+  SetMinSize: ({ window, args }) => window.setMinimumSize(...readSize(readRecord(args[0]), SMALLEST)),
+  ErrorExit: ({ window }) => window.close(),
+  ErrorRefresh: ({ event, window }) => goBackOrClose(event.page, window),
+  setBrowserWindowResetZoom: () => {
+    const home = windowAdapter.beforeClassMainWindow();
+    if (home) home.page.zoomFactor = 1;
+  },
+  IsSupportEyepro: call => call.answer('RetIsSupportEyepro', { IsSupport: true, EyeState: true }),
+  onDragAreaMouse: onlyLogged,
+
+  // home page and network
+  AppLoadFail: ({ event }) => showLoadFailure(event.page),
+  ReloadPage: reloadHomePage,
+  online: goOnline,
+  offline: ({ asker }) => goOffline(asker),
+  qelLocalStorage: ({ args }) => qelLocalStorage.createFile(args[0] as StorageEntry[]),
+  RefreshCloudRules: () => doubleCloud.updateBeforeClassRules(),
+  HttpRequest: async call => {
+    const { url, params, additional } = readRecord(call.args[0]);
+    const content = await postForm(readText(url), params);
+    call.answer('RetHttpRequest', {
+      ...DONE,
+      httpErrorCode: 200,
+      httpErrorMsg: '',
+      httpContent: JSON.stringify(content),
+      name: 'RetHttpRequest',
+      additional,
+    });
+  },
+
+  // student and class
+  LogOut: () => neighbours.handleLogout(),
+  GetCourseCloudReqCtrl: call =>
+    call.answer('RetCourseCloudReqCtrl', { data: {}, ...DONE, name: 'RetCourseCloudReqCtrl' }),
+  GetCourseInfo: ({ args }) => {
+    const { lessonId, courseId } = readRecord(args[0]) as { lessonId: string; courseId: string };
+    appState.setState(STATE.ROOM.LESSON_ID, lessonId);
+    appState.setState(STATE.ROOM.COURSE_ID, courseId);
+  },
+  GoClassRoom: ({ asker, args }) => {
+    appState.setState(STATE.PERFORMANCE.GO_CLASS_START, Date.now());
+    neighbours.localModules._stop();
+    neighbours.entryHandle(IEntryEnum.GoClassRoomEntry, [asker, ...args]);
+  },
+
+  // stored data
+  FeStorageLocalData: call => {
+    const answer = usePageFile(call.args[0]);
+    if (answer) call.answer(...answer);
+  },
+  QuerySharedData: call => call.answer('ReQuerySharedData', readSharedData()),
+
+  // client
+  isPC: call => call.answer('ReisPC', true),
+  GetAppDataTempDirectory: async call => {
+    const { result } = await dir(APP_USER_LOCAL_TEMP_PATH);
+    const path = result ? APP_USER_LOCAL_TEMP_PATH : '';
+    call.answer('RetAppDataTempDirectory', { name: 'RetAppDataTempDirectory', path });
+  },
+  GetTestAudioFile: call => call.answer('RetTestAudioFile', { file: renderProtocol.audio }),
+  ApmSwitchMatch: call =>
+    call.answer('ReApmSwitchMatch', grayControl.queryGrayConfig(OSKAL_KEY.TUVOAPMSWITCHELE)),
+  upLoadHealthLog: ({ args }) => healthInstance.healthLog(args[0]),
+  startUpdate: call => call.answer('UpdateDir', { PATH: chooseInstallerPath() }),
+  endUpdate: startInstaller,
+  uploadPhotoToCDN: async call => {
+    const answer = (await uploadPicture(readText(call.args[0]))) ?? { errorN0: 2, mes: '上传接口报错' };
+    call.answer('RetUploadPhotoToCDN', { strResponse: JSON.stringify(answer) });
+  },
+  NeedUpdate: onlyLogged,
+  DevTestForce: onlyLogged,
+  SetTargetOrigin: onlyLogged,
+  upLoadPerformanceLog: onlyLogged,
+
+  // exercise book
+  exerciseBookProgramList: forExerciseBook('exerciseBookProgramList'),
+  exerciseBookSourceList: forExerciseBook('exerciseBookSourceList'),
+  exerciseBookChangeTid: forExerciseBook('exerciseBookChangeTid'),
+  exerciseBookRemoveTid: forExerciseBook('exerciseBookRemoveTid'),
+  exerciseBookCloseCocos: forExerciseBook('exerciseBookCloseCocos'),
+  closeAllExerciseBook: forExerciseBook('closeAllExerciseBook'),
+  /** Told that the page asks for the reset. */
+  exerciseBookCocosReset: async ({ event }) => {
+    await askExerciseBook('exerciseBookCocosReset', event.page, true);
+  },
+  exerciseBookOpenCocos: async call => {
+    const result = await askExerciseBook('exerciseBookOpenCocos', call.event.page, call.args[0]);
+    call.answer('ReExerciseBookOpenCocos', result);
+  },
+} satisfies Record<string, PageMethod>;

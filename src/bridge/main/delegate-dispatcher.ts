@@ -1,0 +1,79 @@
+/** Calls of pages without isolation: one channel, the method named in the message, answers that carry the asker. */
+import { actionReport } from '../../monitoring/reports/reports';
+import { windows } from '../../shell';
+import type { MessageEvent, Messages, Window } from '../../shell/types';
+import {
+  CommonMethods,
+  DacetClientInvokeMethod,
+  type DelegateMessage,
+  PAYLOAD_RULES,
+} from '../../vocabulary/first-generation';
+import { DELEGATE_TEXTS } from './call-log';
+import { delegateMethods } from './delegate-methods';
+import type { PageCall } from './page-call';
+import { runMethod } from './run-method';
+import { isServicePage, isTrusted, logRefusal } from './trusted-senders';
+
+type Method = DacetClientInvokeMethod;
+
+const KNOWN = new Set<string>(Object.values(DacetClientInvokeMethod));
+const SENDS_LIST = new Set<string>(PAYLOAD_RULES.all);
+
+/** They start programs. */
+const FOR_TRUSTED_PAGES = new Set<string>([
+  'PCTrySpawn',
+  'PCTryExec',
+  'PCTryExecFile',
+  'endUpdate',
+] satisfies Method[]);
+
+export function serveDelegate(channels: Pick<Messages, 'on'>): void {
+  channels.on(CommonMethods.DELEGATE_METHOD, (event, message: DelegateMessage) => {
+    if (!Array.isArray(message)) throw new TypeError('a call is a list');
+    dispatch(event, message);
+  });
+}
+
+function dispatch(event: MessageEvent, message: DelegateMessage): void {
+  const [name, asker] = message;
+  if (!KNOWN.has(name)) return;
+  actionReport.mark('v1', name);
+  const method = delegateMethods[name as Method];
+  if (!method) return;
+  const isAllowed = FOR_TRUSTED_PAGES.has(name) ? isTrusted(event) : isServicePage(event);
+  if (isAllowed) void runMethod(name, method, createCall(event, asker, argumentsOf(message)), DELEGATE_TEXTS);
+  else logRefusal(name, event);
+}
+
+function argumentsOf([name, , ...payload]: DelegateMessage): unknown[] {
+  const [first] = payload;
+  return SENDS_LIST.has(name) && Array.isArray(first) ? first : payload;
+}
+
+function createCall(event: MessageEvent, asker: number | string, args: unknown[]): PageCall {
+  return {
+    event,
+    asker,
+    args,
+    get window() {
+      const window = getListenerWindow(asker);
+      if (!window) throw new Error(`no window ${asker}`);
+      return window;
+    },
+    // Shared data is stored again as it was read: what it would be given here would stay in it.
+    answer: (name, value) =>
+      event.reply(name, name === 'ReQuerySharedData' ? value : AssignCallBackData(asker, value)),
+  };
+}
+
+/** By its id, or by a part of its page's address. */
+export function getListenerWindow(key: number | string): Window | undefined {
+  if (typeof key === 'number') return windows.byId(key) ?? undefined;
+  return key ? windows.all().find(window => window.page.url.includes(key)) : undefined;
+}
+
+/** The page knows its own answers by `fromid`; a plain value has no place for it. */
+export function AssignCallBackData(fromid: number | string, value: unknown): unknown {
+  if (typeof value !== 'object' || value === null || Array.isArray(value)) return value;
+  return { ...value, fromid };
+}

@@ -1,0 +1,92 @@
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { localData } from '../../base/store/local-data';
+import { busFileOperations, type FileParams, isolatedFileOperations } from './file-operations';
+import { fileDelete, fileReader } from './file-primitives';
+
+vi.mock('../../shell', async () => (await import('../../../test/support/fake-shell')).fakeShell);
+
+let folder: string;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'files-'));
+  return () => rmSync(folder, { recursive: true });
+});
+
+test('the two kinds of pages write one text in two forms, each into a folder that is made for it', async () => {
+  const [one, other] = [join(folder, 'a/one'), join(folder, 'b/other')];
+  expect(await isolatedFileOperations.writeFile({ path: one, content: 'ab' })).toEqual({
+    result: true,
+    messgae: '',
+  });
+  expect(await busFileOperations.writeFile({ path: other, content: 'ab' })).toEqual({
+    name: 'writeFile',
+    data: { result: true, message: '' },
+  });
+  expect([one, other].map(path => readFileSync(path, 'utf8'))).toEqual(['"ab"', 'ab']);
+  expect(await isolatedFileOperations.readFile({ path: one, config: {} })).toMatchObject({
+    data: { content: 'ab' },
+  });
+  expect(await isolatedFileOperations.listDir({ path: folder, config: { fullPath: true } })).toEqual({
+    name: 'listDir',
+    data: [{ path: join(folder, 'a') }, { path: join(folder, 'b') }],
+  });
+  expect(await busFileOperations.listDir({ path: folder })).toMatchObject({
+    data: [
+      { name: 'a', type: 'dir', size: 4, path: './a' },
+      { name: 'b', size: 2 },
+    ],
+  });
+});
+
+test.each<[keyof typeof isolatedFileOperations, unknown, unknown]>([
+  [
+    'readFile',
+    { name: 'readFile', data: { status: 1, content: '', message: 'file path not exists' } },
+    { name: 'readFile', data: { status: 1, content: '' } },
+  ],
+  ['listDir', { name: 'listDir', data: [] }, { name: 'listDir', data: [] }],
+  ['exists', { result: false }, { name: 'exists', data: { result: false } }],
+  ['setDir', { code: 500, name: 'setDir', data: {} }, { code: 500, name: 'setDir', data: {} }],
+])('%s of something that is not there answers a record', async (method, isolated, bus) => {
+  const params = { path: join(folder, 'none') };
+  expect(await isolatedFileOperations[method](params)).toEqual(isolated);
+  expect(await busFileOperations[method](params)).toMatchObject(bus as object);
+});
+
+test('an empty path, which would mean the folder the client runs in, deletes and shows nothing', async () => {
+  for (const path of ['', undefined, null, 5]) {
+    expect(await fileDelete(path as string)).toMatchObject({ result: false });
+    expect(await busFileOperations.createDir({ path, config: { empty: true } } as FileParams)).toMatchObject({
+      data: { result: false },
+    });
+    const params = { path } as FileParams;
+    expect(await isolatedFileOperations.listDir(params)).toEqual({ name: 'listDir', data: [] });
+    expect(await isolatedFileOperations.exists(params)).toEqual({ result: false });
+  }
+  expect(existsSync('package.json')).toBe(true);
+});
+
+test("a file's address and a path with backslashes are read like its path", async () => {
+  const path = join(folder, '一 节.txt');
+  await busFileOperations.writeFile({ path, content: 'text' });
+  for (const written of [pathToFileURL(path).href, path.replaceAll('/', '\\')]) {
+    expect(await fileReader(written)).toEqual({ status: 0, message: '', content: 'text' });
+  }
+});
+
+test('the offline lessons of one student, with what their pages have stored', async () => {
+  const lesson = { id: '7', type: 1, current: 3, extInfo: { name: '分数', id: 'older' } };
+  localData.set('OFFLINE_CACHE_DATA', { u1: { 7: lesson } });
+  expect(await isolatedFileOperations.getLectureTotalCache({ path: '', uid: 'u1' })).toMatchObject({
+    code: 200,
+    data: { fileList: [{ id: '7', name: '分数', current: 3, playProgress: 0 }] },
+  });
+  for (const uid of ['u2', '__proto__', undefined]) {
+    expect(await isolatedFileOperations.getLectureTotalCache({ path: '', uid })).toMatchObject({
+      data: { fileList: [] },
+    });
+  }
+});

@@ -1,0 +1,157 @@
+/**
+ * Files and folders of the student's machine, as pages ask for them. Every operation answers a record, also when it
+ * fails. Pages of the two kinds get the same work done, but some answers in another form.
+ */
+import { filePathManager } from '../../base/files/file-paths';
+import { freeMegabytes } from '../../base/files/file-utils';
+import { FileManagerLog } from '../../base/log/logger';
+import { localData } from '../../base/store/local-data';
+import { pathStrFormat } from '../../base/tools/paths';
+import { APP_DESKTOP_PATH, getAllPathConfig } from '../../config';
+import { desktop } from '../../shell';
+import { type FILE_METHOD, LocalDataKey } from '../../vocabulary';
+import { dir, exists, type FileKind, fileDelete, fileReader, fileWriter, listDir } from './file-primitives';
+import { neighbours } from './neighbours';
+
+export interface FileParams {
+  path: string;
+  type?: string;
+  create?: boolean;
+  content?: unknown;
+  uid?: unknown;
+  fileList?: unknown[];
+  config?: FileConfig;
+}
+/** Each operation reads its own. */
+interface FileConfig {
+  encoding?: BufferEncoding;
+  type?: FileKind;
+  fullPath?: boolean;
+  empty?: boolean;
+  mode?: number;
+}
+type FileAnswer = Record<string, unknown>;
+type FileOperations = Record<FILE_METHOD, (params: FileParams) => Promise<FileAnswer>>;
+
+/** {code 200, name, data}, or the same with code 500 and what stands for the data. */
+async function coded(name: FILE_METHOD, onFailure: unknown, work: () => unknown): Promise<FileAnswer> {
+  try {
+    return { code: 200, name, data: await work() };
+  } catch (error) {
+    FileManagerLog.error(`IpcFileManagerMain_${name}_{error: ${error}}`);
+    return { code: 500, name, data: onFailure };
+  }
+}
+
+/** Answered alike to all pages. */
+const common = {
+  setDir: async ({ type, path, create }) =>
+    type && path
+      ? { ...(await filePathManager.setPath(type, path, { create })) }
+      : { code: 500, name: 'setDir', data: {} },
+  checkDiskSpace: ({ path }) =>
+    coded('checkDiskSpace', { freeSpace: 0 }, async () => ({ freeSpace: await freeMegabytes(path) })),
+  getLectureTotalCache: ({ uid }) =>
+    coded('getLectureTotalCache', {}, () => ({ fileList: offlineLessons(uid) })),
+  removeLecture: ({ uid, fileList }) =>
+    coded('removeLecture', {}, () => neighbours.removeOffLineLectureFiles(String(uid), fileList ?? [])),
+} satisfies Partial<FileOperations>;
+
+const openDir =
+  (title: string): FileOperations['openDir'] =>
+  ({ path }) =>
+    coded('openDir', { path }, async () => ({ path: (await chooseFolder(title, path)) ?? path }));
+
+export const isolatedFileOperations: FileOperations = {
+  ...common,
+  openDir: openDir('选择一个文件夹'),
+  getDir: async ({ type = '' }) => {
+    const { code, name, data } = await filePathManager.getPath(type);
+    return { code, name, data: code === 200 ? data : { path: null } };
+  },
+  getPcPathConfig: () => coded('getPcPathConfig', { path: null }, getAllPathConfig),
+  createDir: async params => ({
+    code: 200,
+    name: 'createDir',
+    data: (await dir(params.path, params.config)).result,
+    options: params,
+  }),
+  readFile: async ({ path, config }) => ({ name: 'readFile', data: await readContent(path, config) }),
+  // The misspelled key is the one that pages read.
+  writeFile: async ({ path, content, config }) => {
+    const { result } = await fileWriter(path, JSON.stringify(content), config);
+    return result ? { result, messgae: '' } : { result, message: 'write file error' };
+  },
+  deleteFile: async ({ path }) => ({ path, result: (await fileDelete(path)).result }),
+  exists: async ({ path, config }) => ({ result: Boolean((await exists(path, config)).result) }),
+  listDir: async ({ path, config }) => ({
+    name: 'listDir',
+    data: (await listDir(path, config)).map(entry => ({ path: config?.fullPath ? entry.path : entry.name })),
+  }),
+};
+
+export const busFileOperations: FileOperations = {
+  ...common,
+  openDir: openDir('请选择一个文件夹'),
+  getDir: async ({ type = '' }) => ({ ...(await filePathManager.getPath(type)) }),
+  getPcPathConfig: async () => ({ name: 'getPcPathConfig', data: getAllPathConfig() }),
+  createDir: async ({ path, config }) => ({ name: 'createDir', data: await dir(path, config) }),
+  readFile: async ({ path, config }) => ({ name: 'readFile', data: await fileReader(path, config) }),
+  writeFile: async ({ path, content, config }) => ({
+    name: 'writeFile',
+    data: await fileWriter(path, content as string | Uint8Array, config),
+  }),
+  deleteFile: async ({ path }) => ({ name: 'deleteFile', data: await fileDelete(path) }),
+  exists: async ({ path, config }) => ({ name: 'exists', data: await exists(path, config) }),
+  listDir: async ({ path, config }) => ({ name: 'listDir', data: await listDir(path, config) }),
+};
+
+/** Read options that name no encoding ask for the parsed content of a JSON file. */
+async function readContent(path: string, config: FileParams['config']): Promise<FileAnswer> {
+  if (!(await exists(path)).result) return { status: 1, content: '', message: 'file path not exists' };
+  const { status, content } = await fileReader(path, config);
+  try {
+    if (status === 0)
+      return { status, content: config && !config.encoding ? JSON.parse(content) : content, message: '' };
+  } catch {
+    // Answered below, like a file that cannot be read.
+  }
+  return { status: 1, content: '', message: 'read file error' };
+}
+
+async function chooseFolder(title: string, path: string): Promise<string | undefined> {
+  const isThere = path && (await exists(path)).result;
+  const { filePaths } = await desktop.showOpenDialog(null, {
+    title,
+    buttonLabel: '确认',
+    defaultPath: isThere ? pathStrFormat(path) : APP_DESKTOP_PATH,
+    properties: ['openDirectory'],
+  });
+  return filePaths[0];
+}
+
+interface OfflineLesson extends Record<string, unknown> {
+  extInfo?: Record<string, unknown>;
+  playProgress?: number;
+}
+
+function offlineLessons(uid: unknown): FileAnswer[] {
+  const users = (localData.get(LocalDataKey.OFFLINE_CACHE_DATA) ?? {}) as Record<
+    string,
+    Record<string, OfflineLesson>
+  >;
+  const lessons = Object.hasOwn(users, String(uid)) ? users[String(uid)]! : {};
+  return Object.values(lessons).map(
+    ({ extInfo, current, playProgress = 0, id, type, url, total, status, path }) => ({
+      ...extInfo,
+      current,
+      playProgress,
+      id,
+      type,
+      url,
+      total,
+      status,
+      path,
+    }),
+  );
+}

@@ -1,0 +1,116 @@
+/**
+ * Plain file functions for pages: they take a path as the page wrote it and tell the outcome in a record.
+ * A file's address is accepted wherever a path is.
+ */
+
+import { mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { messageOf } from '../../base/tools/failures';
+import { pathStrFormat } from '../../base/tools/paths';
+
+export type FileKind = 'file' | 'dir' | 'other';
+
+export interface FolderEntry {
+  name: string;
+  type: 'file' | 'dir' | 'symlink';
+  /** Bytes; of a folder all that lies under it. */
+  size: number;
+  path: string;
+}
+
+/** Fails for an empty path, which would mean the folder that the client runs in. */
+function local(path: string): string {
+  if (!path || typeof path !== 'string') throw new TypeError('a path was expected');
+  return pathStrFormat(path);
+}
+
+export async function fileReader(path: string, options?: { encoding?: BufferEncoding } | null) {
+  if (!path) return { status: 1, message: 'filePath not found', content: '' };
+  try {
+    const content = await readFile(local(path.replaceAll('\\', '/')), {
+      encoding: options?.encoding ?? 'utf8',
+    });
+    return { status: 0, message: '', content };
+  } catch (error) {
+    return { status: 1, message: messageOf(error), content: '' };
+  }
+}
+
+/** The folder is made when it isn't there. */
+export async function fileWriter(
+  path: string,
+  content: string | Uint8Array,
+  options?: { encoding?: BufferEncoding },
+) {
+  try {
+    await mkdir(dirname(local(path)), { recursive: true });
+    await writeFile(local(path), content, options);
+    return { result: true, message: '' };
+  } catch (error) {
+    return { result: false, message: messageOf(error) };
+  }
+}
+
+/** A file, or a folder with all that is in it. */
+export async function fileDelete(path: string) {
+  try {
+    await rm(local(path), { recursive: true, force: true });
+    return { result: true, path };
+  } catch (err) {
+    return { result: false, path, err: messageOf(err) };
+  }
+}
+
+/** What lies at the path, or whether it is of the kind that is asked for. */
+export async function exists(path: string, options?: { type?: FileKind } | null) {
+  if (!path) return { result: '', path };
+  const kind = await kindOf(path);
+  return { result: options?.type ? kind === options.type : kind };
+}
+
+async function kindOf(path: string): Promise<FileKind | false> {
+  try {
+    const found = await stat(local(path));
+    if (found.isFile()) return 'file';
+    return found.isDirectory() ? 'dir' : 'other';
+  } catch {
+    return false;
+  }
+}
+
+export async function dir(path: string, options?: { empty?: boolean; mode?: number } | null) {
+  try {
+    await mkdir(local(path), { recursive: true, mode: options?.mode });
+    if (options?.empty) await clear(local(path));
+    return { result: true };
+  } catch (err) {
+    return { result: false, err: messageOf(err) };
+  }
+}
+
+/** The folder itself stays: it may be a link to another drive. */
+async function clear(folder: string): Promise<void> {
+  const names = await readdir(folder);
+  await Promise.all(names.map(name => rm(join(folder, name), { recursive: true, force: true })));
+}
+
+export async function listDir(path: string, options?: { fullPath?: boolean } | null): Promise<FolderEntry[]> {
+  // Nothing lies at an empty path, which would be read as the folder that the client runs in.
+  const folder = path && pathStrFormat(path);
+  const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
+  return Promise.all(
+    entries.map(async entry => ({
+      name: entry.name,
+      type: entry.isSymbolicLink() ? 'symlink' : entry.isDirectory() ? 'dir' : 'file',
+      size: await sizeOf(join(folder, entry.name), entry.isDirectory()),
+      path: options?.fullPath ? join(path, entry.name) : `./${entry.name}`,
+    })),
+  );
+}
+
+async function sizeOf(path: string, isFolder: boolean): Promise<number> {
+  if (!isFolder) return (await stat(path).catch(() => null))?.size ?? 0;
+  const entries = await readdir(path, { withFileTypes: true }).catch(() => []);
+  const sizes = await Promise.all(entries.map(entry => sizeOf(join(path, entry.name), entry.isDirectory())));
+  return sizes.reduce((sum, size) => sum + size, 0);
+}

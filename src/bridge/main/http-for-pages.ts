@@ -1,0 +1,56 @@
+/** Requests and uploads that pages leave to the main process, which adds the session and tracks the outcome. */
+import { openAsBlob } from 'node:fs';
+import { netRequest } from '../../base/http/net-request';
+import { isObject } from '../../base/tools/type-guards';
+import type { Fields } from '../../base/tools/urls';
+import { apis, UPLOAD_FILE_TOKEN } from '../../config';
+import { decodePicture } from './pictures';
+
+export const FORM_TYPE = { 'Content-Type': 'application/x-www-form-urlencoded' };
+const UPLOAD_TIME_LIMIT = 10_000;
+
+/** Answers the parsed response; fails when there is none. Pages send a finished text or the fields. */
+export async function postForm(url: string, params: unknown): Promise<unknown> {
+  const body = isObject(params) ? (params as Fields) : String(params ?? '');
+  const response = await netRequest(url, { method: 'POST', body, headers: FORM_TYPE });
+  return response.json();
+}
+
+export async function uploadFile(path: string, fileType: unknown): Promise<unknown> {
+  return upload(
+    apis.UPLOAD_FILE,
+    {
+      fileType: String(fileType),
+      fileToken: UPLOAD_FILE_TOKEN,
+      filename: 'file',
+      file: await openAsBlob(path),
+    },
+    UPLOAD_TIME_LIMIT,
+  );
+}
+
+export function uploadPicture(text: string): Promise<unknown> {
+  const picture = new File([new Uint8Array(decodePicture(text))], 'uploadPhotoToCDN.jpg', {
+    type: 'image/jpeg',
+  });
+  return upload(apis.UPLOAD_PIC, { image: picture });
+}
+
+/** A picture on which the student has marked something. */
+export async function uploadMarkedPicture(path: string): Promise<unknown> {
+  return upload(apis.UPLOAD_MARK_PIC, { act: 'picture', image: await openAsBlob(path) });
+}
+
+async function upload(
+  url: string,
+  fields: Record<string, string | Blob>,
+  timeout?: number,
+): Promise<unknown> {
+  const form = new FormData();
+  for (const [name, value] of Object.entries(fields)) {
+    if (typeof value === 'string') form.append(name, value);
+    else form.append(name, value);
+  }
+  const response = await netRequest(url, { method: 'POST', body: form, timeout });
+  return response.json();
+}

@@ -1,0 +1,26 @@
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { fakeShell } from '../../../test/support/fake-shell';
+import { localData } from '../../base/store/local-data';
+import { chooseInstallerPath, INSTALLER_KEY, storedInstaller } from './installer';
+
+vi.mock('../../shell', async () => (await import('../../../test/support/fake-shell')).fakeShell);
+
+const downloads = fakeShell.application.getPath('downloads');
+
+test('what a page has written in place of the installer is no installer', () => {
+  const chosen = chooseInstallerPath();
+  expect(storedInstaller()).toBe(chosen);
+  const others = [
+    '/bin/sh',
+    join(downloads, 'tool.exe'),
+    `${downloads}/../elsewhere/Update.exe`,
+    '',
+    5,
+    null,
+  ];
+  for (const path of others) {
+    localData.set(INSTALLER_KEY, path);
+    expect(storedInstaller()).toBeUndefined();
+  }
+});

@@ -1,0 +1,27 @@
+import { userSettingManager } from '../../base/files/user-settings';
+import { FileManagerLog } from '../../base/log/logger';
+import { localData } from '../../base/store/local-data';
+import { isWindows } from '../../base/tools/environment';
+import { BaseRegedit, VodeZoruduvSetting } from '../../base/tools/registry';
+import { FILE_DIR, LocalDataKey } from '../../vocabulary';
+
+/** Where the client's first version kept the student's choice of folders. */
+const OLD_VALUES = { CacheFilePath: FILE_DIR.cacheVideo, ImgFilePath: FILE_DIR.screenShot } as const;
+
+/** Takes the old choice over, at every start until the offline lessons have moved. */
+export async function transferOldPath(): Promise<void> {
+  if (localData.get(LocalDataKey.OFFLINE_TRANSFER_DONE) || !isWindows) return;
+  for (const [name, folder] of Object.entries(OLD_VALUES)) {
+    const path = await BaseRegedit.getRegeditValue(VodeZoruduvSetting, name);
+    if (path) takeOver(folder, path);
+  }
+}
+
+function takeOver(folder: FILE_DIR, path: string): void {
+  try {
+    userSettingManager.setSetting(folder, path);
+    FileManagerLog.info('transferOldPath - settings updated via userSettingManager', folder, path);
+  } catch (error) {
+    FileManagerLog.error('transferOldPath - failed to update settings via userSettingManager', error);
+  }
+}

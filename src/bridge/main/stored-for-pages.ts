@@ -1,0 +1,59 @@
+/** What pages keep in the client's persisted store. */
+import { localData } from '../../base/store/local-data';
+import { CloudRulesKey, FILE_DIR, LocalDataKey } from '../../vocabulary';
+import { BEFORECLASS_DATA_PREFIX, type DacetClientListenMethod } from '../../vocabulary/first-generation';
+import { readRecord } from './page-call';
+
+/** The client's own entries: a page file of such a name would take the place of settings. */
+const OWN_ENTRIES = new Set<string>([
+  ...Object.values(LocalDataKey),
+  ...Object.values(FILE_DIR),
+  CloudRulesKey.CloudRules,
+  'upDateExeName',
+  'hotUpdateErrorNum',
+  'hotUpdateBaseVc',
+  'pluginCrashNmu',
+]);
+
+const isPageFile = (name: unknown): name is string =>
+  typeof name === 'string' &&
+  name !== '' &&
+  !OWN_ENTRIES.has(name.split('.', 1)[0]!) &&
+  !name.startsWith('LocalCommonData_');
+
+/** Files that are entries of the store. Answers what the page is told, or nothing. */
+export function usePageFile(argument: unknown): [DacetClientListenMethod, unknown] | undefined {
+  const request = readRecord(argument);
+  const { type, name } = request;
+  if (!isPageFile(name)) return undefined;
+  switch (type) {
+    case 'writefile':
+      localData.set(name, request);
+      return ['PC_WriteFileCB', { callbackString: 'success' }];
+    case 'deletefile':
+      localData.del(name);
+      return ['PC_DeleteFileCB', { callbackString: 'success' }];
+    case 'readfile': {
+      const stored = localData.get(name) as { data?: unknown } | null | undefined;
+      return stored ? ['PC_ReadFileCB', { [name]: stored.data }] : undefined;
+    }
+    default:
+      return undefined;
+  }
+}
+
+/** One record that all pages fill and read. */
+export function shareData(data: unknown, cover: boolean): void {
+  const old = cover ? {} : (localData.get(LocalDataKey.SHARED_DATA) as object | undefined);
+  localData.set(LocalDataKey.SHARED_DATA, cover ? data : { ...old, ...(data as object) });
+}
+
+export const readSharedData = () => localData.get(LocalDataKey.SHARED_DATA);
+
+const pageKey = (key: unknown) => BEFORECLASS_DATA_PREFIX + String(key ?? '');
+
+export const pageData = {
+  get: (key: unknown) => localData.get(pageKey(key)),
+  set: (key: unknown, value: unknown) => localData.set(pageKey(key), value ?? ''),
+  del: (key: unknown) => localData.del(pageKey(key)),
+};

@@ -1,0 +1,88 @@
+/** The third way to call, for pages of both kinds: one request, one answer, and failures are answers too. */
+import { type OpenDialogRequest, showOpenDialog } from '../../base/files/open-dialog';
+import type { MessageEvent, Messages } from '../../shell/types';
+import { encryptV3Method, type V3Method, type V3Response } from '../../vocabulary/first-generation';
+import { fileReader } from './file-primitives';
+import { neighbours } from './neighbours';
+import { pageData } from './stored-for-pages';
+import { isServicePage, logRefusal } from './trusted-senders';
+
+interface Method {
+  /** Answers the data, or more of the response. */
+  run(params: Record<string, unknown>, event: MessageEvent): unknown;
+  /** What stands for the data after a failure; without it the page's request fails. */
+  onFailure?: unknown;
+}
+
+const methods: Record<V3Method, Method> = {
+  getLocalData: { run: ({ key }) => pageData.get(key), onFailure: null },
+  setLocalData: { run: ({ key, value }) => done(pageData.set(key, value)), onFailure: false },
+  delLocalData: { run: ({ key }) => done(pageData.del(key)), onFailure: false },
+  useOpenDialog: { run: options => showOpenDialog(options as OpenDialogRequest), onFailure: false },
+  readFile: {
+    run: async ({ filePath, opts }) => {
+      const { status, message, content } = await fileReader(filePath as string, opts as object);
+      return new Response(status === 0 ? 0 : -1, message, content);
+    },
+    onFailure: '',
+  },
+  exerciseBookProgramList: {
+    run: (params, { page }) => neighbours.exerciseBook.exerciseBookProgramList(page, params),
+  },
+  exerciseBookSourceList: {
+    run: (params, { page }) => neighbours.exerciseBook.exerciseBookSourceList(page, params),
+  },
+  exerciseBookOpenCocos: {
+    run: (params, { page }) => neighbours.exerciseBook.exerciseBookOpenCocos(page, params),
+  },
+  exerciseBookChangeTid: {
+    run: (params, { page }) => neighbours.exerciseBook.exerciseBookChangeTid(page, params),
+  },
+  exerciseBookRemoveTid: {
+    run: (params, { page }) => neighbours.exerciseBook.exerciseBookRemoveTid(page, params),
+  },
+  exerciseBookCocosReset: {
+    run: (_, { page }) => neighbours.exerciseBook.exerciseBookCocosReset(page, true),
+  },
+  exerciseBookCloseCocos: {
+    run: async (_, { page }) => done(await neighbours.exerciseBook.exerciseBookCloseCocos(page)),
+  },
+  closeAllExerciseBook: {
+    run: async (_, { page }) => done(await neighbours.exerciseBook.closeAllExerciseBook(page)),
+  },
+};
+
+class Response implements V3Response {
+  constructor(
+    readonly errNo: number,
+    readonly errMsg: string,
+    readonly data: unknown,
+  ) {}
+}
+
+const done = (_: unknown) => true;
+
+export function serveV3(messages: Pick<Messages, 'handle'>): void {
+  for (const [name, method] of Object.entries(methods)) {
+    const channel = encryptV3Method(name);
+    messages.handle(channel, (event, params) => {
+      if (isServicePage(event)) return answer(method, params ?? {}, event);
+      logRefusal(channel, event);
+      throw new Error(`nobody answers "${channel}"`);
+    });
+  }
+}
+
+async function answer(
+  method: Method,
+  params: Record<string, unknown>,
+  event: MessageEvent,
+): Promise<V3Response> {
+  try {
+    const result = await method.run(params, event);
+    return result instanceof Response ? { ...result } : { errNo: 0, errMsg: 'success', data: result };
+  } catch (error) {
+    if (!('onFailure' in method)) throw error;
+    return { errNo: -1, errMsg: String(error), data: method.onFailure };
+  }
+}

@@ -1,0 +1,46 @@
+import { inBackground } from '../../base/log/background';
+import { appState, STATE } from '../../base/store/state-hub';
+import { apmTool } from '../../monitoring/senders/apm';
+import type { Page, Window } from '../../shell/types';
+import { IAPMToolPointName } from '../../vocabulary';
+
+const NORMAL_SIZE = { width: 1070, height: 680 };
+
+/** The page's title bar moves the window, but not while it fills the screen. */
+const titleBarStyle = (isMaximized: boolean) => `
+.win-header, .header-bg, #playerToolTopbar .lesson-name { -webkit-app-region: ${isMaximized ? 'no-drag' : 'drag'}; }
+header .left, .win-header .operate-item, .win-header .left { -webkit-app-region: no-drag; }`;
+
+/** Answers whether the window fills the screen now. */
+export function toggleMaximized(window: Window): boolean {
+  const fills = !window.isMaximized();
+  appState.setState(STATE.HOME.IS_MAX, fills);
+  window.setResizable(true);
+  window.setMaximumSize(0, 0);
+  if (fills) window.maximize();
+  else {
+    window.unmaximize();
+    window.setSize(NORMAL_SIZE.width, NORMAL_SIZE.height);
+    window.center();
+  }
+  window.setMovable(!fills);
+  window.setResizable(false);
+  inBackground('title bar', window.page.insertCSS(titleBarStyle(fills)));
+  apmTool._log2APMV2({ point: IAPMToolPointName.MAX_WINDOW, isMax: fills ? 2 : 1 });
+  return fills;
+}
+
+/** A missing or zero side takes the default. */
+export function readSize(
+  record: Record<string, unknown>,
+  defaults: { width: number; height: number },
+): [width: number, height: number] {
+  return [Number(record.width) || defaults.width, Number(record.height) || defaults.height];
+}
+
+/** Leaves an error page: back to where the student came from, or out. A view leaves its window alone. */
+export function goBackOrClose(page: Page, window: Window): void {
+  const asking = page.kind === 'view' ? page : window.page;
+  if (asking.canGoBack()) asking.goBack();
+  else if (asking === window.page) window.close();
+}

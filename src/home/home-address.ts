@@ -1,0 +1,45 @@
+import { BeforeClassLog } from '../base/log/logger';
+import { isMac } from '../base/tools/environment';
+import { renderProtocol, runtimeConfig } from '../config';
+import { application } from '../shell';
+
+export interface HomePageList {
+  launch: string;
+  offline: string;
+  online: string;
+}
+
+/** The home page as it is addressed now; the time stamp is fresh on every call. */
+export function getOnlineURL(): string {
+  const { appMainHome, appHost, appVersionCode } = runtimeConfig;
+  const page = appMainHome.startsWith('http') ? appMainHome : `${appHost}/${appMainHome}`;
+  const query = Object.entries({
+    os: isMac ? 'macos' : 'stuwin',
+    versionCode: appVersionCode ?? '',
+    isVuv: 1,
+    timestamp: Date.now(),
+  });
+  return `${page}?${query.map(pair => pair.map(encodeURIComponent).join('=')).join('&')}`;
+}
+
+/** The pages of a start; the online one carries the query of the link that started the client. */
+export function pageListURL(argv: readonly string[] = application.argv): HomePageList {
+  BeforeClassLog.info('[课前页]：进入主进程的入参', argv.join(','));
+  const link = argv.find(isLaunchLink);
+  return {
+    launch: renderProtocol.launch_new,
+    offline: runtimeConfig.appOfflineMainHome,
+    online: getOnlineURL() + launchQuery(link),
+  };
+}
+
+export function isLaunchLink(argument: string): boolean {
+  const scheme = runtimeConfig.appUrlScheme;
+  return Boolean(scheme) && argument.includes(scheme);
+}
+
+/** What a launch link adds to the home address: "&" and its query, or nothing. */
+export function launchQuery(link = ''): string {
+  const query = link.split('?')[1];
+  return query ? `&${query}` : '';
+}

@@ -1,0 +1,132 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { fakeShell, made, resetFakeShell } from '../../test/support/fake-shell';
+import { appState, STATE } from '../base/store/state-hub';
+import { apis, runtimeConfig, studentAppConfig } from '../config';
+import { launchWindow } from '../windows/launch-window';
+import { getOnlineURL, pageListURL } from './home-address';
+import { BeforeClassWindow, connectHomeWindow } from './home-window';
+
+vi.mock('../shell', async () => (await import('../../test/support/fake-shell')).fakeShell);
+vi.mock('../monitoring/reports/reports');
+vi.mock('../monitoring/senders/apm');
+
+let home: BeforeClassWindow;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  resetFakeShell();
+  studentAppConfig._bootstrap();
+  appState.reset();
+  connectHomeWindow({ startPageActions: () => {} });
+  launchWindow.bootstrap();
+  home = new BeforeClassWindow();
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+const homeWindow = () => made.windows.at(-1)!;
+const openWindows = () => made.windows.filter(({ isDestroyed }) => !isDestroyed);
+
+test('the home window takes the place of the launch window when its page is there', () => {
+  home.bootstrap();
+  expect(homeWindow().isVisible()).toBe(false);
+  homeWindow().page.emit('did-finish-load');
+  expect(homeWindow().isVisible()).toBe(true);
+  expect(openWindows()).toEqual([homeWindow()]);
+  expect(made.quits).toBe(0);
+});
+
+test('a page that never finishes loading is shown after five seconds', () => {
+  home.bootstrap();
+  vi.advanceTimersByTime(4999);
+  expect(homeWindow().isVisible()).toBe(false);
+  vi.advanceTimersByTime(1);
+  expect(homeWindow().isVisible()).toBe(true);
+  expect(openWindows()).toHaveLength(1);
+});
+
+test('while an update is offered the home window stays hidden, and the launch window goes all the same', () => {
+  appState.setState(STATE.APP.IS_OPEN_UPDATE_WINDOW, 1);
+  home.bootstrap();
+  homeWindow().page.emit('did-finish-load');
+  expect(homeWindow().isVisible()).toBe(false);
+  expect(openWindows()).toHaveLength(1);
+});
+
+test('a window that was made in vain does not stay behind', () => {
+  let attempts = 0;
+  connectHomeWindow({
+    startPageActions: () => {
+      if (++attempts < 3) throw new Error('not yet');
+    },
+  });
+  home.bootstrap();
+  expect(attempts).toBe(3);
+  expect(openWindows()).toHaveLength(2);
+  expect(home.getMainWindow()).toBe(homeWindow());
+});
+
+test('coming back to the window gives it its size again, but leaves a maximised one as it is', () => {
+  home.bootstrap();
+  const window = homeWindow();
+  window.setSize(1500, 900);
+  window.focus();
+  expect(window.getSize()).toEqual({ width: 1070, height: 680 });
+  window.setSize(1500, 900);
+  window.maximize();
+  window.focus();
+  expect(window.getSize()).toEqual({ width: 1500, height: 900 });
+});
+
+test('the home page comes from the same host again when the network is back or a link opens it', () => {
+  appState.setState(STATE.APP.IS_ONLINE, 'online');
+  home.bootstrap();
+  const first = new URL(homeWindow().page.url).origin;
+  home.loadFormatWebURL(runtimeConfig.appOfflineMainHome);
+  home.loadFormatWebURL(pageListURL().online);
+  const later = new URL(homeWindow().page.url).origin;
+  home.secondInstance([`${runtimeConfig.appUrlScheme}://open`]);
+  const linked = new URL(homeWindow().page.url).origin;
+  expect([first, later, linked]).toEqual([apis.DREM, apis.DREM, apis.DREM]);
+});
+
+test('an address that cannot be a file here is refused without a failure', () => {
+  home.bootstrap();
+  const before = homeWindow().page.url;
+  home._loadURL('file://another-machine/home.html');
+  expect(homeWindow().page.url).toBe(before);
+});
+
+test('closing the home window ends the client', () => {
+  home.bootstrap();
+  homeWindow().close();
+  expect(made.quits).toBe(1);
+});
+
+test('a lost page is loaded again; one that is lost over and over gives way to a notice', () => {
+  home.bootstrap();
+  const { page } = homeWindow();
+  const address = page.url;
+  page.url = '';
+  page.emit('process-gone', { reason: 'crashed' });
+  expect(page.url).toBe(address);
+  page.emit('process-gone', { reason: 'crashed' });
+  expect(page.url).toContain('programError');
+});
+
+test('launch links lead to the home page with their query', () => {
+  const link = `${runtimeConfig.appUrlScheme}://open?lessonId=7&from=web`;
+  fakeShell.application.argv = ['client', link, '--flag'];
+  expect(pageListURL().online).toMatch(/&timestamp=\d+&lessonId=7&from=web$/);
+  home.bootstrap();
+  const window = homeWindow();
+  window.minimize();
+  home.secondInstance(['client', link.replace('7', '8')]);
+  expect(window.page.url).toMatch(/&lessonId=8&from=web$/);
+  expect([window.isMinimized(), window.isFocused()]).toEqual([false, true]);
+  const before = window.page.url;
+  home.secondInstance(['client']);
+  expect(window.page.url).toBe(before);
+  expect(getOnlineURL()).toMatch(/\?os=(stuwin|macos)&versionCode=[^&]*&isVuv=1&timestamp=\d+$/);
+});

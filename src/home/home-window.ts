@@ -1,0 +1,314 @@
+import { join } from 'node:path';
+import { logEvent } from '../base/events/event-bus';
+import { tryCatchDecorator } from '../base/events/guard';
+import { globalEventHub, IAppGlobalEventEnumV2 } from '../base/events/lifecycle-hub';
+import { BeforeClassLog, feLogger } from '../base/log/logger';
+import { appState, STATE } from '../base/store/state-hub';
+import { isMac, isWindows } from '../base/tools/environment';
+import { apis, endpoints, renderProtocol, runtimeConfig, STATIC_PATH } from '../config';
+import { perfManager, performanceInstance, pointName, tracingInstance } from '../monitoring/reports/reports';
+import { classifyAddress } from '../network';
+import { grayControl } from '../settings/gray-control';
+import type { Window } from '../shell/types';
+import { CR_TYPE, CRASH_TYPE, OSKAL_KEY } from '../vocabulary';
+import { formatUnCode } from '../windows/address';
+import { bridgeScript } from '../windows/bridge-scripts';
+import { endLaunchWindow } from '../windows/launch-window';
+import { WindowController } from '../windows/window-controller';
+import { getOnlineURL, isLaunchLink, launchQuery, pageListURL } from './home-address';
+import { injectDragText, injectNetworkText, injectPPApiText, injectResetHash } from './home-scripts';
+
+const SHOW_ANYWAY_AFTER = 5000;
+const FULL_SCREEN_DELAY = 100;
+const UPGRADE_NOTICE_DELAY = 1000;
+/** A page that is lost again within this time will not do better the next time. */
+const LOST_AGAIN = 60_000;
+
+/** What the home window sets off in higher layers. */
+export interface HomeNeighbours {
+  /** Serves the calls of the home page; called for every window that is made, before its page can call. */
+  startPageActions(window: Window): void;
+  /** The first document of the home page is ready: the classroom controller prepares itself. */
+  classroomReady(): void;
+  /** Run in the page after each navigation: answers plug-in actions of the views over it. */
+  pluginActionReceiver(): string;
+}
+
+const neighbours: HomeNeighbours = {
+  startPageActions: () => {},
+  classroomReady: () => {},
+  pluginActionReceiver: () => '',
+};
+
+export function connectHomeWindow(others: Partial<HomeNeighbours>): void {
+  Object.assign(neighbours, others);
+}
+
+/** The two generations of the window manager give the same window another host object. */
+const GENERATIONS = {
+  new: { script: 'home-isolated', isolation: true, systemModulesInFrames: false },
+  old: { script: 'home', isolation: false, systemModulesInFrames: true },
+} as const;
+export type WindowGeneration = keyof typeof GENERATIONS;
+
+/** The window of the service's home page, where the student signs in and picks a lesson. */
+export class BeforeClassWindow extends WindowController {
+  netWorkStatus = false;
+  private lostAt = 0;
+
+  constructor(readonly generation: WindowGeneration = 'new') {
+    super('beforeClass');
+  }
+
+  bootstrap(): void {
+    this.instance();
+  }
+
+  /** Reports tell the two generations apart. */
+  override apmReport(fields: Record<string, unknown>): void {
+    super.apmReport({ type: this.generation === 'new' ? 'after' : 'before', ...fields });
+  }
+
+  @tryCatchDecorator()
+  instance(): void {
+    if (appState.getState(STATE.HOME.IS_RELOAD) !== 1) BeforeClassLog.info('[课前页]ipc创建结束');
+    appState.setState(STATE.HOME.IS_RELOAD, 0);
+    this.netWorkStatus = appState.getState(STATE.APP.IS_ONLINE) === 'online';
+    const window = this.createWindow();
+    try {
+      neighbours.startPageActions(window);
+      this.loadFormatWebURL(this.firstAddress());
+      this._listener();
+      this.addEventListener();
+    } catch (error) {
+      // The guard tries again: what this try has made must not stay behind, hidden.
+      window.destroy();
+      throw error;
+    }
+  }
+
+  private createWindow(): Window {
+    const { script, ...settings } = GENERATIONS[this.generation];
+    return this._create(
+      {
+        show: false,
+        movable: true,
+        title: runtimeConfig.appTitle,
+        icon: join(STATIC_PATH, runtimeConfig.icon),
+      },
+      { ...settings, bridge: bridgeScript(script) },
+    );
+  }
+
+  private firstAddress(): string {
+    const { online, offline } = pageListURL();
+    const address = this.netWorkStatus ? online : offline;
+    if (this.netWorkStatus || !isMac || classifyAddress(address) === 'page') return address;
+    BeforeClassLog.info(`[课前页] file://${address}`);
+    return `file://${address}`;
+  }
+
+  /** Loads the online or the offline home page; a page that takes too long is shown as far as it is. */
+  @tryCatchDecorator()
+  loadFormatWebURL(page: string): void {
+    const window = this.current;
+    const url = swapHost(page);
+    setTimeout(() => this.showUnfinished(window), SHOW_ANYWAY_AFTER);
+    appState.setState(STATE.HOME.BEFORE_CLASS_BW_URL, url);
+    appState.setState(STATE.HOME.BEFORE_CLASS_BW_ID, window.page.id);
+    const address = formatUnCode(url);
+    BeforeClassLog.info(`[课前页] 加载地址: ${address}`);
+    this._loadURL(address);
+  }
+
+  private showUnfinished(window: Window): void {
+    if (appState.getState(STATE.HOME.IS_BEFORE_CLASS_FINISH_LOAD)) {
+      BeforeClassLog.info('[课前页] IS_BeforeClassFinishLoad = true');
+    } else if (!window.isDestroyed) {
+      this.showWindow();
+    }
+  }
+
+  getMainWindow(): Window | undefined {
+    if (!this.BW) BeforeClassLog.info('获取课前窗口实例失败');
+    return this.BW ?? undefined;
+  }
+
+  @tryCatchDecorator()
+  addEventListener(): void {
+    this.listenToWindow(this.current);
+    this.listenToHomePage(this.current);
+  }
+
+  private listenToWindow(window: Window): void {
+    window.on('enter-html-full-screen', () => this.followFullScreen(window, true));
+    window.on('leave-html-full-screen', () => this.followFullScreen(window, false));
+    window.on('focus', () => {
+      BeforeClassLog.info('[课前页]聚焦');
+      window.page.zoomFactor = 1;
+      this.sizeBack(window);
+    });
+    window.on('restore', () => {
+      BeforeClassLog.info('[课前页]最小化恢复');
+      this.sizeBack(window);
+    });
+    window.on('show', () => window.page.send('bwEvent', 'show'));
+    window.on('hide', () => window.page.send('bwEvent', 'hide'));
+  }
+
+  private followFullScreen(window: Window, on: boolean): void {
+    BeforeClassLog.info(on ? '[课前页]html api 进入全屏' : '[课前页]html api 退出全屏');
+    setTimeout(() => {
+      if (window.isDestroyed) return;
+      if (on) window.setResizable(true);
+      window.setFullScreen(on);
+      if (on) window.maximize();
+      else window.setResizable(false);
+    }, FULL_SCREEN_DELAY);
+  }
+
+  /** Asks for nothing and gets the smallest size. A student who has maximised the window keeps it so. */
+  private sizeBack(window: Window): void {
+    if (!isMac && !window.isMaximized() && !window.isFullScreen()) window.setSize(0, 0);
+  }
+
+  private listenToHomePage(window: Window): void {
+    const { page } = window;
+    page.on('console-message', ({ text }) => feLogger('【课前页 BW】', text));
+    page.on('did-stop-loading', () => window.setTitle(runtimeConfig.appTitle));
+    page.on('did-fail-load', () => {
+      tracingInstance.log('beforeclassresult', -1);
+      BeforeClassLog.info('[课前页]mainWindow加载失败或取消加载');
+    });
+    page.on('dom-ready', () => this.onDocumentReady());
+    page.on('did-navigate', () => {
+      BeforeClassLog.info('[课前页]bw-did-navigate');
+      const script = this.injectH5pluginActionSupport();
+      if (script) this._injectJavaScript(script);
+    });
+    page.on('did-finish-load', () => this.onLoaded(window));
+    page.on('process-gone', ({ reason }) => this.onPageLost(reason));
+  }
+
+  /** An empty window helps nobody: the page is loaded again, and after a second loss at once a notice. */
+  private onPageLost(reason: string): void {
+    appState.setState(STATE.HOME.IS_RELOAD, 1);
+    performanceInstance.crashReport({
+      cr: CR_TYPE.BW,
+      elename: 'new-front-win-client',
+      eletype: CRASH_TYPE.BEFORE_CLASS,
+      elereason: reason,
+    });
+    const isRepeated = Date.now() - this.lostAt < LOST_AGAIN;
+    this.lostAt = Date.now();
+    const address = isRepeated
+      ? renderProtocol.programError
+      : appState.getState(STATE.HOME.BEFORE_CLASS_BW_URL);
+    this._loadURL(formatUnCode(address));
+  }
+
+  private onDocumentReady(): void {
+    perfManager.mark(pointName.beforeClassDomReady);
+    BeforeClassLog.info('[课前页]bw-dom-ready');
+    if (appState.getState(STATE.HOME.IS_BEFORE_CLASS_READY)) return;
+    appState.setState(STATE.HOME.IS_BEFORE_CLASS_READY, true);
+    this.BeforeClassReady();
+  }
+
+  private onLoaded(window: Window): void {
+    BeforeClassLog.info('[课前页]bw-did-finish-load');
+    this.setWindowHandle();
+    this._injectJavaScript(injectNetworkText());
+    this._injectCss(injectDragText());
+    this._injectJavaScript(injectResetHash(window.page.url));
+    if (appState.getState(STATE.HOME.IS_BEFORE_CLASS_FINISH_LOAD)) {
+      BeforeClassLog.info('[课前页]首次加载已完成');
+    } else {
+      this.onFirstLoaded();
+    }
+    window.setTitle(runtimeConfig.appTitle);
+  }
+
+  /** The client has reached its home page: once in a process, whatever is loaded later. */
+  private onFirstLoaded(): void {
+    appState.setState(STATE.HOME.IS_BEFORE_CLASS_FINISH_LOAD, true);
+    globalEventHub.emit(IAppGlobalEventEnumV2.APP_INDEXED_LAUNCHED);
+    const time = Date.now() - appState.getState(STATE.PERFORMANCE.APP_READY_TIME);
+    appState.setState(STATE.PERFORMANCE.TIME_MAIN_SHOW, time);
+    tracingInstance.log('beforeclasstime', time / 1000);
+    tracingInstance.log('beforeclassresult', 1);
+    BeforeClassLog.info(`[课前页]页面打开时长：${time / 1000}秒`);
+    this.noticeCheckAppUpgrade();
+    logEvent.emitAsync('MainWindowReady');
+    this.showWindow();
+  }
+
+  /** While an update is offered the window stays hidden; the launch window goes either way. */
+  showWindow(): void {
+    const window = this.current;
+    if (window.isVisible()) return;
+    if (appState.getState(STATE.APP.IS_OPEN_UPDATE_WINDOW) === 1) {
+      BeforeClassLog.info('[课前页]：版本更新进行中，不显示主窗口');
+      window.hide();
+    } else {
+      perfManager.mark(pointName.showBeforeClass);
+      BeforeClassLog.info('[课前页]：显示mainWindow ');
+      window.show();
+    }
+    endLaunchWindow();
+  }
+
+  @tryCatchDecorator()
+  BeforeClassReady(): void {
+    neighbours.classroomReady();
+  }
+
+  /** The home page checks for an update when it learns what system it runs on. */
+  noticeCheckAppUpgrade(): void {
+    try {
+      const { page } = this.current;
+      const known = appState.getState(STATE.APP.QEL_SYS_INFO);
+      if (!known) throw new Error('the system information is not there yet');
+      const system = { ...known, fromid: page.id };
+      appState.setState(STATE.APP.QEL_SYS_INFO, system);
+      BeforeClassLog.info('[课前页]：通知课前检查APP升级');
+      setTimeout(() => page.send('SystemInfo', system), UPGRADE_NOTICE_DELAY);
+    } catch (error) {
+      BeforeClassLog.error('[课前页]：升级检查错误', error);
+    }
+  }
+
+  /** Another start of the client: its launch link opens here, and the window comes to the front. */
+  @tryCatchDecorator()
+  secondInstance(argv: readonly string[]): void {
+    const window = this.current;
+    for (const link of argv.filter(isLaunchLink)) {
+      window.page
+        .loadURL(swapHost(getOnlineURL() + launchQuery(link)))
+        .catch(error => BeforeClassLog.error('[课前页] 二次实例加载失败', error));
+    }
+    if (window.isMinimized()) window.restore();
+    if (!window.isFocused()) window.focus();
+  }
+
+  injectH5pluginActionSupport(): string {
+    return grayControl.queryGrayConfig(OSKAL_KEY.PC_BW_MANAGER) ? neighbours.pluginActionReceiver() : '';
+  }
+
+  /** Only Windows has had embedded plug-ins that draw into the window. */
+  setWindowHandle(): void {
+    if (isWindows && !Number(runtimeConfig.disablePPAPI)) {
+      this._injectJavaScript(injectPPApiText(this.getWindowHandle()));
+    }
+  }
+
+  getWindowHandle(): number {
+    return new Int32Array(this.current.getNativeHandle().slice(0, 4).buffer)[0] ?? 0;
+  }
+}
+
+/** The service's public site has no home page for clients: they are sent to the main API host. */
+function swapHost(address: string): string {
+  const { appHost } = runtimeConfig;
+  return appHost.includes(endpoints.webSite) ? address.replace(appHost, () => apis.DREM) : address;
+}

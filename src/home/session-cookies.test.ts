@@ -1,0 +1,54 @@
+import { expect, test } from 'vitest';
+import { ShellCookies } from '../base/http/cookies';
+import { appState, STATE } from '../base/store/state-hub';
+import type { Cookie } from '../shell/types';
+import { handleSameSite, mergeCookieText, SessionHandle } from './session-cookies';
+
+/** A store in which every host has the given cookie. */
+function cookieStore(session: Cookie) {
+  const written: (string | undefined)[][] = [];
+  const cookies = new ShellCookies({
+    get: async () => [{ name: 'other', value: 'x' }, session],
+    set: async ({ url, domain, value, sameSite }) => {
+      written.push([url, domain, value, sameSite]);
+    },
+    remove: async () => {},
+    clear: async () => {},
+    flush: async () => {},
+  });
+  return { cookies, written };
+}
+
+test.each([
+  ['RIROVO=a;__tips__=1', 'RIROVO=b', 'RIROVO=b;__tips__=1'],
+  ['RIROVO=a', '__tips__=1', 'RIROVO=a;__tips__=1'],
+  ['RIROVO=a', ' RIROVO=b=c==; ;', 'RIROVO=b=c=='],
+])('cookie text "%s" with "%s" becomes "%s"', (current, added, merged) => {
+  expect(mergeCookieText(current, added)).toBe(merged);
+});
+
+test('a sign-in without a session value takes it from the home page', async () => {
+  const { cookies } = cookieStore({ name: 'RIROVO', value: 's=1' });
+  await new SessionHandle(cookies).handleLogined('');
+  expect(appState.getState(STATE.USER.COOKIE)).toBe('RIROVO=s=1');
+});
+
+test.each([
+  [
+    'https://www.velmora-school.example',
+    ['velmora-class.example', 'velmora.example', 'velmora-school.example'],
+  ],
+  ['https://class.school.com.cn', ['school.com.cn']],
+  ['http://127.0.0.1:4000', ['127.0.0.1']],
+])('the session of %s reaches other sites from %j', async (origin, domains) => {
+  const { cookies, written } = cookieStore({ name: 'RIROVO', value: 's', sameSite: 'lax' });
+  await handleSameSite(origin, cookies);
+  expect(written.map(([, domain]) => domain)).toEqual(domains);
+  expect(written.every(([, , value, sameSite]) => value === 's' && sameSite === 'no_restriction')).toBe(true);
+});
+
+test('a session that already reaches other sites is left alone', async () => {
+  const { cookies, written } = cookieStore({ name: 'RIROVO', value: 's', sameSite: 'no_restriction' });
+  await handleSameSite('https://www.velmora.example', cookies);
+  expect(written).toEqual([]);
+});

@@ -1,0 +1,94 @@
+import { type ShellCookies, shellCookies } from '../base/http/cookies';
+import { siteOf } from '../base/http/service-sites';
+import { inBackground } from '../base/log/background';
+import { APPInitLog } from '../base/log/logger';
+import { appState, STATE } from '../base/store/state-hub';
+import { CORE_DOMAIN, runtimeConfig } from '../config';
+import type { Cookie } from '../shell/types';
+import { TIPS } from '../vocabulary';
+import { windowAdapter } from './index';
+
+/** The service's session; its value is opaque and stays out of every log. */
+const SESSION = 'RIROVO';
+
+/** Origin of the page in the home window, or of the home page that it would show. */
+function homeOrigin(): string {
+  const url = windowAdapter.beforeClassMainWindow()?.page.url ?? '';
+  const origin = URL.canParse(url) ? new URL(url).origin : 'null';
+  return origin === 'null' ? runtimeConfig.appHost : origin;
+}
+
+async function findSession(url: string, cookies: ShellCookies): Promise<Cookie | undefined> {
+  return (await cookies.get(url)).find(({ name }) => name === SESSION);
+}
+
+/** Keeps the cookie text that the main process sends with its own requests. */
+export class SessionHandle {
+  constructor(private readonly cookies = shellCookies) {}
+
+  /** Without a value, the session is taken from the home page's cookies. */
+  async handleLogined(value: string): Promise<true> {
+    this.updateCookie(`${SESSION}=${value || (await this.sessionOfHomePage())}`);
+    return true;
+  }
+
+  updateCookie(text: string): void {
+    APPInitLog.debug('UPDATE COOKIE', [...pairsOf(text).keys()]);
+    const current = appState.getState(STATE.USER.COOKIE);
+    const merged = current ? mergeCookieText(current, text) : text;
+    appState.setState(STATE.USER.COOKIE, merged);
+    APPInitLog.debug('NEW COOKIE', [...pairsOf(merged).keys()]);
+  }
+
+  private async sessionOfHomePage(): Promise<string> {
+    const origin = homeOrigin();
+    const found = await findSession(origin, this.cookies);
+    if (!found?.value) APPInitLog.error(`本次登录未找到cookie, origin=${origin}`);
+    return found?.value ?? '';
+  }
+}
+
+export const sessionHandle = new SessionHandle();
+
+/** A known name takes the new value in its old place; new names follow. */
+export function mergeCookieText(current: string, added: string): string {
+  const pairs = new Map([...pairsOf(current), ...pairsOf(added)]);
+  return [...pairs].map(([name, value]) => `${name}=${value}`).join(';');
+}
+
+function pairsOf(text: string): Map<string, string> {
+  const pieces = text.split(';').filter(piece => piece.trim() !== '');
+  return new Map(
+    pieces.map(piece => {
+      const [name = ''] = piece.split('=', 1);
+      return [name.trim(), piece.slice(name.length + 1)];
+    }),
+  );
+}
+
+/** Lets the session travel with requests from other sites' pages, as the classroom's are. */
+export async function handleSameSite(origin = homeOrigin(), cookies = shellCookies): Promise<void> {
+  const isCore = CORE_DOMAIN.some(core => siteOf(core) === siteOf(origin));
+  const session = await findSession(isCore ? CORE_DOMAIN[1] : origin, cookies);
+  APPInitLog.debug('[处理 SameSite 属性] - 当前 cookie 值：', origin, Boolean(session), session?.sameSite);
+  if (!session || session.sameSite === 'no_restriction') return;
+
+  const { value, expirationDate } = session;
+  for (const url of isCore ? CORE_DOMAIN : [origin]) {
+    const place = { url, domain: siteOf(url), path: '/' };
+    const reach = { httpOnly: true, secure: true, sameSite: 'no_restriction' } as const;
+    inBackground('session cookie', cookies.set({ name: SESSION, value, expirationDate, ...place, ...reach }));
+  }
+}
+
+/** Marks a test environment for every page of the service. */
+export async function setDefaultTips(
+  { tips, appHost } = runtimeConfig,
+  cookies = shellCookies,
+): Promise<void> {
+  if (!tips) return;
+  for (const url of [...CORE_DOMAIN.filter(origin => origin !== appHost), appHost]) {
+    const isSet = await cookies.set({ url, name: TIPS, value: String(tips), domain: new URL(url).hostname });
+    if (!isSet) APPInitLog.error('set cookie error', url);
+  }
+}

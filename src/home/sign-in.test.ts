@@ -1,0 +1,71 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { appGlobalEvent } from '../base/events/event-bus';
+import { globalEventHub, IAppGlobalEventEnumV2 } from '../base/events/lifecycle-hub';
+import { localData } from '../base/store/local-data';
+import { appState, STATE } from '../base/store/state-hub';
+import { studentAppConfig } from '../config';
+import { doubleCloud } from '../network';
+import { grayControl } from '../settings/gray-control';
+import { network, windows } from '../shell';
+import type { Page } from '../shell/types';
+import { windowAdapter } from './index';
+import { handleLogin, handleLogout } from './sign-in';
+
+const happened: string[] = [];
+const note = (what: string) => async () => void happened.push(what);
+const page = {
+  send: (channel: string, { fromid }: { fromid: number }) => happened.push(`${channel} to ${fromid}`),
+  executeJavaScript: note('snapshot'),
+} as unknown as Page;
+
+beforeEach(() => {
+  studentAppConfig._bootstrap();
+  vi.spyOn(localData, 'get').mockReturnValue({ tel: '138' });
+  vi.spyOn(localData, 'set').mockReturnValue();
+  vi.spyOn(network.cookies, 'get').mockResolvedValue([{ name: 'RIROVO', value: 's' }]);
+  vi.spyOn(network.cookies, 'set').mockResolvedValue();
+  vi.spyOn(network.cookies, 'clear').mockResolvedValue();
+  vi.spyOn(windows, 'byId').mockReturnValue(null);
+  vi.spyOn(doubleCloud, 'updateBeforeClassRules').mockImplementation(note('rules'));
+  vi.spyOn(grayControl, 'whenLogin').mockImplementation(note('switches'));
+  vi.spyOn(windowAdapter, 'updateWindow').mockRejectedValue(new Error('no update service'));
+  globalEventHub.on(IAppGlobalEventEnumV2.APP_LOGIN, ({ uid }) => void happened.push(`LOGIN ${uid}`));
+});
+
+afterEach(() => {
+  handleLogout();
+  vi.restoreAllMocks();
+  appGlobalEvent.removeAllListeners();
+  happened.length = 0;
+});
+
+const signIn = (uid: string) => handleLogin(page, ['2', ['138', uid, '']]);
+
+test('the page learns of the system before the sign-in is announced, with rules and switches in force', async () => {
+  await signIn('7');
+  expect(happened).toEqual(['SystemInfo to 2', 'rules', 'switches', 'LOGIN 7', 'snapshot']);
+});
+
+test('a second call for the same student is refused while the first still waits', async () => {
+  await Promise.all([signIn('7'), signIn('7')]);
+  expect(happened.filter(what => what.startsWith('LOGIN'))).toEqual(['LOGIN 7']);
+});
+
+test('a sign-in that another student or a sign-out has overtaken ends quietly', async () => {
+  await Promise.all([signIn('7'), signIn('8')]);
+  expect(happened.filter(what => what.startsWith('LOGIN'))).toEqual(['LOGIN 8']);
+  const late = signIn('9');
+  handleLogout();
+  await late;
+  expect(happened).not.toContain('LOGIN 9');
+  expect(appState.getState(STATE.USER.COOKIE)).toBe('');
+});
+
+test('a sign-out leaves nothing of the session, and the same student can sign in again', async () => {
+  await signIn('7');
+  handleLogout();
+  expect(appState.getState(STATE.USER.COOKIE)).toBe('');
+  expect(studentAppConfig._getUid()).toBe('');
+  await signIn('7');
+  expect(happened.filter(what => what.startsWith('LOGIN'))).toEqual(['LOGIN 7', 'LOGIN 7']);
+});

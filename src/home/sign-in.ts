@@ -1,0 +1,83 @@
+import { globalEventHub, IAppGlobalEventEnumV2 } from '../base/events/lifecycle-hub';
+import { ppapiHandle } from '../base/files/pepper-plugins';
+import { inBackground } from '../base/log/background';
+import { MainLog } from '../base/log/logger';
+import { withinLimit } from '../base/log/within-limit';
+import { localData } from '../base/store/local-data';
+import { APP_STATE_DEFAULT_VALUES, appState, STATE } from '../base/store/state-hub';
+import { studentAppConfig } from '../config';
+import { apmTool } from '../monitoring/senders/apm';
+import { doubleCloud } from '../network/rules/double-cloud';
+import { grayControl } from '../settings/gray-control';
+import { network, windows } from '../shell';
+import type { Page } from '../shell/types';
+import { LocalDataKey, TIPS } from '../vocabulary';
+import { offlineStorage } from './home-page';
+import { windowAdapter } from './index';
+import { handleSameSite, sessionHandle, setDefaultTips } from './session-cookies';
+
+/** [window id, [telephone, uid, value of the session cookie]] */
+export type SignInArgs = [
+  windowId: number | string,
+  user: [telephone?: string, uid?: string | number, cookie?: string],
+];
+
+/** The home page has signed a student in: the rest of the client follows. */
+export async function handleLogin(
+  sender: Page,
+  [windowId, user]: SignInArgs,
+  isIsolated = false,
+): Promise<void> {
+  const [, uid = '', cookie = ''] = user;
+  if (appState.getState(STATE.USER.HAS_LOGIN) === String(uid)) {
+    MainLog.error(`已经登录过了，无需再次登录 ${uid}`);
+    return;
+  }
+  // All at once, so that a second call for the same student is refused while this one still waits.
+  rememberUser(uid);
+  const isOver = () => appState.getState(STATE.USER.HAS_LOGIN) !== String(uid);
+
+  await withinLimit('session cookie for other sites', () => handleSameSite(), undefined);
+  inBackground('plug-in description', ppapiHandle.createPPAPIJson());
+  sender.send('SystemInfo', { ...appState.getState(STATE.APP.QEL_SYS_INFO), fromid: Number(windowId) });
+  if (isOver()) return;
+  await withinLimit('session', () => sessionHandle.handleLogined(cookie), true);
+  await withinLimit('request-domain rules', () => doubleCloud.updateBeforeClassRules(), undefined);
+  await withinLimit('gray switches', () => grayControl.whenLogin(uid), undefined);
+  if (isOver()) return;
+
+  const trigger = IAppGlobalEventEnumV2.APP_LOGIN;
+  windowAdapter.updateWindow({ trigger, uid }).catch(error => {
+    MainLog.error('windowAdapter.updateWindow error:', error instanceof Error ? error.message : error);
+  });
+  globalEventHub.emit(trigger, { uid });
+
+  const page = windows.byId(Number(windowId))?.page ?? sender;
+  const snapshot = isIsolated ? offlineStorage() : 'shell_localStorage()';
+  await withinLimit('snapshot of the page storage', () => page.executeJavaScript(snapshot), undefined);
+}
+
+function rememberUser(uid: string | number): void {
+  const stored = { ...(localData.get(LocalDataKey.APP_INFO) as object | undefined), uid };
+  localData.set(LocalDataKey.APP_INFO, stored);
+  appState.setState(STATE.USER.UID, uid);
+  appState.setState(STATE.USER.HAS_LOGIN, String(uid));
+  studentAppConfig._setUid(Number(uid));
+  apmTool._updateCommonArgs({ uid });
+  appState.setState(STATE.APP.APP_INFO, { ...appState.getState(STATE.APP.APP_INFO), uid });
+}
+
+/** Nothing of the session stays in the main process, so that the same student can sign in again. */
+export function handleLogout(): void {
+  for (const key of [STATE.USER.UID, STATE.USER.HAS_LOGIN])
+    appState.setState(key, APP_STATE_DEFAULT_VALUES[key]!);
+  studentAppConfig._setUid('');
+  const tips = studentAppConfig._get('tips');
+  appState.setState(STATE.USER.COOKIE, tips ? `${TIPS}=${tips}` : '');
+
+  inBackground(
+    'clearing cookies',
+    network.cookies.clear().then(() => setDefaultTips()),
+  );
+  globalEventHub.emit(IAppGlobalEventEnumV2.APP_LOGOUT);
+}

@@ -1,0 +1,251 @@
+import { BvmLog } from '../../base/log/logger';
+import type { Rectangle, Unsubscribe, Window } from '../../shell/types';
+import { BEFORE_BROWSERVIEW_TYPE, BEFORE_EVENT_NAME } from '../../vocabulary';
+import type { PageSettings } from '../../windows/page-settings';
+import { ViewStack } from '../../windows/view-stack';
+import { type EventCentre, noEventCentre } from './before-class-events';
+import { type BeforeClassBVConfig, type BeforeClassBVInfo, BVInstance } from './before-class-view';
+
+/** Smaller changes of the window are left to the views' own following. */
+const RESIZE_STEP = 10;
+
+/** The views over the home window. The order names the front one first. */
+export class BVPool {
+  private readonly stack = new ViewStack<BVInstance>();
+
+  constructor(private readonly events: EventCentre) {}
+
+  get size(): number {
+    return this.stack.size;
+  }
+
+  addBV(view: BVInstance): void {
+    if (this.stack.byId(view.id)) throw new Error(`BrowserView instance with id ${view.id} already exists`);
+    this.stack.add(view);
+    this.events.addPageContents(view.name, view.page);
+  }
+
+  removeBV(id: number): boolean {
+    if (!this.stack.remove(id)) return false;
+    this.events.removePageContents(id);
+    return true;
+  }
+
+  findById(id: number): BVInstance | undefined {
+    return this.stack.byId(id);
+  }
+
+  findByName(name: string): BVInstance | undefined {
+    return this.stack.byName(name);
+  }
+
+  getAllInstances(): BVInstance[] {
+    return this.stack.all();
+  }
+
+  findAllByType(type: BEFORE_BROWSERVIEW_TYPE): BVInstance[] {
+    return this.stack.all().filter(view => view.type === type);
+  }
+
+  moveToFront(id: number): void {
+    this.stack.raise(id);
+  }
+
+  isFrontmost(id: number): boolean {
+    return this.getBVOrder()[0] === id;
+  }
+
+  getBVOrder(): number[] {
+    return this.stack.order().reverse();
+  }
+
+  getBVOrderByType(type: BEFORE_BROWSERVIEW_TYPE): number[] {
+    return this.getBVOrder().filter(id => this.findById(id)?.type === type);
+  }
+
+  findTopByType(type: BEFORE_BROWSERVIEW_TYPE): BVInstance | undefined {
+    return this.findById(this.getBVOrderByType(type)[0] ?? 0);
+  }
+
+  clear(): void {
+    for (const { id } of this.stack.all()) this.events.removePageContents(id);
+    this.stack.clear();
+  }
+}
+
+/** Opens, stacks and ends the views that lie over the home page. */
+export class BeforeClassBvManager {
+  events: EventCentre = noEventCentre;
+  bvPoolManager = new BVPool(this.events);
+  /** The home window. */
+  bw: Window | null = null;
+  private unwatch: Unsubscribe = () => {};
+
+  async bootstrap(window?: Window, events: EventCentre = noEventCentre): Promise<void> {
+    this.events = events;
+    if (window) this.setBW(window);
+  }
+
+  /** Views of a previous window are not carried over. */
+  setBW(window: Window): void {
+    if (window === this.bw) return;
+    this.unwatch();
+    this.bw = window;
+    this.events.addPageContents(BEFORE_BROWSERVIEW_TYPE.MAIN_WINDOW, window.page);
+    this.bvPoolManager = new BVPool(this.events);
+    BvmLog.info(`[课前_BV] 初始化宿主窗口 bwid=${window.id}`);
+    this.unwatch = this.followWindow(window);
+  }
+
+  private followWindow(window: Window): Unsubscribe {
+    let last = window.getContentBounds();
+    return window.on('resize', () => {
+      const now = window.getContentBounds();
+      const change = Math.max(Math.abs(now.width - last.width), Math.abs(now.height - last.height));
+      if (change < RESIZE_STEP) return;
+      last = now;
+      this.resizeAll(now);
+    });
+  }
+
+  private get host(): Window {
+    if (!this.bw) throw new Error('the before-class views have no window');
+    return this.bw;
+  }
+
+  /** On top, with nothing loaded. */
+  async createBrowserView(
+    settings: PageSettings,
+    config: BeforeClassBVConfig,
+  ): Promise<BVInstance | undefined> {
+    BvmLog.info('[课前_BV] createBrowserView staticSize=', config.bounds);
+    try {
+      const view = new BVInstance(this.host, this.events, settings, config);
+      this.host.addView(view.view);
+      this.bvPoolManager.addBV(view);
+      return view;
+    } catch (error) {
+      BvmLog.error(`[课前_BV] createBV error: ${(error as Error).message}`);
+      return undefined;
+    }
+  }
+
+  async destroyBrowserView(id: number): Promise<boolean> {
+    const view = this.bvPoolManager.findById(id);
+    if (!view) {
+      BvmLog.error(`[课前_BV] destroyBrowserView error: bv no found id=${id}`);
+      return false;
+    }
+    this.bvPoolManager.removeBV(id);
+    try {
+      view.destroy();
+      return true;
+    } catch (error) {
+      BvmLog.error(`[课前_BV] destroyBrowserView error: id=${id} ${(error as Error).message}`);
+      return false;
+    }
+  }
+
+  /** One that fails does not keep the others over the page. */
+  async destroyAllBV(): Promise<void> {
+    for (const { id } of this.getAllBVs()) await this.destroyBrowserView(id);
+  }
+
+  async destroy(): Promise<void> {
+    await this.destroyAllBV();
+    this.bvPoolManager.clear();
+  }
+
+  /** False for an unknown view. */
+  async updateBrowserView({
+    id,
+    ...change
+  }: {
+    id: number;
+    bounds?: Rectangle;
+    url?: string;
+  }): Promise<boolean> {
+    const view = this.bvPoolManager.findById(id);
+    await view?.update(change);
+    return view !== undefined;
+  }
+
+  getAllBVs(): BVInstance[] {
+    return this.bvPoolManager.getAllInstances();
+  }
+
+  getAllBrowserViewsByType(type: BEFORE_BROWSERVIEW_TYPE): BVInstance[] {
+    return this.bvPoolManager.findAllByType(type);
+  }
+
+  findById(id: number): BVInstance | undefined {
+    return this.bvPoolManager.findById(id);
+  }
+
+  /** By its id or its name. */
+  private find(idOrName: number | string): BVInstance | undefined {
+    return typeof idOrName === 'number'
+      ? this.bvPoolManager.findById(idOrName)
+      : this.bvPoolManager.findByName(idOrName);
+  }
+
+  async getBVInfo(id: number): Promise<BeforeClassBVInfo | undefined> {
+    return this.bvPoolManager.findById(id)?.getBaseInfo();
+  }
+
+  async getAllBVBaseInfo(): Promise<BeforeClassBVInfo[]> {
+    return this.getAllBVs().map(view => view.getBaseInfo());
+  }
+
+  async setBVFocus(idOrName: number | string): Promise<true> {
+    this.find(idOrName)?.setFocus();
+    return true;
+  }
+
+  setFrontBV(idOrName: number | string): true {
+    BvmLog.info(`[课前_BV] setFrontBV=${idOrName}`);
+    const view = this.find(idOrName);
+    if (view && !this.bvPoolManager.isFrontmost(view.id)) {
+      view.set2Front();
+      this.bvPoolManager.moveToFront(view.id);
+    }
+    return true;
+  }
+
+  /** The view behind takes the place of the front one; alone, a view stays in front. */
+  async setBackendBV(idOrName: number | string): Promise<boolean> {
+    if (this.bvPoolManager.size < 2) {
+      BvmLog.error(`[课前_BV] 容器无法切换到后台 ${this.bvPoolManager.size}`);
+      return false;
+    }
+    const view = this.find(idOrName);
+    if (!view) throw new Error(`there is no view ${idOrName}`);
+    const [front, next = 0] = this.bvPoolManager.getBVOrder();
+    BvmLog.info(
+      `[课前_BV] setBackendBV，idOrName=${idOrName} fid=${view.id} nowOrde=${this.bvPoolManager.getBVOrder()}`,
+    );
+    view.codeTypeSizeHandler(false);
+    if (view.id !== front) return true;
+    this.setFrontBV(next);
+    BvmLog.info(`[课前_BV] newOrder=${this.bvPoolManager.getBVOrder().join('_')}`);
+    return true;
+  }
+
+  getHostBounds(): Rectangle {
+    return this.host.getContentBounds();
+  }
+
+  resizeAll(bounds = this.getHostBounds()): void {
+    for (const view of this.getAllBVs()) view.resizeFromBW(bounds);
+  }
+
+  resizeBrowserView(id: number, bounds = this.getHostBounds()): void {
+    this.bvPoolManager.findById(id)?.resize(bounds);
+  }
+
+  send2BWMessage(message: unknown): void {
+    this.events.emitTo('*', BEFORE_EVENT_NAME.PASS_MESSAGE, message);
+  }
+}
+
+export const beforeClassBvManager = new BeforeClassBvManager();

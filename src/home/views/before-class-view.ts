@@ -1,0 +1,284 @@
+import { BvLog, BvmLog, FeLog } from '../../base/log/logger';
+import { isMac } from '../../base/tools/environment';
+import { runtimeConfig, studentAppConfig } from '../../config';
+import { apmTool } from '../../monitoring/senders/apm';
+import { classifyAddress } from '../../network';
+import { windows } from '../../shell';
+import type { LoadFileOptions, Page, Rectangle, View, Window } from '../../shell/types';
+import {
+  BEFORE_BROWSERVIEW_TYPE,
+  BEFORE_EVENT_NAME,
+  BV_FLAG,
+  BV_NAME,
+  BV_PARENTID_FLAG,
+  IStatus,
+} from '../../vocabulary';
+import { loadLocalPage } from '../../windows/address';
+import { pageOptions } from '../../windows/bridge-scripts';
+import type { PageSettings } from '../../windows/page-settings';
+import type { EventCentre } from './before-class-events';
+
+/** Below the header of the home page. */
+const HEADER_HEIGHT = 48;
+/** Where a container's view begins over the home window, and where one that is not in front is parked. */
+export const BVInitBounds: Readonly<Rectangle> = { x: 0, y: 47, width: 0, height: 0 };
+
+export interface BeforeClassBounds extends Partial<Rectangle> {
+  /** The manager leaves the view's size alone. */
+  staticSize?: boolean;
+  transparent?: boolean;
+}
+
+/** How a view over the home window is asked for. */
+export interface BeforeClassBVConfig {
+  type: BEFORE_BROWSERVIEW_TYPE;
+  /** Without a size the view fills the window below the header; `true` keeps it out of later resizing. */
+  bounds?: BeforeClassBounds | boolean;
+  alias?: string;
+}
+
+export interface BeforeClassBVInfo {
+  id: number;
+  url: string;
+  type: BEFORE_BROWSERVIEW_TYPE;
+  alias: string;
+  bounds: Rectangle;
+}
+
+/** One view over the home window. It stays without a size until its page is ready. */
+export class BVInstance {
+  readonly view: View;
+  readonly type: BEFORE_BROWSERVIEW_TYPE;
+  readonly staticSize: boolean;
+  readonly isIsolated: boolean;
+  name: string;
+  url = '';
+  bounds: Rectangle;
+  isDestroyed = false;
+  /** The page wants to be told before it is closed. */
+  beforeCloseCallback = false;
+  /** When it was made; reports of one view have it in common. */
+  readonly traceID = Date.now();
+  private isFront = true;
+  private isBound = false;
+  private query: Record<string, string> = {
+    os: isMac ? 'macos' : 'stuwin',
+    versionCode: String(runtimeConfig.appVersionCode),
+    [BV_FLAG]: '1',
+  };
+
+  constructor(
+    private readonly window: Window,
+    private readonly events: EventCentre,
+    settings: PageSettings,
+    { type, bounds, alias }: BeforeClassBVConfig,
+  ) {
+    const given = typeof bounds === 'object' ? bounds : {};
+    this.type = type;
+    this.isIsolated = settings.isolation ?? false;
+    this.view = windows.createView(
+      pageOptions({ ...settings, transparent: given.transparent ?? false }, studentAppConfig._getUserAgent()),
+    );
+    this.name = alias || `${type}_${this.id}`;
+    this.staticSize = hasSize(given) ? given.staticSize === true : Boolean(bounds);
+    this.bounds = firstBounds(given, window);
+    this.view.setAutoResize({ width: true, height: true });
+    BvLog.debug('[课前_BV] handleBounds: ', this.bounds);
+  }
+
+  get id(): number {
+    return this.view.id;
+  }
+  get page(): Page {
+    return this.view.page;
+  }
+  get currentURL(): string {
+    return this.page.url;
+  }
+  get currentBounds(): Rectangle {
+    return this.view.getBounds();
+  }
+  get parentBounds(): Rectangle {
+    return this.window.getContentBounds();
+  }
+  get isCodeType(): boolean {
+    return this.type === BEFORE_BROWSERVIEW_TYPE.CODE_BV;
+  }
+
+  setName(name: string): void {
+    this.name = name;
+  }
+
+  /** The home page's arguments win over the caller's. */
+  async loadURL(url: string, { query, search, hash }: LoadFileOptions = {}): Promise<void> {
+    if (!url || this.isDestroyed) throw new Error('Cannot load URL on destroyed BVInstance');
+    this.url = url;
+    this.query = {
+      ...query,
+      ...this.query,
+      [BV_PARENTID_FLAG]: String(this.window.page.id),
+      [BV_NAME]: this.name,
+    };
+    this.bindPageEvents();
+    try {
+      await this.load(url, { query: this.query, search, hash });
+    } catch (error) {
+      BvmLog.error(`[课前_BV] 加载URL失败: ${(error as Error).message}`);
+      throw error;
+    }
+  }
+
+  private load(url: string, options: LoadFileOptions): Promise<void> {
+    if (classifyAddress(url) === 'page') {
+      const address = mergeQuery(url, this.query);
+      BvmLog.info(`[课前_BV] 加载 url=${address}`);
+      return this.page.loadURL(address);
+    }
+    const [file = ''] = url.split('?');
+    BvmLog.info(`[课前_BV] 加载 url=${file} opt=${JSON.stringify(options)}`);
+    return loadLocalPage(this.page, file, options);
+  }
+
+  async update({ bounds, url }: { bounds?: Rectangle; url?: string }): Promise<void> {
+    BvLog.debug('[课前_BV] update ', { bounds, url });
+    if (bounds) this.resize(bounds);
+    if (url) await this.loadURL(url);
+  }
+
+  private bindPageEvents(): void {
+    if (this.isBound) return;
+    this.isBound = true;
+    this.view.setBounds({ x: 0, y: 0, width: 0, height: 0 });
+    this.report(IStatus.BV_OPEN);
+    const { page } = this;
+    page.on('console-message', ({ text, source }) => FeLog.info(`【课前_BV】 ${text}`, source));
+    page.on('did-fail-load', () => {
+      this.report(IStatus.BV_FAIL_LOAD);
+      BvmLog.info('[课前_BV] did-fail-load');
+    });
+    page.on('did-navigate', () => this.onNavigated());
+    page.on('did-finish-load', () => {
+      BvmLog.info('[课前_BV] did-finish-load');
+      this.report(IStatus.BV_FINISH_LOAD, { bus_before_class_bv_url: this.currentURL });
+    });
+    page.once('dom-ready', () => {
+      BvmLog.info('[课前_BV] dom-ready, setBounds', this.bounds);
+      this.view.setBounds(this.bounds);
+      this.events.emitTo('*', BEFORE_EVENT_NAME.BEFORE_BV_OPEN);
+    });
+    page.on('responsive', () => {
+      this.report(IStatus.BV_RESPONSIVE);
+      BvmLog.error('[课前_BV] responsive BV 渲染进程卡死恢复');
+    });
+    page.on('unresponsive', () => {
+      this.report(IStatus.BV_UNRESPONSIVE);
+      BvmLog.error('[课前_BV] unresponsive BV 渲染进程卡死了');
+    });
+  }
+
+  private onNavigated(): void {
+    this.report(IStatus.BV_DID_NAVIGATE, {
+      bus_before_class_bv_html_consumed_milliseconds: Date.now() - this.traceID,
+    });
+    BvmLog.info('[课前_BV] did-navigate');
+    const sender = !this.isCodeType && this.isIsolated ? this.events.pluginActionSender() : '';
+    this.page
+      .executeJavaScript(
+        `globalThis.ele_winId = ${this.window.page.id}; console.log('ele_winId set done!');\n${sender}`,
+      )
+      .catch((error: Error) => BvmLog.error(`[课前_BV] ele_winId ${error.message}`));
+  }
+
+  private report(progress: IStatus, fields: Record<string, unknown> = {}): void {
+    apmTool._log2APM({
+      bus_before_class_bv_progress: progress,
+      bus_before_class_bv_url: this.url,
+      bus_before_class_bv_trace: this.traceID,
+      bus_before_class_bv_type: this.type,
+      ...fields,
+    });
+  }
+
+  resize(bounds: Rectangle): void {
+    if (this.isDestroyed) throw new Error('Cannot resize destroyed BVInstance');
+    const { x, y, width, height } = this.isCodeType && !this.isFront ? this.parkedBounds() : bounds;
+    this.bounds = { x, y, width, height };
+    this.view.setBounds(this.bounds);
+  }
+
+  resizeFromBW({ width, height }: Rectangle): void {
+    if (this.staticSize) return;
+    const { x, y } = this.bounds;
+    this.resize({ x, y, width, height: height - y });
+  }
+
+  /** A code view in front covers the window; behind, it runs on beside the window's left edge. */
+  codeTypeSizeHandler(front: boolean): void {
+    this.isFront = front;
+    if (!this.isCodeType) return;
+    const { width, height } = this.parentBounds;
+    this.resize(front ? { x: 0, y: 0, width, height } : this.parkedBounds());
+  }
+
+  /** One column of pixels stays inside: a view wholly outside is no longer drawn. */
+  private parkedBounds(): Rectangle {
+    const { width, height } = this.parentBounds;
+    return { x: -width + 1, y: BVInitBounds.y, width, height: height - BVInitBounds.y };
+  }
+
+  set2Front(): void {
+    try {
+      this.codeTypeSizeHandler(true);
+      this.window.addView(this.view);
+    } catch (error) {
+      BvLog.error(`[课前_BV]  set2Front error ${(error as Error).message}`);
+    }
+  }
+
+  setFocus(): void {
+    try {
+      this.page.focus();
+    } catch (error) {
+      BvLog.error(`[课前_BV]  setFocus error ${(error as Error).message}`);
+    }
+  }
+
+  reload(): void {
+    this.page.reload();
+  }
+
+  getBaseInfo(): BeforeClassBVInfo {
+    const { id, currentURL: url, type, name: alias, currentBounds: bounds } = this;
+    return { id, url, type, alias, bounds };
+  }
+
+  destroy(): void {
+    if (this.isDestroyed) return;
+    this.isDestroyed = true;
+    this.bounds = { x: 0, y: 0, width: 0, height: 0 };
+    this.url = '';
+    this.view.destroy();
+  }
+}
+
+const hasSize = ({ width, height }: Partial<Rectangle>) => Boolean(width || height);
+
+function firstBounds(given: Partial<Rectangle>, window: Window): Rectangle {
+  const { width, height } = window.getContentSize();
+  const below = { x: 0, y: HEADER_HEIGHT, width, height: height - HEADER_HEIGHT };
+  const place = hasSize(given) ? given : below;
+  return {
+    x: Math.trunc(place.x ?? 0),
+    y: Math.trunc(place.y ?? HEADER_HEIGHT),
+    width: Math.trunc(place.width ?? 0),
+    height: Math.trunc(place.height ?? 0),
+  };
+}
+
+/** The given values win; arguments are sorted by name, the fragment stays. */
+function mergeQuery(address: string, query: Record<string, string>): string {
+  const url = new URL(address);
+  for (const [name, value] of Object.entries(query)) url.searchParams.set(name, value);
+  url.searchParams.sort();
+  return url.href;
+}

@@ -1,0 +1,87 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { FakeWindow, made, resetFakeShell } from '../../../test/support/fake-shell';
+import { studentAppConfig } from '../../config';
+import type { BeforeClassBVConfig } from './before-class-view';
+import { BeforeClassBvManager } from './before-class-view-manager';
+
+vi.mock('../../shell', async () => (await import('../../../test/support/fake-shell')).fakeShell);
+vi.mock('../../monitoring/senders/apm');
+
+let window: FakeWindow;
+let manager: BeforeClassBvManager;
+
+beforeEach(() => {
+  resetFakeShell();
+  studentAppConfig._bootstrap();
+  window = new FakeWindow({ width: 1280, height: 800 });
+  manager = new BeforeClassBvManager();
+  manager.setBW(window);
+});
+
+async function open(alias: string, config: Partial<BeforeClassBVConfig> = {}) {
+  const view = await manager.createBrowserView({}, { type: 'COMMON_BV', alias, ...config });
+  return view!;
+}
+const layers = () => window.views.map(({ id }) => manager.findById(id)?.name);
+
+test.each<[string, BeforeClassBVConfig['bounds'], number[], number[]]>([
+  ['without bounds', undefined, [0, 48, 1280, 752], [0, 48, 1300, 852]],
+  ['kept as it is', true, [0, 48, 1280, 752], [0, 48, 1280, 752]],
+  ['of a given size', { x: 0, y: 10, width: 800.9, height: 600 }, [0, 10, 800, 600], [0, 10, 1300, 890]],
+  [
+    'of a given size, static',
+    { width: 800, height: 600, staticSize: true },
+    [0, 48, 800, 600],
+    [0, 48, 800, 600],
+  ],
+])(
+  'a view %s has its place once its page is ready, and after a resize',
+  async (_what, bounds, first, later) => {
+    const view = await open('a', { bounds });
+    const place = () => Object.values(view.currentBounds);
+    await view.loadURL('https://h/p');
+    expect(place()).toEqual([0, 0, 0, 0]);
+    view.page.emit('dom-ready');
+    expect(place()).toEqual(first);
+    window.setSize(1289, 809);
+    expect(place()).toEqual(first);
+    window.setSize(1300, 900);
+    expect(place()).toEqual(later);
+  },
+);
+
+test('a view sent back gives way to the next one; a code view waits beside the window', async () => {
+  const page = await open('page');
+  const game = await open('COCOS', { type: 'CODE_BV' });
+  await game.loadURL('/lessons/game/index.html?own=1');
+  game.page.emit('dom-ready');
+  expect(await manager.setBackendBV('page')).toBe(true);
+  expect(layers()).toEqual(['page', 'COCOS']);
+  expect(await manager.setBackendBV('COCOS')).toBe(true);
+  expect(layers()).toEqual(['COCOS', 'page']);
+  expect(game.currentBounds).toEqual({ x: -1279, y: 47, width: 1280, height: 753 });
+  manager.setFrontBV(game.id);
+  expect(game.currentBounds).toEqual({ x: 0, y: 0, width: 1280, height: 800 });
+  await manager.destroyBrowserView(page.id);
+  expect(await manager.setBackendBV('COCOS')).toBe(false);
+});
+
+test('pages learn where they are, whatever their caller says', async () => {
+  const view = await open('shop');
+  await view.loadURL('https://h/p?z=1&BVName=x#top', { query: { isInBV: '0', a: '1' } });
+  expect(view.page.url).toMatch(
+    new RegExp(
+      `^https://h/p\\?BVName=shop&BVParentID=${window.id}&a=1&isInBV=1&os=\\w+&versionCode=\\w*&z=1#top$`,
+    ),
+  );
+});
+
+test('one view that will not go does not keep the others over the page', async () => {
+  for (const name of ['a', 'b', 'c']) await open(name);
+  made.views[0]!.destroy = () => {
+    throw new Error('stuck');
+  };
+  await manager.destroyAllBV();
+  expect(made.views.map(({ isDestroyed }) => isDestroyed)).toEqual([false, true, true]);
+  expect(manager.getAllBVs()).toEqual([]);
+});

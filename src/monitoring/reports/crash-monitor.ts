@@ -1,0 +1,116 @@
+import { randomUUID } from 'node:crypto';
+import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { netRequest } from '../../base/http/net-request';
+import { inBackground } from '../../base/log/background';
+import { appState, STATE } from '../../base/store/state-hub';
+import { APP_USER_LOCAL_TEMP_PATH } from '../../config';
+import { application } from '../../shell';
+import type { Page, ProcessGoneDetails } from '../../shell/types';
+import { CrashType } from '../../vocabulary';
+import { asRecord } from '../senders/values';
+import { type CrashParameters, crashParameters } from './crash-parameters';
+
+/** The monitor's answers to a start; anything else is a failure. */
+export const CRASH_START_SUCCESS = 0;
+export const CRASH_EXITS = 2;
+
+const TIME_LIMIT = 30_000;
+
+/**
+ * Writes a dump for each crash and sends it to the service. Node writes down how the main process has died, for the
+ * next start to find; of pages and the engine's helpers the shell tells, so that no page has to watch itself.
+ */
+export class CrashMonitor {
+  private parameters: CrashParameters | undefined;
+  private stopListening: (() => void)[] = [];
+  private sending = Promise.resolve();
+
+  /** Node's reports wait here. They hold the whole environment, which must not get into the logs that are sent. */
+  constructor(private readonly reports = join(APP_USER_LOCAL_TEMP_PATH, 'crashes')) {}
+
+  async initCrash(parameters: CrashParameters): Promise<number> {
+    if (this.parameters) return CRASH_EXITS;
+    this.parameters = parameters;
+    for (const folder of [parameters.rootPath, this.reports]) await mkdir(folder, { recursive: true });
+    if (process.report) {
+      process.report.directory = this.reports;
+      process.report.reportOnFatalError = true;
+    }
+    this.stopListening = [
+      application.on('page-process-gone', (page, details) =>
+        this.note(parameters, details, crashTypeOf(page)),
+      ),
+      application.on('child-process-gone', details => this.note(parameters, details)),
+    ];
+    inBackground('crash dumps', this.takeReports(parameters));
+    return CRASH_START_SUCCESS;
+  }
+
+  uninitCrash(): void {
+    for (const stop of this.stopListening) stop();
+    if (process.report) process.report.reportOnFatalError = false;
+  }
+
+  private note(own: CrashParameters, details: ProcessGoneDetails, type = 'renderer'): void {
+    if (details.reason === 'clean-exit') return;
+    const dump = { parameters: crashParameters(type), dump: { time: Date.now(), ...details } };
+    inBackground(
+      'crash dump',
+      keep(own.rootPath, dump).then(() => this.sendDumps(own)),
+    );
+  }
+
+  private async takeReports(own: CrashParameters): Promise<void> {
+    for (const name of await readdir(this.reports)) {
+      const path = join(this.reports, name);
+      const { environmentVariables: _removed, ...dump } = asRecord(await readJson(path));
+      await keep(own.rootPath, { parameters: own, dump });
+      await rm(path, { force: true });
+    }
+    await this.sendDumps(own);
+  }
+
+  /** One after the other, so that none is sent twice. */
+  private sendDumps(own: CrashParameters): Promise<void> {
+    this.sending = this.sending.catch(() => {}).then(() => sendAll(own));
+    return this.sending;
+  }
+}
+
+export const crashMonitor = new CrashMonitor();
+
+function crashTypeOf(page: Page): CrashType {
+  if (page.kind === 'view') return CrashType.BV;
+  return page.id === appState.getState(STATE.HOME.BEFORE_CLASS_BW_ID) ? CrashType.BeforeClass : CrashType.V2;
+}
+
+const keep = (folder: string, dump: { parameters: CrashParameters; dump: Record<string, unknown> }) =>
+  writeFile(join(folder, `${randomUUID()}.json`), JSON.stringify(dump));
+
+/** A process that dies may leave half a report. */
+const readJson = (path: string): Promise<unknown> =>
+  readFile(path, 'utf8')
+    .then(JSON.parse)
+    .catch(() => ({}));
+
+/** A dump stays until the service has taken it. */
+async function sendAll({ isUpLoad, uploadCrash, rootPath, url, host }: CrashParameters): Promise<void> {
+  if (!isUpLoad || !uploadCrash) return;
+  for (const name of (await readdir(rootPath)).filter(file => file.endsWith('.json'))) {
+    const path = join(rootPath, name);
+    const dump = await readFile(path, 'utf8');
+    if (!(await send(url, dump))) return;
+    await send(host, dump);
+    await rm(path, { force: true });
+  }
+}
+
+async function send(url: string, body: string): Promise<boolean> {
+  try {
+    const headers = { 'Content-Type': 'application/json' };
+    return (await netRequest(url, { method: 'POST', headers, body, timeout: TIME_LIMIT })).ok;
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,85 @@
+import { mkdir, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { localData, wire } from '../../../test/support/reporting';
+import { appState, STATE } from '../../base/store/state-hub';
+import { shell } from '../../shell';
+import type { Page } from '../../shell/types';
+import { CRASH_EXITS, CRASH_START_SUCCESS, CrashMonitor } from './crash-monitor';
+import { crashParameters } from './crash-parameters';
+import { CrashReport } from './crash-report';
+
+vi.mock('../../base/store/local-data', () => import('../../../test/support/reporting'));
+vi.mock('../../base/http/net-request', () => import('../../../test/support/reporting'));
+
+beforeEach(() => {
+  wire.sent.length = 0;
+  localData.del('appInfo');
+  localData.del('systemTypeName');
+});
+
+test('the client is watched once, under the stored student or "0"', async () => {
+  const initCrash = vi.fn().mockReturnValueOnce(7).mockReturnValue(CRASH_START_SUCCESS);
+  const report = new CrashReport({ initCrash, uninitCrash() {} });
+  await report._report('MainProcess');
+  localData.set('appInfo', { uid: 1001 });
+  await report._report('V2', 'https://x/front-win-client/index.html');
+  await report._report('MainProcess');
+  expect(initCrash.mock.calls.map(([{ uid, crash_type, logId }]) => [uid, crash_type, logId])).toEqual([
+    [
+      '0',
+      'MainProcess',
+      expect.stringMatching(/_electron\d{4}-\d\d-\d\d_\d\d:\d\d:\d\d_0_defwin7_MainProcess$/),
+    ],
+    ['1001', 'BeforeClass', expect.stringMatching(/_1001_defwin7_BeforeClass$/)],
+  ]);
+});
+
+test('dumps are sent without the environment, again until they have arrived, and tell the kind of page', async () => {
+  const root = await mkdtemp(join(tmpdir(), 'crashes-'));
+  const reports = join(root, 'reports');
+  const rootPath = join(root, 'crashlog');
+  const start = async () => {
+    const monitor = new CrashMonitor(reports);
+    await monitor.initCrash({ ...crashParameters('MainProcess'), isUpLoad: true, rootPath });
+    return monitor;
+  };
+  await mkdir(reports);
+  await writeFile(
+    join(reports, 'report.json'),
+    '{"header":{"event":"oom"},"environmentVariables":{"KEY":"secret"}}',
+  );
+  await writeFile(join(reports, 'half.json'), '{"header":{"ev');
+
+  wire.answer = async () => ({ status: 500, body: '' });
+  (await start()).uninitCrash();
+  await vi.waitFor(() => expect(wire.sent).toHaveLength(1));
+  expect(await readdir(reports)).toEqual([]);
+  expect(await readdir(rootPath)).toHaveLength(2);
+
+  wire.answer = async () => ({ status: 200, body: '' });
+  wire.sent.length = 0;
+  const monitor = await start();
+  await vi.waitFor(async () => expect(await readdir(rootPath)).toEqual([]));
+  expect(wire.sent.map(({ record }) => record.dump)).toContainEqual({ header: { event: 'oom' } });
+  expect(await monitor.initCrash(crashParameters('MainProcess'))).toBe(CRASH_EXITS);
+  monitor.uninitCrash();
+  await rm(root, { recursive: true });
+});
+
+test.each([
+  ['home page', 'BeforeClass', 'window', 5],
+  ["room's page", 'V2', 'window', 1],
+  ['view', 'BV', 'view', 1],
+] as const)('the crash of a %s is one of kind %s', async (_name, type, kind, home) => {
+  const rootPath = await mkdtemp(join(tmpdir(), 'crashes-'));
+  const monitor = new CrashMonitor(join(rootPath, 'reports'));
+  await monitor.initCrash({ ...crashParameters('MainProcess'), isUpLoad: true, rootPath });
+  appState.setState(STATE.HOME.BEFORE_CLASS_BW_ID, home);
+  shell.application.emit('page-process-gone', { id: 5, kind } as Page, { reason: 'oom' });
+  await vi.waitFor(() => expect(wire.sent).toHaveLength(2));
+  expect(wire.sent[0]?.record).toMatchObject({ parameters: { crash_type: type }, dump: { reason: 'oom' } });
+  monitor.uninitCrash();
+  await rm(rootPath, { recursive: true });
+});

@@ -1,0 +1,84 @@
+import { chmod, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { delimiter, join } from 'node:path';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { wire } from '../../../test/support/reporting';
+import { BaseCheckWork } from '../system/network-check';
+import { SystemHelper } from '../system/system-helper';
+import { HealthService } from './health';
+
+vi.mock('../../base/store/local-data', () => import('../../../test/support/reporting'));
+vi.mock('../../base/http/net-request', () => import('../../../test/support/reporting'));
+
+/** The summary of a Chinese Windows: of ten echoes one was lost, the average is 23 ms. */
+const SUMMARY = Buffer.from(
+  'MTI3LjAuMC4xILXEIFBpbmcgzbO8xtDFz6I6CiAgICDK/b7dsPw6INLRt6LLzSA9IDEwo6zS0b3TytUgPSA5o6y2qsqnID0gMSAoMTAlILaqyqcpo6wKzfm3tdDQs8y1xLnAvMbKsbzkKNLUusHD686qtaXOuyk6CiAgICDX7rbMID0gMjJtc6Os1+6zpCA9IDI0bXOjrMa9vvkgPSAyM21zCg==',
+  'base64',
+);
+
+let folder: string;
+const path = process.env.PATH;
+
+/** Programs of the system, played by scripts that come first in the path. */
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'programs-'));
+  await writeFile(join(folder, 'summary'), SUMMARY);
+  const programs = {
+    // The output comes in pieces that part a letter in the middle.
+    ping: `[ "$3" = gone ] && exit 2
+      [ "$3" = chinese ] && head -c 17 ${folder}/summary && sleep 0.1 && tail -c +18 ${folder}/summary
+      echo "$@"`,
+    traceroute: 'printf "\\326\\320"; exit 1',
+  };
+  for (const [name, script] of Object.entries(programs)) {
+    await writeFile(join(folder, name), `#!/bin/sh\n${script}\n`);
+    await chmod(join(folder, name), 0o755);
+  }
+  process.env.PATH = folder + delimiter + path;
+});
+afterAll(async () => {
+  process.env.PATH = path;
+  await rm(folder, { recursive: true });
+});
+
+test.each([
+  ['chinese', { lost: 10, time: 23, success: true }],
+  ['english', { lost: 0, time: 0, success: true }],
+  ['gone', { lost: 0, time: 0, success: false }],
+  ['-f', { lost: 0, time: 0, success: false }],
+])('ping of %j', async (host, figures) => {
+  expect(await new HealthService().ping(host)).toEqual({ host, ...figures });
+});
+
+test('the route trace is text in any case', async () => {
+  expect(await new HealthService().tracert('host')).toBe('中');
+  process.env.PATH = '';
+  expect(await new HealthService().tracert('host')).toBe('traceroute 出错');
+  process.env.PATH = folder + delimiter + path;
+});
+
+test('one answering site is enough to be online, and its time is the average', async () => {
+  const server = createServer((_request, response) => response.end()).listen(0, '127.0.0.1');
+  await new Promise(resolve => server.once('listening', resolve));
+  const good = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const dead = 'http://127.0.0.1:1';
+  wire.sent.length = 0;
+  expect(await new BaseCheckWork([dead, good]).init()).toBe(true);
+  expect(await new BaseCheckWork([dead]).init()).toBe(false);
+  const points = wire.sent.map(({ record }) => record);
+  expect(points).toMatchObject([
+    { checknetworkrhttp: expect.stringMatching(/^\d+$/) },
+    { checknetworkresult: '1' },
+    { checknetworkresult: '-1' },
+  ]);
+
+  const sites = [dead];
+  const helper = new SystemHelper(sites, () => false);
+  for (let i = 0; i < 4; i++) expect(await helper.checkNetWork()).toBe(false);
+  sites[0] = good;
+  expect(await helper.checkNetWork()).toBe(false);
+  expect(await helper.checkNetWork()).toBe(true);
+  server.close();
+});

@@ -1,0 +1,185 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { localData, wire } from '../../../test/support/reporting';
+import { appState, STATE } from '../../base/store/state-hub';
+import { studentAppConfig } from '../../config';
+import { apmTool } from '../senders/apm';
+import { ActionReport } from './action-report';
+import { countDispatchLog } from './dispatch-counters';
+import { GoClassTrackingService } from './go-class-tracking';
+import { healthInstance, performanceInstance, signInstance, tracingInstance } from './reports';
+
+vi.mock('../../base/store/local-data', () => import('../../../test/support/reporting'));
+vi.mock('../../base/http/net-request', () => import('../../../test/support/reporting'));
+vi.mock('../system/system', () => ({
+  systemAdapter: {
+    getDeviceInfo: async () => ({ appName: 'Velmora', sp: 'windows', cpuLogicNumber: 8 }),
+    queryPerfromance: async () => ({
+      cpu: 12.5,
+      totalMemory: '16384.20',
+      freeMemory: '900.90',
+      memoryUsage: '512.40',
+      appUseInfo: { cpu: 30.7, ram: 512.4, peak: 600, private: 0 },
+    }),
+  },
+}));
+
+const good = wire.answer;
+
+beforeEach(() => {
+  wire.sent.length = 0;
+  wire.answer = good;
+  appState.reset();
+  appState.setState(STATE.USER.UID, '1001');
+});
+
+/** Reporters aren't waited for; their reports are here a moment later. */
+const sent = async (count: number) => {
+  await vi.waitFor(() => expect(wire.sent.length).toBe(count));
+  return wire.sent.map(({ record }) => record);
+};
+
+test('a metric tells who, where, on what device; ids outside class have their own defaults', async () => {
+  performanceInstance.metricsReport({ hi: 5 });
+  const [record] = await sent(1);
+  expect(record).toEqual({
+    uid: '1001',
+    crt: '0',
+    cd: '0',
+    ld: '-1',
+    an: 'Velmora',
+    av: 'default',
+    vc: 'default',
+    i: '',
+    sp: 'windows',
+    sv: 'default',
+    n: 'WIFI',
+    syscpu: 'default',
+    syscpunum: 8,
+    sysgpu: 'default',
+    hi: 5,
+    t: expect.stringMatching(/^\d{13}$/),
+  });
+  expect(wire.sent[0]?.url.search).toBe('?logType=tuvo_pf&authKey=tamrexu');
+});
+
+test('a failed view also reports current figures; the last error stays until it has arrived', async () => {
+  appState.setState(STATE.APP.APM_EE, 'page lost');
+  wire.answer = async () => ({ status: 500, body: '<html>' });
+  performanceInstance.bwbvReport({ hookid: 1, name: 'room', time: 0 });
+  performanceInstance.bwbvReport({ hookid: -2, name: 'room', time: 40 });
+  const records = await sent(3);
+  expect(records.find(record => record.whookid === 1)).not.toHaveProperty('wloadtimer');
+  expect(records.find(record => record.whookid === -2)).toMatchObject({
+    wbrowerid: expect.stringMatching(/^room_\d{13}$/),
+    wbus: 5,
+    wloadtimer: 40,
+  });
+  expect(records.find(record => !record.whookid)).toMatchObject({
+    cp: 30,
+    om: 51.2,
+    memt: 16384,
+    memc: 512,
+    ee: 'page lost',
+  });
+  expect(appState.getState(STATE.APP.APM_EE)).toBe('page lost');
+
+  wire.answer = good;
+  await performanceInstance.performanceLog(-1, { hi: 5 });
+  expect(appState.getState(STATE.APP.APM_EE)).toBe('page lost');
+  await performanceInstance.performanceLog(0);
+  expect(appState.getState(STATE.APP.APM_EE)).toBe('');
+});
+
+test('a signal is traced once more for where it came from, and always under the present student', async () => {
+  const signal = { sig_v: 1, sig_no: 42, trace_id: 'T', lesson_id: 9, room_id: 3 };
+  await signInstance.signLogUpload(signal, 2, 'LOCAL');
+  appState.setState(STATE.USER.UID, '2002');
+  await signInstance.signLogUpload(
+    JSON.stringify({ sig_v: 0, sig_no: 42, data: { traceId: 'U' } }),
+    2,
+    'NOTE',
+  );
+  await signInstance.signLogUpload({ ...signal, trace_id: undefined }, 2, 'NOTE');
+  const records = await sent(4);
+  expect(records.map(({ uid, ro, trd }) => [uid, ro, trd])).toEqual([
+    ['1001', '2', 'T'],
+    ['1001', '11', 'T'],
+    ['2002', '2', 'U'],
+    ['2002', '7', 'U'],
+  ]);
+  expect(records[0]).toMatchObject({
+    cd: '0',
+    ld: '9',
+    si: '3',
+    mg: '42',
+    no: '9',
+    xt: '3',
+    crcl: 1,
+    smt: '4',
+  });
+});
+
+test('a tracking point is text, a record its JSON text', async () => {
+  tracingInstance.log('launchtime', 1.5);
+  tracingInstance.log('detail', { a: 1 });
+  const records = await sent(2);
+  expect(records).toMatchObject([{ launchtime: '1.5', uid: '1001', lessonid: '0' }, { detail: '{"a":1}' }]);
+});
+
+test('a health report takes what the page gives over its own figures, and needs a student', async () => {
+  await healthInstance.healthLog(['{"uid": 7, "cpu": 99}']);
+  await healthInstance.healthLog({ uid: 0 });
+  await healthInstance.healthLog('no JSON');
+  studentAppConfig._setUid(8);
+  await healthInstance.healthLog({});
+  const records = await sent(2);
+  expect(records[0]).toMatchObject({ uid: 7, cpu: 99, memorySystemTotal: 16384, memoryAppUsed: 512 });
+  expect(records[1]).toMatchObject({ uid: 8, cpu: 12.5, phoneResolution: '0 * 0', appVersion: '0' });
+});
+
+test('a lesson is new once, also for a history in the old form', async () => {
+  localData.set('CLASSROOM_VISIT_HISTORY', { '1_2': { visited: true }, '1_3': { visited: false } });
+  const points = vi.spyOn(apmTool, '_log2APMV2').mockImplementation(() => {});
+  const tracking = new GoClassTrackingService();
+  tracking.endTracking();
+  for (const lessonId of ['2', '3', '3', '0', '']) {
+    tracking.startTracking({ courseId: '1', lessonId, roomType: 121 });
+    tracking.endTracking();
+  }
+  expect(points.mock.calls.map(([point]) => point.isFirstVisit)).toEqual([0, 1, 0, 1, 0]);
+  expect(localData.get('CLASSROOM_VISIT_HISTORY')).toEqual(['1_2', '1_3', 'unknown_classroom']);
+  points.mockRestore();
+});
+
+test('a second sign-in does not count the calls of the day twice', () => {
+  const today = vi
+    .spyOn(apmTool, '_getDayTrackPoint')
+    .mockReturnValue({ point: 'x', actionMap: '{"v1_Login":3}' });
+  const stored = vi.spyOn(apmTool, '_logDayTrackPoint').mockImplementation(() => {});
+  const report = new ActionReport(() => true);
+  report.mark('v1', 'Login');
+  report.init();
+  report.init();
+  report.store();
+  expect(stored.mock.lastCall?.[0].actionMap).toBe('{"v1_Login":4}');
+  today.mockRestore();
+  stored.mockRestore();
+});
+
+test('dispatches are tallied by outcome and by source, and counted anew after a stop', () => {
+  const points = vi.spyOn(apmTool, '_log2APMV2').mockImplementation(() => {});
+  const counters = countDispatchLog();
+  const conf = { sourceType: 120 };
+  counters.afterDispatch({ consumeResult: true, signalType: 1, conf }, { retryCount: 2 });
+  counters.afterDispatch({ consumeResult: true, signalType: 1, conf }, {});
+  counters.afterDispatch({ consumeResult: false, signalType: 4 }, {});
+  counters.stop();
+  counters.stop();
+  expect(points.mock.calls.map(([point]) => point)).toEqual([
+    { point: 'container_error', retryCount: 2, consumeResult: 1, task: 'Update', sourceType: 120 },
+    { point: 'container_dispatch', successCount: 1, failedCount: 1, retryCount: 1, allCount: 3 },
+    { point: 'container_dispatch_s', result: '{"120_1_retry":2,"120_1_succ":2,"120_1_fail":0}' },
+    { point: 'container_dispatch_s', result: '{}' },
+  ]);
+  points.mockRestore();
+});

@@ -1,0 +1,59 @@
+import { appState, STATE } from '../../base/store/state-hub';
+import { grayControl } from '../../settings/gray-control';
+import { application } from '../../shell';
+import { VANTOR_KEY } from '../../vocabulary';
+import { apmTool } from '../senders/apm';
+import { asRecord, toMegabytes } from '../senders/values';
+
+interface ViewStrategy {
+  /** Spelled so by the service. */
+  soucetype: string | number;
+  interval: number;
+}
+
+/** Reports how long views take to load and, a while later, what their processes use, for the kinds that are asked for. */
+export class ContainerService {
+  private readonly sourceTypes = new Map<number, string>();
+
+  /** `pid` 0: the engine does not tell. The load is reported all the same, the process can't be. */
+  bvPrefReport(pid: number | undefined, sourceType: string | number | undefined, loadTime: number): void {
+    if (pid === undefined || !sourceType) return;
+    if (pid) this.remember(pid, String(sourceType));
+
+    const strategy = strategyFor(sourceType);
+    if (!strategy) return;
+    if (loadTime) apmTool._log2APM({ pro_bv_soucetype: sourceType, pro_bv_loadtime: loadTime });
+    if (pid) setTimeout(() => void reportProcess(pid), strategy.interval).unref();
+  }
+
+  getSourceTypeByPid(pid: number): string | undefined {
+    return this.sourceTypes.get(pid);
+  }
+
+  private remember(pid: number, sourceType: string): void {
+    this.sourceTypes.set(pid, sourceType);
+    appState.setState(STATE.PERFORMANCE.PID_SOURCETYPE_MAP, new Map(this.sourceTypes));
+  }
+}
+
+export const containerInstance = new ContainerService();
+
+function strategyFor(sourceType: string | number): ViewStrategy | undefined {
+  const { hit, list } = asRecord(grayControl.queryVantorConfig(VANTOR_KEY.BW_BV_PERFORMANCE));
+  if (!hit || !Array.isArray(list)) return undefined;
+  return list.find((entry: ViewStrategy) => String(entry.soucetype) === String(sourceType));
+}
+
+/** Nothing when the process has ended since. */
+async function reportProcess(pid: number): Promise<void> {
+  const metrics = await application.metrics().catch(() => []);
+  const process = metrics.find(metric => metric.pid === pid);
+  if (!process) return;
+  apmTool._log2APM({
+    pro_bv_pid: pid,
+    pro_bv_protyep: process.type || 'Unknown',
+    pro_bv_cpu: Number((process.cpu || 0).toFixed(2)),
+    pro_bv_promemory: toMegabytes(process.workingSet),
+    pro_bv_peakmemory: toMegabytes(process.peakWorkingSet),
+  });
+}

@@ -1,0 +1,112 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { localData } from '../../../test/support/reporting';
+import { APMTool } from './apm';
+import { ApmService, postTo } from './apm-service';
+import { MarkPointService } from './mark-points';
+
+vi.mock('../../base/store/local-data', () => import('../../../test/support/reporting'));
+
+const posted: { setting: Record<string, unknown>; points: { common: unknown; data: unknown }[] }[] = [];
+let answer: () => Promise<boolean>;
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: new Date(2026, 2, 1, 12) });
+  posted.length = 0;
+  answer = async () => true;
+  localData.del('DAY_TRACK_STATS_DATA');
+});
+afterEach(() => vi.useRealTimers());
+
+function start() {
+  const service = new ApmService(async body => {
+    posted.push(JSON.parse(body));
+    return answer();
+  });
+  const marks = new MarkPointService();
+  return { service, marks, apm: new APMTool(service, marks) };
+}
+const points = () => posted.flatMap(batch => batch.points.map(point => point.data));
+
+test('a point of the second generation carries the common data under its own name', async () => {
+  const { apm, service } = start();
+  await apm._bootstrap();
+  apm._syncCommonArgs({ lessonid: 7 }, { roomType: 121, duration: 1 });
+  apm._log2APMV2({ point: 'GCV2', duration: 5400 });
+  apm._updatePointCommonData({ roomType: '' });
+  apm._log2APMV2({ point: 'GCV2' });
+  apm._updatePointCommonData({});
+  apm._log2APMV2({ point: 'GCV2' });
+  await service.flush();
+  expect(points()).toEqual([
+    { point: 'GCV2', GCV2_roomType: 121, GCV2_duration: 5400 },
+    { point: 'GCV2', GCV2_roomType: '', GCV2_duration: 1 },
+    { point: 'GCV2' },
+  ]);
+});
+
+test('points wait for a service that fails, hangs or comes late, and stay with the student who made them', async () => {
+  const { apm, service } = start();
+  apm._updateCommonArgs({ uid: 'first' });
+  apm._log2APM({ early: 1 });
+  await service.flush();
+  expect(posted).toEqual([]);
+
+  await apm._bootstrap();
+  for (const failure of [async () => false, () => Promise.reject(new Error('time limit'))]) {
+    answer = failure;
+    await service.flush();
+  }
+  apm._updateCommonArgs({ uid: 'second' });
+  apm._log2APM({ late: 1 });
+  answer = async () => true;
+  posted.length = 0;
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(posted[0]?.points).toMatchObject([
+    { common: { uid: 'first' }, data: { early: 1 } },
+    { common: { uid: 'second' }, data: { late: 1 } },
+  ]);
+});
+
+test.each([
+  [200, true],
+  [413, true],
+  [500, false],
+])('after an answer of %d a batch is done with: %s', async (status, isDone) => {
+  vi.stubGlobal('fetch', async () => new Response('', { status }));
+  expect(await postTo('https://apm.example')('{}', 1000)).toBe(isDone);
+  vi.unstubAllGlobals();
+});
+
+test('day points are merged through a day and sent by the first start on another, also after the clock was set back', async () => {
+  const { apm } = start();
+  apm._logDayTrackPoint({ point: 'calls', a: 1, b: 1 });
+  apm._logDayTrackPoint({ point: 'calls', b: 2 });
+  expect(apm._getDayTrackPoint('calls')).toEqual({ point: 'calls', a: 1, b: 2 });
+
+  vi.setSystemTime(new Date(2026, 1, 28));
+  const next = start();
+  next.apm._logDayTrackPoint({ point: 'calls', today: 1 });
+  await next.apm._bootstrap();
+  await next.service.flush();
+  expect(points()).toEqual([{ point: 'calls', calls_a: 1, calls_b: 2 }]);
+  expect(localData.get('DAY_TRACK_STATS_DATA')).toEqual({
+    '20260228': { calls: { point: 'calls', today: 1 } },
+  });
+});
+
+test('marks of pages become points of their generation, and a broken processor stops nobody', async () => {
+  const { apm, marks, service } = start();
+  marks.handleMarkPoint('electronAPM', { point: 'too early' });
+  await apm._bootstrap();
+  marks.registry('LCS', () => {
+    throw new Error('broken');
+  });
+  marks.handleMarkPoint('LCS', {});
+  marks.handleMarkPoint('electronAPM', { point: 'video', data: { ms: 5 } });
+  marks.handleMarkPoint('electronAPMV2', { point: 'video', data: { ms: 5 } });
+  await service.flush();
+  expect(points()).toEqual([
+    { point: 'video', ms: 5 },
+    { point: 'video', video_ms: 5 },
+  ]);
+});

@@ -1,0 +1,57 @@
+import { netRequest } from '../../base/http/net-request';
+import { accessKeys, apis } from '../../config';
+
+export interface ReportKind {
+  logType: string;
+  authKey: string;
+  /** Milliseconds. */
+  timeout: number;
+}
+
+const { collector, healthCollector } = accessKeys;
+
+/** What the collector takes. */
+export const REPORT_KINDS = {
+  performance: { logType: 'tuvo_pf', authKey: collector, timeout: 500_000 },
+  signal: { logType: 'tuvo_sign', authKey: collector, timeout: 50_000 },
+  tracking: { logType: 'tuvo_pctopic', authKey: collector, timeout: 50_000 },
+  health: { logType: 'tuvo_detect', authKey: healthCollector, timeout: 50_000 },
+  logUpload: { logType: 'monitor_offline', authKey: collector, timeout: 50_000 },
+} satisfies Record<string, ReportKind>;
+
+/** What becomes of a report is only logged: each reporter has its own texts and levels. */
+export interface ReportOutcome {
+  succeeded(answer: string): void;
+  /** Answered, but not with a status from 200 to 299. */
+  refused(answer: string): void;
+  failed(error: unknown): void;
+}
+
+/** Reports don't wait for one another, so a collector that never answers could gather them without end. */
+const MAX_UNDER_WAY = 200;
+let underWay = 0;
+
+/** One report, one request. Never rejects. */
+export async function postReport(
+  { logType, authKey, timeout }: ReportKind,
+  record: Record<string, unknown>,
+  outcome: ReportOutcome,
+): Promise<void> {
+  if (underWay >= MAX_UNDER_WAY) return outcome.failed(new Error('too many reports are under way'));
+  underWay++;
+  try {
+    const answer = await netRequest(`${apis.BATCH}?logType=${logType}&authKey=${authKey}`, {
+      method: 'POST',
+      headers: { 'Content-Type': 'application/json' },
+      body: JSON.stringify(record),
+      timeout,
+    });
+    const text = await answer.text();
+    if (answer.ok) outcome.succeeded(text);
+    else outcome.refused(text);
+  } catch (error) {
+    outcome.failed(error);
+  } finally {
+    underWay--;
+  }
+}

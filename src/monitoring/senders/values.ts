@@ -1,0 +1,20 @@
+/** What comes from the store, a page or the service may be anything: a record as it is, everything else empty. */
+export function asRecord(value: unknown): Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value)
+    ? (value as Record<string, unknown>)
+    : {};
+}
+
+/** As `asRecord`, for a value that may still be JSON text. Throws when the text is no JSON. */
+export function readRecord(value: unknown): Record<string, unknown> {
+  return asRecord(typeof value === 'string' ? JSON.parse(value) : value);
+}
+
+export function round(value: number, digits = 2): number {
+  return Number(value.toFixed(digits));
+}
+
+/** Kilobytes as megabytes. */
+export function toMegabytes(kilobytes: number): number {
+  return round(kilobytes / 1024);
+}

@@ -1,0 +1,213 @@
+import { arch, networkInterfaces, platform, release, type, uptime } from 'node:os';
+import { inBackground } from '../../base/log/background';
+import { SystemInfoLog } from '../../base/log/logger';
+import { localData } from '../../base/store/local-data';
+import { appState, STATE } from '../../base/store/state-hub';
+import {
+  getOSVersion,
+  getSystemArch,
+  isMac,
+  macSystemVersion,
+  macVersion,
+} from '../../base/tools/environment';
+import { messageOf } from '../../base/tools/failures';
+import { runtimeConfig } from '../../config';
+import { IAPMToolPointName } from '../../vocabulary';
+import { apmTool } from '../senders/apm';
+import { systemModel } from '../senders/tracing';
+import { asRecord } from '../senders/values';
+import { memory, processor, screenFacts } from './machine';
+import { NO_GRAPHICS, slowFacts } from './slow-facts';
+import {
+  checkSystemPath,
+  isCurrent,
+  publishAppInfo,
+  reportBrand,
+  type SystemInformation,
+} from './system-records';
+
+/** Read by other parts of the client too, for the device's serial number. */
+const STORED = 'IS_SYS_INFO';
+
+const defaults = (): SystemInformation => ({
+  osInfo: null,
+  GpuInfo: 'default',
+  MAC: 'default',
+  ResolutionX: 'default',
+  ResolutionY: 'default',
+  ResolutionHeight: 0,
+  ResolutionWidth: 0,
+  SystemInfo: { ErrorInfo: 'systemInfo.SystemInfo ERR' },
+  VersionName: 'default',
+  versionName: 'default',
+  versionCode: 'default',
+  appName: 'default',
+  sp: 'windows',
+  sv: 'default',
+  systemVersionCode: 'default',
+  systemTypeName: 'default',
+  systemVersion: 'default',
+  networkType: 'WIFI',
+  uuid: 'default',
+  deviceModle: 'default',
+  appId: 'default',
+  appOs: 'default',
+  deviceInfo: null,
+});
+
+/**
+ * The collector that runs unless the gray switch says otherwise. One record for the whole run: what takes longer is
+ * filled in later, and whoever holds the record sees it.
+ */
+export class SYSInfo {
+  private sysInfo: SystemInformation = defaults();
+  private costTime = Date.now();
+
+  getSYSInfo(): SystemInformation {
+    return this.sysInfo;
+  }
+
+  /** Always completes with true. */
+  async init(): Promise<true> {
+    try {
+      const stored = asRecord(localData.get(STORED));
+      const isCached = isCurrent(stored);
+      if (isCached) this.takeStored(stored);
+      else this.startQuery();
+      inBackground('screen', this.completeScreen());
+      this.costTime = Date.now();
+      this.publishAppInfo();
+      this.reportMetrics(isCached);
+      checkSystemPath('[环境变量]');
+    } catch (error) {
+      SystemInfoLog.error('init catch', messageOf(error));
+    }
+    return true;
+  }
+
+  private takeStored(stored: SystemInformation): void {
+    this.sysInfo = stored;
+    this.publish();
+    reportBrand(this.sysInfo.deviceInfo);
+    SystemInfoLog.info('sysinfo already exists');
+  }
+
+  private startQuery(): void {
+    this.sysInfo = defaults();
+    inBackground('getGPUInfo', this.getGPUInfo());
+    inBackground('getDeviceInfo', this.getDeviceInfo());
+    Object.assign(this.sysInfo, systemFacts(), versionFacts());
+    this.sysInfo.MAC = hardwareAddress(networkInterfaces());
+    localData.set('systemTypeName', this.sysInfo.systemTypeName);
+    this.publish();
+  }
+
+  private publish(): void {
+    appState.setState(STATE.APP.QEL_SYS_INFO, this.sysInfo);
+    localData.set(STORED, this.sysInfo);
+  }
+
+  /** Asked of a page, which is busy loading while the client starts. */
+  private async completeScreen(): Promise<void> {
+    Object.assign(this.sysInfo, await screenFacts());
+    this.checkAllDone();
+  }
+
+  private publishAppInfo(): void {
+    const summary = asRecord(this.sysInfo.SystemInfo);
+    publishAppInfo(this.sysInfo, {
+      arch: getSystemArch() || arch(),
+      cpus: summary['CPU Num'] ?? 0,
+      ram: memory().total,
+    });
+  }
+
+  private async getGPUInfo(): Promise<void> {
+    const found = await slowFacts.graphics();
+    const adapter = typeof found === 'string' ? undefined : found[0];
+    this.sysInfo.GpuInfo = adapter ? `${adapter.model}(${adapter.vram})MB` : NO_GRAPHICS;
+    this.reportMetrics(false);
+    SystemInfoLog.debug('getGPUInfo done', this.sysInfo.GpuInfo);
+    this.checkAllDone();
+  }
+
+  private async getDeviceInfo(): Promise<void> {
+    const device = await slowFacts.device();
+    const { model, uuid } = asRecord(device);
+    Object.assign(this.sysInfo, { deviceModle: model || 'unknown', deviceInfo: device, uuid });
+    reportBrand(device);
+    SystemInfoLog.debug('getDeviceInfo done', device);
+    this.checkAllDone();
+  }
+
+  /** Stored again when the two facts that take longest are there: the next start takes it for complete. */
+  private checkAllDone(): void {
+    if (this.sysInfo.GpuInfo === 'default' || this.sysInfo.deviceModle === 'default') return;
+    SystemInfoLog.info('【SYSTEM INFO】', this.sysInfo);
+    localData.set(STORED, this.sysInfo);
+  }
+
+  private reportMetrics(isCached: boolean): void {
+    apmTool._log2APMV2({
+      point: IAPMToolPointName.SYSTEM_INFO_METRICS,
+      costTime: Date.now() - this.costTime,
+      cached: isCached ? 1 : 0,
+      gpu: this.sysInfo.GpuInfo,
+      type: 'node',
+    });
+  }
+}
+
+/** Processor, memory and system version, as this collector and the first-generation queries tell them. */
+export function systemSummary() {
+  const { name, logicCount } = processor();
+  const { total, free } = memory();
+  return {
+    'CPU Name': name,
+    'CPU Num': logicCount,
+    'Physical Memory': total,
+    'Available Physical Memory': free,
+    systemVersion: isMac ? `macOS${macSystemVersion()}` : systemModel(type(), release()),
+  };
+}
+
+function systemFacts(): SystemInformation {
+  const summary = systemSummary();
+  const osRelease = isMac ? macVersion() : release();
+  return {
+    osInfo: {
+      platform: isMac ? 'macOS' : platform(),
+      arch: getSystemArch() || arch(),
+      release: osRelease,
+      uptime: uptime(),
+      totalmem: summary['Physical Memory'],
+      freemem: summary['Available Physical Memory'],
+    },
+    SystemInfo: summary,
+    sp: isMac ? 'macOS' : 'windows',
+    sv: osRelease.slice(0, 2).replace('.', ''),
+    systemVersionCode: osRelease,
+    systemTypeName: isMac ? `macOS${macSystemVersion()}` : getOSVersion(),
+    systemVersion: summary.systemVersion,
+  };
+}
+
+function versionFacts(): SystemInformation {
+  const { appVersion, appVersionCode, appId, appName, appOs } = runtimeConfig;
+  return {
+    VersionName: appVersion,
+    versionName: appVersion,
+    versionCode: appVersionCode,
+    appId,
+    appName,
+    appOs,
+  };
+}
+
+/** Of the interface that the system lists last, without those that have none. */
+export function hardwareAddress(interfaces: NodeJS.Dict<{ mac: string }[]>): string {
+  const real = Object.values(interfaces)
+    .map(addresses => addresses?.[0]?.mac ?? '')
+    .filter(mac => /[^0:]/.test(mac));
+  return real.at(-1)?.replaceAll(':', '-') ?? '默认地址';
+}

@@ -1,0 +1,82 @@
+/** What Node and the shell know of this computer at once, or nearly so. */
+import { statfs } from 'node:fs/promises';
+import { cpus, freemem, homedir, hostname, networkInterfaces, release, totalmem, version } from 'node:os';
+import { parse } from 'node:path';
+import { isMac, isWindows, macVersion } from '../../base/tools/environment';
+import { desktop } from '../../shell';
+import { limited } from './slow-facts';
+
+export function processor() {
+  const all = cpus();
+  return { name: all[0]?.model.trim() || 'unknown', logicCount: all.length };
+}
+
+export const memory = () => ({ total: totalmem(), free: freemem() });
+
+/** The address that other computers see, and its interface; nothing without a network. */
+export function localAddress(): { ip: string; name: string; mac: string } | undefined {
+  for (const [name, addresses] of Object.entries(networkInterfaces())) {
+    const outside = addresses?.find(address => !address.internal && address.family === 'IPv4');
+    if (outside) return { ip: outside.address, name, mac: outside.mac };
+  }
+  return undefined;
+}
+
+/** The disk that holds the user's files, in bytes. */
+export async function systemDisk() {
+  const { root } = parse(homedir());
+  const { blocks, bavail, bsize } = await statfs(root);
+  return { diskName: root, diskTotal: blocks * bsize, diskAvailable: bavail * bsize };
+}
+
+const DISPLAY_LIMIT = 10_000;
+
+/** Size and work area of the primary display, as both collectors name them. */
+export async function screenFacts(): Promise<Record<string, number>> {
+  const display = await limited(desktop.primaryDisplay(), DISPLAY_LIMIT, undefined);
+  if (!display) return {};
+  const { size, workArea } = display;
+  return {
+    ResolutionX: size.width,
+    ResolutionY: size.height,
+    ResolutionWidth: workArea.width,
+    ResolutionHeight: workArea.height,
+  };
+}
+
+const FAMILIES = {
+  windows: { os: 'windows', family: 'windows' },
+  mac: { os: 'macOS', family: 'unix' },
+  other: { os: 'linux', family: 'unix' },
+};
+
+export function operatingSystem() {
+  const { os, family } = FAMILIES[isWindows ? 'windows' : isMac ? 'mac' : 'other'];
+  return {
+    os,
+    family,
+    version: isMac ? macVersion() : release(),
+    kernelVersion: isWindows ? (release().split('.')[2] ?? '') : release(),
+    fullVersion: version(),
+    hostName: hostname(),
+  };
+}
+
+/** The share of all processors that was in use, from 0 to 1, over the next `interval` milliseconds. */
+export async function cpuUsage(interval = 1000): Promise<number> {
+  const before = cpuTimes();
+  await new Promise(resolve => setTimeout(resolve, interval));
+  const after = cpuTimes();
+  const total = after.total - before.total;
+  return total > 0 ? 1 - (after.idle - before.idle) / total : 0;
+}
+
+function cpuTimes(): { idle: number; total: number } {
+  let idle = 0;
+  let total = 0;
+  for (const { times } of cpus()) {
+    idle += times.idle;
+    total += times.user + times.nice + times.sys + times.idle + times.irq;
+  }
+  return { idle, total };
+}

@@ -1,0 +1,34 @@
+import { SystemInfoLog } from '../../base/log/logger';
+import { messageOf } from '../../base/tools/failures';
+import { round } from '../senders/values';
+import { clientTotals, inMegabytes } from './client-usage';
+import { memory } from './machine';
+
+const PAUSE = 10_000;
+const BYTES_PER_MB = 1_048_576;
+let isRunning = false;
+
+/** A line on processor and memory every ten seconds, for as long as the process lives. */
+export function startMemoryLog(): void {
+  if (isRunning) return;
+  isRunning = true;
+  void cycle();
+}
+
+async function cycle(): Promise<void> {
+  try {
+    SystemInfoLog.info(await memoryLine());
+  } catch (error) {
+    SystemInfoLog.error('系统信息打点异常', messageOf(error));
+  }
+  setTimeout(cycle, PAUSE).unref();
+}
+
+export async function memoryLine(): Promise<string> {
+  const { total, free } = memory();
+  const { cpu, ram, peak, private: own } = inMegabytes(await clientTotals());
+  return (
+    `CPU 使用率=${cpu}% 系统总内存=${round(total / BYTES_PER_MB)}MB 系统闲置内存=${round(free / BYTES_PER_MB)}MB ` +
+    `常驻内存=${ram}MB 峰值内存=${peak}MB 私有内存=${own}MB`
+  );
+}

@@ -1,0 +1,185 @@
+import { inBackground } from '../../base/log/background';
+import { SystemInfoLog } from '../../base/log/logger';
+import { localData } from '../../base/store/local-data';
+import { appState, STATE } from '../../base/store/state-hub';
+import {
+  getOSVersion,
+  getSystemArch,
+  isMac,
+  isWindows,
+  macSystemVersion,
+} from '../../base/tools/environment';
+import { appInfoDefault, runtimeConfig, systemDefault } from '../../config';
+import { IAPMToolPointName } from '../../vocabulary';
+import { apmTool } from '../senders/apm';
+import { asRecord } from '../senders/values';
+import { localAddress, memory, operatingSystem, processor, screenFacts, systemDisk } from './machine';
+import { slowFacts } from './slow-facts';
+import {
+  checkSystemPath,
+  isCurrent,
+  publishAppInfo,
+  reportBrand,
+  type SystemInformation,
+} from './system-records';
+
+const STORED = 'SYSTEM_INFO';
+const IS_COLLECTED = 'SYSTEM_INFO_COLLECTED';
+
+/**
+ * The collector behind the gray switch `PC_RUST_SYSTEM_V1`. Publishes a record as soon as the quick facts are there,
+ * and a new one when the device is known; a stored record of the same client version saves the questions.
+ */
+export class SystemInfoService {
+  private systemInfo: SystemInformation = { ...systemDefault, arch: getSystemArch(), SystemInfo: {} };
+
+  constructor() {
+    if (runtimeConfig.clearSystemCache) this._clear();
+  }
+
+  getSystemINfo(): SystemInformation {
+    return this.systemInfo;
+  }
+
+  async _bootstrap(): Promise<void> {
+    const start = Date.now();
+    const stored = asRecord(localData.get(STORED));
+    const isCached = isCurrent(stored) && localData.get(IS_COLLECTED) === true;
+    if (isCached) await this.takeStored(stored);
+    else await this._query();
+    const { cpuLogicNumber, totalMemory, arch } = this.systemInfo;
+    publishAppInfo(this.systemInfo, { arch, cpus: cpuLogicNumber ?? 0, ram: totalMemory });
+    checkSystemPath('[环境变量检查]');
+    apmTool._log2APMV2({
+      point: IAPMToolPointName.SYSTEM_INFO_METRICS,
+      costTime: Date.now() - start,
+      gpu: this.systemInfo.GpuInfo,
+      cached: isCached ? 1 : 0,
+      type: 'rust',
+    });
+  }
+
+  _clear(): void {
+    localData.set(IS_COLLECTED, false);
+    localData.set(STORED, systemDefault);
+  }
+
+  private async takeStored(stored: SystemInformation): Promise<void> {
+    this.systemInfo = { ...stored, ...(await diskFacts()) };
+    appState.setState(STATE.APP.QEL_SYS_INFO, this.systemInfo);
+    inBackground('screen', this.completeScreen());
+    SystemInfoLog.info('数据来自缓存: ', this.systemInfo);
+    reportBrand(this.systemInfo.deviceInfo);
+  }
+
+  private async _query(): Promise<void> {
+    const disk = await diskFacts();
+    Object.assign(this.systemInfo, processorAndMemoryFacts(), disk, networkFacts(), systemFacts());
+    localData.set('systemTypeName', this.systemInfo.systemTypeName);
+    this._done();
+    SystemInfoLog.info('本机无缓存信息或未收集完毕, 执行查询');
+    inBackground('screen', this.completeScreen());
+    inBackground('device query', this.completeLater());
+  }
+
+  /** Asked of a page, which is busy loading while the client starts. */
+  private async completeScreen(): Promise<void> {
+    const screen = await screenFacts();
+    const { ResolutionX: screenResolutionX = 0, ResolutionY: screenResolutionY = 0 } = screen;
+    Object.assign(this.systemInfo, screen, { screenResolutionX, screenResolutionY });
+    this._done();
+  }
+
+  /** What takes seconds on some computers. */
+  private async completeLater(): Promise<void> {
+    const start = Date.now();
+    const [device, cores, disks] = await Promise.all([
+      slowFacts.device(),
+      slowFacts.processor(),
+      slowFacts.disks(),
+    ]);
+    SystemInfoLog.info(`获取外接设备耗时: ${(Date.now() - start) / 1000}s`);
+    const { uuid, model } = asRecord(device);
+    Object.assign(this.systemInfo, {
+      deviceInfo: device,
+      uuid,
+      deviceModle: model,
+      cpuNum: cores?.physicalCores ?? this.systemInfo.cpuNum,
+      diskType: disks?.[0]?.type || this.systemInfo.diskType,
+    });
+    reportBrand(device);
+    this._done();
+  }
+
+  /** Publishes a new record each time; who holds an earlier one keeps it. */
+  private _done(): void {
+    const { platform, arch, release, totalMemory, freeMemory } = this.systemInfo;
+    const record = {
+      ...this.systemInfo,
+      ...appInfoDefault,
+      uid: appState.getState(STATE.USER.UID),
+      osInfo: { platform, arch, release, totalmem: totalMemory, freemem: freeMemory },
+    };
+    localData.set(IS_COLLECTED, true);
+    localData.set(STORED, record);
+    appState.setState(STATE.APP.QEL_SYS_INFO, record);
+    SystemInfoLog.info('收集系统信息完成,信息如下', this.systemInfo);
+  }
+}
+
+function processorAndMemoryFacts(): SystemInformation {
+  const { name, logicCount } = processor();
+  const { total, free } = memory();
+  return {
+    cpuName: name,
+    cpuLogicNumber: logicCount,
+    totalMemory: total,
+    usedMemory: total - free,
+    freeMemory: free,
+    SystemInfo: {
+      'CPU Name': name,
+      'CPU Num': logicCount,
+      'Physical Memory': total,
+      'Available Physical Memory': free,
+      systemVersion: systemVersion().inSummary,
+    },
+  };
+}
+
+async function diskFacts(): Promise<SystemInformation> {
+  return systemDisk().catch(() => ({}));
+}
+
+function networkFacts(): SystemInformation {
+  const address = localAddress();
+  return {
+    ip: address?.ip ?? '127.0.0.1',
+    networkName: address?.name ?? 'WLAN',
+    MAC: address ? (isWindows ? address.mac.replaceAll(':', '-') : address.mac) : 'default',
+  };
+}
+
+function systemVersion() {
+  const { os, version, fullVersion } = operatingSystem();
+  const short = isWindows ? (/\d+/.exec(fullVersion)?.[0] ?? '10') : version.replace(/ \(\d+\)/, '');
+  const full = isMac ? `macOS${macSystemVersion()}` : `${os}${short}`;
+  return { short, full, inSummary: isWindows ? `${os}${short}` : full };
+}
+
+function systemFacts(): SystemInformation {
+  const { os, family, kernelVersion, hostName, fullVersion } = operatingSystem();
+  const { short, full } = systemVersion();
+  const code = isWindows ? `${short}.0.${kernelVersion}` : short;
+  return {
+    sp: os,
+    sv: short,
+    systemVersion: full,
+    systemVersionCode: code,
+    release: code,
+    systemTypeName: isMac ? full : getOSVersion(),
+    arch: getSystemArch(),
+    platform: `${family}_${getSystemArch()}`,
+    hostname: hostName,
+    fullVersion,
+  };
+}

@@ -1,0 +1,77 @@
+import { CheckNetworkLog, SystemInfoLog } from '../../base/log/logger';
+import { failureText, messageOf } from '../../base/tools/failures';
+import { apis } from '../../config';
+import { application, desktop } from '../../shell';
+import { MAX_RETRY_COUNTER } from '../../vocabulary';
+import { cpuUsage } from './machine';
+import { inetChecksite } from './network-check';
+
+export class SystemHelper {
+  /** Failed checks; a success does not take them back. */
+  private checkNetworkCounter = 0;
+
+  constructor(
+    private readonly sites: readonly string[] = apis.CHECK_NETWORK_SITES,
+    private readonly isOnline = () => application.isOnline(),
+  ) {}
+
+  /** 0 when the output is muted, else 0 to 100; 0 where the system does not tell. */
+  async getAudioVolume(): Promise<number> {
+    try {
+      return (await desktop.volume.isMuted()) ? 0 : await desktop.volume.get();
+    } catch (error) {
+      SystemInfoLog.error('getAudioVolume', messageOf(error));
+      return 0;
+    }
+  }
+
+  /** 0 mutes the output and leaves its level as it is. */
+  async setAudioVolume(volume?: number): Promise<void> {
+    if (volume === undefined || volume === null) return;
+    try {
+      if (volume === 0) {
+        await desktop.volume.setMuted(true);
+      } else {
+        if (await desktop.volume.isMuted()) await desktop.volume.setMuted(false);
+        await desktop.volume.set(volume);
+      }
+      SystemInfoLog.info(`设置设备音量为: ${volume}`);
+    } catch (error) {
+      SystemInfoLog.error(`设置设备音量失败: ${failureText(error)}`);
+    }
+  }
+
+  /** Per cent of the whole system, over one second. */
+  async getCpuUsage(): Promise<number> {
+    return (await cpuUsage()) * 100;
+  }
+
+  /** After four failed checks the fifth believes the shell, and counting starts again. */
+  async checkNetWork(): Promise<boolean> {
+    const isOnline = this.isOnline();
+    const answered = await this.checkNetWorkAsHttp();
+    if (this.checkNetworkCounter > MAX_RETRY_COUNTER) {
+      this.checkNetworkCounter = 0;
+      return isOnline;
+    }
+    if (answered) return true;
+    this.checkNetworkCounter++;
+    return isOnline;
+  }
+
+  async checkNetWorkAsHttp(): Promise<boolean> {
+    const checks = await Promise.all(this.sites.map(site => inetChecksite(site)));
+    const total = checks.reduce((sum, check) => sum + check.ms, 0);
+    const failed = checks.filter(check => !check.ok).length;
+    if (failed === checks.length) {
+      CheckNetworkLog.info(`HTTP检测 ${failed}次检测不在线,总计耗时: ${total.toFixed(2)}ms`);
+      return false;
+    }
+    CheckNetworkLog.info(
+      `${checks.length}个接口总耗时 ${total.toFixed(2)}ms, 接口请求平均耗时:${total / checks.length}ms`,
+    );
+    return true;
+  }
+}
+
+export const systemHelper = new SystemHelper();

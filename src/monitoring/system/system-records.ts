@@ -1,0 +1,89 @@
+import { SystemInfoLog } from '../../base/log/logger';
+import { localData } from '../../base/store/local-data';
+import { appState, STATE } from '../../base/store/state-hub';
+import { isWindows } from '../../base/tools/environment';
+import { runtimeConfig } from '../../config';
+import { IAPMToolPointName, LocalDataKey } from '../../vocabulary';
+import { apmTool } from '../senders/apm';
+import { TrackingPoint, tracingInstance } from '../senders/tracing';
+import { asRecord } from '../senders/values';
+import type { ClientUsage } from './client-usage';
+
+/**
+ * The computer and the client on it, as reports, pages and requests read it. Two collectors fill it with different
+ * members, so readers take what they need by name and have a fallback.
+ */
+export type SystemInformation = Record<string, unknown>;
+
+export interface PerformanceFigures {
+  cpu: number;
+  memoryUsage: string | number;
+  totalMemory: string | number;
+  freeMemory: string | number;
+  appUseInfo: ClientUsage;
+  cpuUsage: number;
+  memoryPercentage: number;
+}
+
+export interface DeviceSummary {
+  appName: string;
+  versionName: string;
+  versionCode: string | number;
+  sp: string;
+  systemTypeName: string;
+  uuid: string;
+  networkType: string;
+  cpuName: string;
+  cpuLogicNumber: number;
+  gpu: string;
+}
+
+/** A stored description serves again while the client's version is the same and the device is known. */
+export function isCurrent(stored: SystemInformation): boolean {
+  return (
+    String(stored.versionCode) === String(runtimeConfig.appVersionCode) &&
+    stored.versionName === runtimeConfig.appVersion &&
+    Object.keys(stored.deviceInfo ?? {}).length > 0
+  );
+}
+
+/** The client's own facts, stored for the next start and published for this one. */
+export function publishAppInfo(
+  system: SystemInformation,
+  own: { cpus: unknown; ram: unknown; arch: unknown },
+): void {
+  const info = {
+    name: 'qelInfo',
+    versionCode: runtimeConfig.appVersionCode,
+    version: runtimeConfig.appVersion,
+    os: system.appOs,
+    appId: system.appId,
+    appName: system.appName,
+    systemVersion: system.systemVersion,
+    systemVersionName: system.systemVersion,
+    systemVersionCode: system.systemVersionCode,
+    ...own,
+    uid: appState.getState(STATE.USER.UID) ?? '',
+  };
+  localData.set(LocalDataKey.APP_INFO, info);
+  appState.setState(STATE.APP.APP_INFO, info);
+}
+
+export function reportBrand(device: unknown): void {
+  const { manufacturer, model } = asRecord(device);
+  apmTool._log2APMV2({ point: IAPMToolPointName.SYSTEM_BRAND, manufacturer, model });
+}
+
+const SYSTEM_PATHS = ['C:\\Windows\\system32', 'C:\\Windows', 'C:\\Windows\\System32\\Wbem'];
+
+export const missingSystemPaths = (path = '') =>
+  SYSTEM_PATHS.filter(entry => !path.split(';').includes(entry));
+
+/** Without these folders in its path Windows does not find the tools that the client runs. */
+export function checkSystemPath(label: string): void {
+  if (!isWindows) return;
+  const missing = missingSystemPaths(process.env.Path);
+  tracingInstance.log(TrackingPoint.WindowsSysPath, missing.length > 0 ? -1 : 1);
+  if (missing.length > 0) SystemInfoLog.info(`${label}: windows缺少以下环境变量 ${missing.join(';')}`);
+  else SystemInfoLog.info(`${label}: windows环境变量正常`);
+}

@@ -1,0 +1,168 @@
+import { tryCatchDecorator } from '../../base/events/guard';
+import { APPInitLog, systemAdapterLog } from '../../base/log/logger';
+import { appState, STATE } from '../../base/store/state-hub';
+import { messageOf } from '../../base/tools/failures';
+import { runtimeConfig } from '../../config';
+import { grayControl } from '../../settings/gray-control';
+import { application } from '../../shell';
+import { OSKAL_KEY } from '../../vocabulary';
+import { asRecord, round } from '../senders/values';
+import { clientTotals, inMegabytes } from './client-usage';
+import { devicePerformance, ratingText } from './device-rating';
+import { SYSInfo, systemSummary } from './library-collector';
+import { cpuUsage, memory } from './machine';
+import { startMemoryLog } from './memory-log';
+import { SystemInfoService } from './native-collector';
+import { baseCheckWork } from './network-check';
+import { systemHelper } from './system-helper';
+import type { DeviceSummary, PerformanceFigures, SystemInformation } from './system-records';
+import { taskThread } from './task-thread';
+
+export type { DeviceSummary, PerformanceFigures, SystemInformation };
+
+const BYTES_PER_MB = 1_048_576;
+const asMegabytes = (bytes: unknown) => (Number(bytes ?? 0) / BYTES_PER_MB).toFixed(2);
+
+/** The one door to system information. A gray switch chooses the collector at its first use, for the whole run. */
+export class SystemAdapter {
+  private static instance: SystemAdapter | undefined;
+
+  static getInstance(): SystemAdapter {
+    SystemAdapter.instance ??= new SystemAdapter();
+    return SystemAdapter.instance;
+  }
+
+  private nativeSystemEnabled: boolean | undefined;
+  private nativeCollector: SystemInfoService | undefined;
+  private readonly libraryCollector = new SYSInfo();
+  /** The developers' performance analysis, which `app` hands in. */
+  startAnalysis: () => void = () => {};
+
+  /** Collects what is known at once; the rest follows by itself. */
+  async bootstrap(): Promise<void> {
+    this.logChoice('系统收集启动方式');
+    await (this.isNative ? this.native._bootstrap() : this.libraryCollector.init());
+  }
+
+  query(): SystemInformation {
+    this.logChoice('系统收集查询方式');
+    const record = this.isNative ? this.native.getSystemINfo() : this.libraryCollector.getSYSInfo();
+    return record ?? asRecord(appState.getState(STATE.APP.QEL_SYS_INFO));
+  }
+
+  async show(): Promise<void> {
+    startMemoryLog();
+    if (runtimeConfig.collect_perf) this.startAnalysis();
+  }
+
+  checkNetWork(): Promise<boolean> {
+    this.logChoice('网络检测方式');
+    return this.isNative ? systemHelper.checkNetWork() : baseCheckWork.init();
+  }
+
+  @tryCatchDecorator()
+  queryPerfromance(): Promise<PerformanceFigures | undefined> {
+    this.logChoice('性能上报需要的数据字段，获取方式');
+    const figures = this.isNative ? this.queryNativePerformance() : queryLibraryPerformance();
+    return figures.catch(error => {
+      systemAdapterLog.error('queryPerfromance', messageOf(error));
+      return undefined;
+    });
+  }
+
+  async getDeviceInfo(): Promise<DeviceSummary> {
+    this.logChoice('获取设备信息需要的数据字段，获取方式');
+    const system = asRecord(appState.getState(STATE.APP.QEL_SYS_INFO));
+    const text = (member: string, otherwise: string) => String(system[member] ?? otherwise);
+    const summary = systemSummary();
+    return {
+      appName: text('appName', this.isNative ? 'Orvane' : 'default'),
+      versionName: text('versionName', 'default'),
+      versionCode: text('versionCode', 'default'),
+      sp: text('sp', 'default'),
+      systemTypeName: text('systemTypeName', 'default'),
+      uuid: text('uuid', ''),
+      networkType: text('networkType', 'WIFI'),
+      cpuName: this.isNative ? text('cpuName', 'default') : summary['CPU Name'],
+      cpuLogicNumber: this.isNative ? Number(system.cpuLogicNumber ?? 0) : summary['CPU Num'],
+      gpu: text('GpuInfo', 'default') || (await systemInfo.getGraphics()),
+    };
+  }
+
+  /** Only for the start-up log. */
+  async checkDevicePerformance(): Promise<void> {
+    try {
+      APPInitLog.info('【RUNTIME CONFIG】: ', runtimeConfig);
+      APPInitLog.info('【PROCESS_ENV】: ', application.versions);
+      const system = asRecord(appState.getState(STATE.APP.QEL_SYS_INFO));
+      const summary = asRecord(system.SystemInfo);
+      const memoryUnits = Number(asRecord(system.osInfo).totalmem ?? 1024) / 1_000_000;
+      const threads = Number(summary['CPU Num'] ?? 4);
+      APPInitLog.info(
+        `【设备信息】: cpu=${summary['CPU Name'] ?? 'unknown'} 线程数=${threads} ` +
+          `内存=${(memoryUnits / 1000).toFixed(0)}G  操作系统=${summary.systemVersion ?? 'unknown'} ` +
+          `sku=${asRecord(system.deviceInfo).sku ?? ''}`,
+      );
+      APPInitLog.info(`【设备性能检测】: ${ratingText(devicePerformance(memoryUnits, threads))}`);
+    } catch (error) {
+      APPInitLog.error(`【设备性能检测 异常】: ${messageOf(error)}`);
+    }
+  }
+
+  private get isNative(): boolean {
+    this.nativeSystemEnabled ??= Boolean(grayControl.queryGrayConfig(OSKAL_KEY.PC_RUST_SYSTEM_V1));
+    return this.nativeSystemEnabled;
+  }
+
+  private get native(): SystemInfoService {
+    this.nativeCollector ??= new SystemInfoService();
+    return this.nativeCollector;
+  }
+
+  private logChoice(subject: string): void {
+    systemAdapterLog.info(`${subject}: ${this.isNative ? 'native' : 'library'}`);
+  }
+
+  private async queryNativePerformance(): Promise<PerformanceFigures> {
+    const system = asRecord(appState.getState(STATE.APP.QEL_SYS_INFO) ?? this.query());
+    const [cpu, totals] = await Promise.all([systemHelper.getCpuUsage(), clientTotals()]);
+    const total = Number(system.totalMemory ?? 0);
+    return {
+      cpu: round(cpu),
+      memoryUsage: asMegabytes(totals.workingSet * 1024),
+      totalMemory: asMegabytes(total),
+      freeMemory: asMegabytes(system.freeMemory),
+      appUseInfo: inMegabytes(totals),
+      cpuUsage: round(totals.cpu),
+      memoryPercentage: total > 0 ? round((totals.workingSet * 1024) / total) : 0,
+    };
+  }
+}
+
+export const systemAdapter = SystemAdapter.getInstance();
+
+async function queryLibraryPerformance(): Promise<PerformanceFigures> {
+  const [usage, totals] = await Promise.all([cpuUsage(), clientTotals()]);
+  const { total, free } = memory();
+  const share = (totals.workingSet * 1024) / total;
+  return {
+    cpu: Math.ceil(usage * 100),
+    memoryUsage: share * 100 < 1 ? 1 : (share * 100).toFixed(2),
+    totalMemory: asMegabytes(total),
+    freeMemory: free / BYTES_PER_MB,
+    appUseInfo: inMegabytes(totals),
+    cpuUsage: Math.max(1, round(totals.cpu)),
+    memoryPercentage: round(share),
+  };
+}
+
+/** First-generation queries of pages. */
+export const systemInfo = {
+  /** The machine's network interfaces. */
+  getNetwork: () => taskThread.run('networkInterfaces'),
+  /** The names of all graphics adapters. */
+  getGraphics: async () => {
+    const adapters = await taskThread.run('graphicsAdapters');
+    return adapters.map(adapter => adapter.model).join(' / ');
+  },
+};

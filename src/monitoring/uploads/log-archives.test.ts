@@ -1,0 +1,193 @@
+import { existsSync } from 'node:fs';
+import { mkdir, mkdtemp, readdir, readFile, rm, stat, utimes, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { peer, stored } from '../../../service/peers/monitoring';
+import { Service } from '../../../service/server';
+import { localData } from '../../../test/support/reporting';
+import { logEvent } from '../../base/events/event-bus';
+import { decompress } from '../../base/files/archives';
+import { apis, endpoints, studentAppConfig } from '../../config';
+import { allPlayedBy } from '../../config/endpoints';
+import { LoggerHelper } from './log-archives';
+import { LogService } from './log-service';
+
+vi.mock('../../base/store/local-data', () => import('../../../test/support/reporting'));
+vi.mock('../../base/tools/environment', async original => ({ ...(await original<object>()), isDev: false }));
+vi.mock('../../base/http/net-request', () => ({
+  netRequest: (url: string, { method, headers, body }: RequestInit = {}) =>
+    fetch(url, { method, headers, body }),
+}));
+
+let service: Service;
+let root: string;
+
+beforeAll(async () => {
+  service = await new Service([peer]).start();
+  Object.assign(endpoints, allPlayedBy(service.origin));
+  Object.assign(apis, {
+    BATCH: `${service.origin}/api/frontend/log/batch`,
+    getCosToken: `${service.origin}/tuvolog/record/pass`,
+    uploadLogFile: `${service.origin}/tuvolog/record/file`,
+  });
+});
+afterAll(() => service.close());
+
+beforeEach(async () => {
+  root = await mkdtemp(join(tmpdir(), 'log-archives-'));
+  await mkdir(join(root, 'archives'));
+  peer.control?.({});
+  stored.clear();
+  service.requests.length = 0;
+  localData.set('appInfo', { uid: 1001 });
+  studentAppConfig._setUid('');
+  return () => rm(root, { recursive: true });
+});
+
+const DAY = 24 * 60 * 60 * 1000;
+
+async function write(path: string, text: string, age = 0): Promise<void> {
+  const file = join(root, path);
+  await mkdir(dirname(file), { recursive: true });
+  await writeFile(file, text);
+  const time = new Date(Date.now() - age);
+  if (age) await utimes(file, time, time);
+}
+
+/** A start of the client, as far as its logs go; ends when everything has been tried. */
+async function startRun({
+  duringStart = async () => {},
+  service = new LogService() as Pick<LogService, 'upload'>,
+} = {}) {
+  const places = { logs: join(root, 'logs'), archives: join(root, 'archives') };
+  const helper = new LoggerHelper(service, places, async () => {});
+  helper._removeLogFileList();
+  await duringStart();
+  const sending = helper.sendPreviousRun();
+  await vi.waitFor(() => expect(logEvent.emit('MainWindowReady')).toBe(true));
+  await sending;
+  return helper;
+}
+
+const records = () =>
+  service.requests
+    .filter(request => request.path === '/tuvolog/record/file')
+    .map(({ body }) => JSON.parse(body));
+
+async function unpack(zip: Buffer): Promise<string> {
+  await writeFile(join(root, 'sent.zip'), zip);
+  await decompress(join(root, 'sent.zip'), join(root, 'sent'));
+  return join(root, 'sent');
+}
+
+test('the previous run arrives whole; what this run writes stays', async () => {
+  await write('logs/old-simple.log', '上一次', DAY);
+  await write('logs/crashlog/dump.json', 'old', DAY);
+  await write('logs/netlog.json', 'old', DAY);
+  await startRun({
+    duringStart: async () => {
+      await write('logs/new-simple.log', 'this run');
+      await write('logs/netlog.json', 'this run');
+    },
+  });
+
+  const [[path = '', zip] = []] = stored;
+  expect(path).toMatch(/^\/stand-in-logs\/here\/client\/\d{4}-\d\d-\d\d-\d{6}_[0-9a-f]{8}-bootstrap\.zip$/);
+  const sent = await unpack(zip!);
+  expect(await readFile(join(sent, 'old-simple.log'), 'utf8')).toBe('上一次');
+  expect(await readFile(join(sent, 'crashlog/dump.json'), 'utf8')).toBe('old');
+  expect(existsSync(join(sent, 'new-simple.log'))).toBe(false);
+
+  expect((await readdir(join(root, 'logs'))).sort()).toEqual(['crashlog', 'netlog.json', 'new-simple.log']);
+  expect(await readFile(join(root, 'logs/netlog.json'), 'utf8')).toBe('this run');
+  expect(await readdir(join(root, 'archives'))).toEqual([]);
+  expect(records()).toMatchObject([{ uID: 1001, busname: 'pc', fileName: path.split('/').at(-1) }]);
+});
+
+test.each(['token', 'storage', 'record'])(
+  'when the %s fails, the next start sends the logs, still under the student whose they are',
+  async broken => {
+    await write('logs/a-simple.log', 'first run', DAY);
+    peer.control?.({ [broken]: broken === 'record' ? 'garbage' : 'fail' });
+    await startRun();
+    expect(await readdir(join(root, 'logs'))).toEqual([]);
+    expect((await readdir(join(root, 'archives'))).filter(name => name.endsWith('.zip'))).toHaveLength(1);
+
+    peer.control?.({});
+    service.requests.length = 0;
+    stored.clear();
+    localData.set('appInfo', { uid: 2002 });
+    await write('logs/b-simple.log', 'second run', DAY / 2);
+    await startRun();
+    expect(records().map(({ uID }) => uID)).toEqual([2002, 1001]);
+    expect(stored.size).toBe(2);
+    expect(await readdir(join(root, 'archives'))).toEqual([]);
+  },
+);
+
+test('an archive that the service refuses holds back no other; a service that takes none is left alone', async () => {
+  const names = ['a', 'b', 'c', 'd', 'e'].map(name => `${name}.zip`);
+  for (const name of names) await write(`archives/${name}`, 'PK', DAY);
+  const upload = vi.fn(async (zip: string) => !zip.endsWith('a.zip'));
+  await startRun({ service: { upload } });
+  expect(await readdir(join(root, 'archives'))).toEqual(['a.zip']);
+
+  for (const name of names) await write(`archives/${name}`, 'PK', DAY);
+  upload.mockReset().mockResolvedValue(false);
+  await startRun({ service: { upload } });
+  expect(upload).toHaveBeenCalledTimes(3);
+});
+
+test('the logs of a first start that never came to a sign-in are those of the student who signs in next', async () => {
+  localData.set('appInfo', { uid: '0' });
+  await write('logs/a-simple.log', 'first start', DAY);
+  await startRun({ duringStart: async () => studentAppConfig._setUid(3003) });
+  expect(records()).toMatchObject([{ uID: 3003 }]);
+});
+
+test('a run that was killed while it packed loses nothing', async () => {
+  await write('logs/a-simple.log', 'kept', DAY);
+  await write('archives/half/a-simple.log', 'copy');
+  await write('archives/half.part', 'PK');
+  await startRun();
+  expect(stored.size).toBe(1);
+  expect(await readdir(join(root, 'archives'))).toEqual([]);
+});
+
+test('an archive without logs is not sent', async () => {
+  await write('logs/netlog.json', '{}', DAY);
+  await startRun();
+  expect(stored.size).toBe(0);
+  expect(await readdir(join(root, 'logs'))).toEqual([]);
+});
+
+test('old archives go after a week, and all earlier ones when they take too much room', async () => {
+  const big = Buffer.alloc(61 * 1024 * 1024).toString();
+  await write('logs/a-simple.log', 'x', DAY);
+  await write('archives/nine-days.zip', 'x', 9 * DAY);
+  await write('archives/a-week/x', 'x', 7.9 * DAY);
+  await write('archives/a-week.zip', 'x', 7.9 * DAY);
+  peer.control?.({ token: 'fail' });
+  await startRun();
+  expect(await readdir(join(root, 'archives'))).toContain('a-week.zip');
+  expect(await readdir(join(root, 'archives'))).not.toContain('nine-days.zip');
+
+  await write('archives/big.zip', big, DAY);
+  await write('logs/b-simple.log', 'x', DAY);
+  await startRun();
+  const left = await readdir(join(root, 'archives'));
+  expect(left).not.toContain('big.zip');
+  expect(left).not.toContain('a-week.zip');
+  expect(left.some(name => name.endsWith('-bootstrap.zip'))).toBe(true);
+});
+
+test('after a class everything is sent with the stored settings, and the logs stay where they are', async () => {
+  const helper = await startRun({ duringStart: () => write('logs/now-simple.log', 'in class') });
+  await helper._exit();
+  const [[path = '', zip] = []] = stored;
+  expect(path).toMatch(/-exitClassRoom\.zip$/);
+  const sent = await unpack(zip!);
+  expect(await readFile(join(sent, 'config.json'), 'utf8')).toContain('1001');
+  expect((await stat(join(root, 'logs/now-simple.log'))).size).toBeGreaterThan(0);
+});

@@ -1,0 +1,246 @@
+import { mkdirSync, readdirSync } from 'node:fs';
+import { mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { EventName, logEvent } from '../../base/events/event-bus';
+import { inBackground } from '../../base/log/background';
+import { LogLogger } from '../../base/log/logger';
+import { localData } from '../../base/store/local-data';
+import { retry } from '../../base/tools/attempts';
+import { logDateFormat } from '../../base/tools/dates';
+import { isDev } from '../../base/tools/environment';
+import { failureText } from '../../base/tools/failures';
+import {
+  APP_LCS_LOG_PATH,
+  APP_LOG_CONFIG_PATH,
+  APP_LOG_GLOBAL_PATH,
+  APP_LOG_HTTPDNS_PATH,
+  APP_LOG_PATH,
+  APP_LOG_UPLOAD_PATH,
+  APP_MEDIA_LOG_PATH,
+  APP_USER_LOCAL_CACHE_PATH,
+  APP_USER_LOCAL_TEMP_PATH,
+  studentAppConfig,
+} from '../../config';
+import { application } from '../../shell';
+import { LocalDataKey } from '../../vocabulary';
+import { asRecord } from '../senders/values';
+import { copyEntries, filesBelow, prune, removeOldFiles } from './log-folders';
+import { generateRandomStringByUid, LogService } from './log-service';
+
+const FOLDERS = [
+  APP_LOG_PATH,
+  APP_LOG_UPLOAD_PATH,
+  APP_USER_LOCAL_TEMP_PATH,
+  APP_USER_LOCAL_CACHE_PATH,
+  APP_LOG_CONFIG_PATH,
+  APP_LOG_HTTPDNS_PATH,
+  APP_LOG_GLOBAL_PATH,
+  APP_LCS_LOG_PATH,
+  APP_MEDIA_LOG_PATH,
+];
+/** An archive without any of these says nothing. */
+const LOG_NAMES = /simple\.log|fe\.log|http\.log/;
+/** In an archive's folder while its zip waits for its upload: whose logs they are. */
+const OWNER = 'uid.txt';
+const MAX_REFUSED = 3;
+
+export interface ArchivePlaces {
+  logs: string;
+  archives: string;
+}
+
+const sleep = (time: number) => new Promise<void>(resolve => setTimeout(resolve, time));
+
+/**
+ * Sends the client's logs to the service as zip archives: those of the previous run once the home page is there, and
+ * all that there is after each class. A zip stays on disk until it has arrived; the next start tries it again.
+ */
+export class LoggerHelper {
+  private readonly runStart = performance.timeOrigin;
+  /** The user of the previous run. */
+  private uid = '';
+  /** What earlier runs left in the log folder. */
+  private latestLogs: string[] = [];
+  private isUploading = false;
+
+  constructor(
+    private readonly service: Pick<LogService, 'upload'> = new LogService(),
+    private readonly places: ArchivePlaces = { logs: APP_LOG_PATH, archives: APP_LOG_UPLOAD_PATH },
+    private readonly pause = sleep,
+  ) {}
+
+  /** Call before this run's loggers start. */
+  _removeLogFileList(): void {
+    this.uid = String(asRecord(localData.get(LocalDataKey.APP_INFO)).uid ?? '');
+    try {
+      this.latestLogs = readdirSync(this.places.logs);
+    } catch {
+      this.latestLogs = [];
+    }
+    if (this.latestLogs.length === 0) LogLogger.info('log文件夹没有待上传的日志');
+  }
+
+  /** Only for the instance that holds the lock. */
+  _bootstrap(): void {
+    if (!application.requestSingleInstanceLock()) return;
+    for (const folder of FOLDERS) mkdirSync(folder, { recursive: true });
+    if (isDev) inBackground('removing old logs', this.removeLatestLogs());
+    else inBackground('log archive', this.sendPreviousRun());
+  }
+
+  /** Archives the previous run, then waits for the home page to send it with what earlier runs could not. */
+  async sendPreviousRun(): Promise<void> {
+    const homeIsReady = new Promise<void>(resolve => logEvent.once(EventName.MainWindowReady, resolve));
+    await prune(this.places.archives, this.runStart);
+    const waiting = await this.findWaitingZips();
+    const folder = await this.copyPreviousRun();
+    await prune(this.places.logs, this.runStart);
+    if (!folder && waiting.length === 0) return;
+
+    await homeIsReady;
+    await this.pause(1500);
+    if (folder) await this.sendFolder(folder);
+    await this.sendWaiting(waiting);
+  }
+
+  /** One that the service refuses holds back no other, but a service that takes none is left alone. */
+  private async sendWaiting(zips: readonly string[]): Promise<void> {
+    let refused = 0;
+    for (const zip of zips) if (refused < MAX_REFUSED && !(await this.tryUpload(zip))) refused++;
+  }
+
+  /** The archive after a class. Nothing while another upload is under way: the next start sends these logs as well. */
+  async _exit(): Promise<void> {
+    if (isDev || this.isUploading) return;
+    const uid = this.currentUid;
+    const folder = this.archiveFolder(new Date(), uid, 'exitClassRoom');
+    try {
+      await mkdir(folder, { recursive: true });
+      await copyEntries(await readdir(this.places.logs), this.places.logs, folder);
+      await writeFile(join(folder, 'config.json'), JSON.stringify(localData));
+      const zip = await this.compressAndValidate(folder, uid);
+      if (zip) await this.tryUpload(zip);
+    } catch (error) {
+      await this.giveUp(folder, error);
+    }
+  }
+
+  /** What a full disk, say, has left of an archive only takes more room. The logs are still in their folder. */
+  private async giveUp(folder: string, error: unknown): Promise<void> {
+    LogLogger.error(`日志文件压缩错误, Error: ${failureText(error)}`);
+    await rm(folder, { recursive: true, force: true }).catch(() => {});
+  }
+
+  private get currentUid(): string {
+    return String(studentAppConfig._getUid() || this.uid);
+  }
+
+  /** "0" when nobody had signed in: then they are the logs of whoever does now. */
+  private get previousUid(): string {
+    return (this.uid !== '0' && this.uid) || this.currentUid;
+  }
+
+  private removeLatestLogs(): Promise<void> {
+    const paths = this.latestLogs.map(name => join(this.places.logs, name));
+    return removeOldFiles(paths, this.runStart);
+  }
+
+  /** Oldest first. Folders without a finished zip are what an interrupted run left; its logs are still in place. */
+  private async findWaitingZips(): Promise<string[]> {
+    const names = (await readdir(this.places.archives).catch(() => [])).sort();
+    const zips = names.filter(name => name.endsWith('.zip'));
+    const unfinished = names.filter(name => !zips.includes(name) && !zips.includes(`${name}.zip`));
+    for (const name of unfinished)
+      await rm(join(this.places.archives, name), { recursive: true, force: true });
+    return zips.map(name => join(this.places.archives, name));
+  }
+
+  private async copyPreviousRun(): Promise<string | undefined> {
+    const uid = this.previousUid;
+    if (!uid) {
+      LogLogger.info('用户uid不存在');
+      return undefined;
+    }
+    if (this.latestLogs.length === 0) return undefined;
+    const files = await filesBelow(this.places.logs);
+    const oldest = Math.min(...files.map(file => file.changed), Date.now());
+    const folder = this.archiveFolder(new Date(oldest), uid, 'bootstrap');
+    try {
+      await copyEntries(this.latestLogs, this.places.logs, folder);
+      return folder;
+    } catch (error) {
+      await this.giveUp(folder, error);
+      return undefined;
+    }
+  }
+
+  /** The logs leave the log folder as soon as they are safe in a zip, so that no start sends them twice. */
+  private async sendFolder(folder: string): Promise<void> {
+    try {
+      const zip = await this.compressAndValidate(folder, this.previousUid);
+      await this.removeLatestLogs();
+      await this.pause(2000);
+      if (zip) await this.retryUpload(zip);
+    } catch (error) {
+      await this.giveUp(folder, error);
+    }
+  }
+
+  /** Answers the finished zip, or nothing when there is no log in it. */
+  private async compressAndValidate(folder: string, uid: string): Promise<string | undefined> {
+    const zip = `${folder}.zip`;
+    const unfinished = `${folder}.part`;
+    // Loaded here: the windows of a start come before old logs.
+    const { compress, namesInZip } = await import('../../base/files/archives');
+    await compress(folder, unfinished, 'zip', { ignoreBase: true });
+    const isUseful = (await namesInZip(unfinished)).some(name => LOG_NAMES.test(name));
+    await rm(folder, { recursive: true, force: true });
+    if (!isUseful) {
+      await rm(unfinished, { force: true });
+      LogLogger.error(`压缩文件缺少必要日志文件 ${zip}`);
+      LogLogger.error(`日志文件压缩文件不完整，${zip}不再上传`);
+      return undefined;
+    }
+    await mkdir(folder);
+    await writeFile(join(folder, OWNER), uid);
+    await rename(unfinished, zip);
+    LogLogger.info(`日志文件压缩成功，${zip}`);
+    return zip;
+  }
+
+  /** An upload that was refused waits for the next start; one that could not be tried is tried again now. */
+  private async retryUpload(zip: string): Promise<void> {
+    LogLogger.debug('开始上传日志');
+    await this.pause(1000);
+    await retry(() => this._upload(zip), { attempts: 3, delay: failed => 1000 * 2 ** failed }).catch(() => {
+      LogLogger.error('Upload failed after max retries');
+    });
+  }
+
+  private tryUpload(zip: string): Promise<boolean> {
+    return this._upload(zip).catch(error => {
+      LogLogger.error(`日志上传失败，错误详情:${failureText(error)}`);
+      return false;
+    });
+  }
+
+  private async _upload(zip: string): Promise<boolean> {
+    this.isUploading = true;
+    try {
+      const folder = zip.replace(/\.zip$/, '');
+      const uid = await readFile(join(folder, OWNER), 'utf8').catch(() => this.currentUid);
+      const hasArrived = await this.service.upload(zip, uid);
+      if (hasArrived) for (const path of [zip, folder]) await rm(path, { recursive: true, force: true });
+      return hasArrived;
+    } finally {
+      this.isUploading = false;
+    }
+  }
+
+  private archiveFolder(time: Date, uid: string, occasion: 'bootstrap' | 'exitClassRoom'): string {
+    const name = `${logDateFormat(time.getTime())}_${generateRandomStringByUid(uid)}-${occasion}`;
+    return join(this.places.archives, name);
+  }
+}
+
+export const loggerHelper = new LoggerHelper();

@@ -1,0 +1,84 @@
+import { createReadStream } from 'node:fs';
+import { stat } from 'node:fs/promises';
+import { request as requestHttp } from 'node:http';
+import { request as requestHttps } from 'node:https';
+import { pipeline } from 'node:stream/promises';
+import { AwsV4Signer } from 'aws4fetch';
+import { CosLog } from '../../base/log/logger';
+import { retry } from '../../base/tools/attempts';
+import { endpoints } from '../../config';
+
+/** Temporary; whoever holds them can write until they expire, so they are neither logged nor stored. */
+export interface StorageCredentials {
+  tmpSecretId: string;
+  tmpSecretKey: string;
+  sessionToken: string;
+}
+export interface StoredObject {
+  Bucket: string;
+  Region: string;
+  Key: string;
+  /** The file that becomes the object. */
+  path: string;
+}
+export interface StorageAnswer {
+  statusCode: number;
+  /** Where the object is. */
+  Location: string;
+  headers: { date?: string };
+}
+
+const TRIES = 4;
+const PAUSE = 300;
+/** A connection that moves nothing for this long is given up. */
+const IDLE_LIMIT = 30_000;
+
+/** Puts a file into object storage, again when there was no answer. Any answered status completes. */
+export function putObject(credentials: StorageCredentials, object: StoredObject): Promise<StorageAnswer> {
+  const { tmpSecretId, tmpSecretKey, sessionToken } = credentials;
+  if (!tmpSecretId || !tmpSecretKey || !sessionToken) CosLog.error('Invalid COS credentials');
+  return retry(() => put(credentials, object), { attempts: TRIES, delay: PAUSE });
+}
+
+/** Signed as every S3-compatible storage understands it. */
+async function put(credentials: StorageCredentials, object: StoredObject): Promise<StorageAnswer> {
+  const url = addressOf(object);
+  const signer = new AwsV4Signer({
+    method: 'PUT',
+    url,
+    accessKeyId: credentials.tmpSecretId,
+    secretAccessKey: credentials.tmpSecretKey,
+    sessionToken: credentials.sessionToken,
+    service: 's3',
+    region: object.Region,
+  });
+  const { headers } = await signer.sign();
+  return sendFile(new URL(url), Object.fromEntries(headers), object.path);
+}
+
+function addressOf({ Bucket, Region, Key }: StoredObject): string {
+  const root = endpoints.storage.replace('{bucket}', Bucket).replace('{region}', Region);
+  const key = Key.split('/').filter(Boolean).map(encodeURIComponent).join('/');
+  return `${root}/${key}`;
+}
+
+async function sendFile(url: URL, headers: Record<string, string>, path: string): Promise<StorageAnswer> {
+  const { size } = await stat(path);
+  const request = url.protocol === 'https:' ? requestHttps : requestHttp;
+  const type = { 'content-type': 'application/octet-stream', 'content-length': size };
+  const upload = request(url, { method: 'PUT', headers: { ...headers, ...type } });
+  upload.setTimeout(IDLE_LIMIT, () => upload.destroy(new Error('the storage does not answer')));
+  const answered = new Promise<StorageAnswer>((resolve, reject) => {
+    upload.on('error', reject).on('response', answer => {
+      answer.resume();
+      resolve({
+        statusCode: answer.statusCode ?? 0,
+        Location: answer.headers.location ?? url.href,
+        headers: { date: answer.headers.date },
+      });
+    });
+  });
+  // A refusal may come before the whole file has gone out; then the answer counts, not the broken stream.
+  const [answer] = await Promise.all([answered, pipeline(createReadStream(path), upload).catch(() => {})]);
+  return answer;
+}

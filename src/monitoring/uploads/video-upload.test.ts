@@ -1,0 +1,85 @@
+import { existsSync } from 'node:fs';
+import { mkdtemp, readdir, readFile, rm, truncate, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { peer, stored } from '../../../service/peers/monitoring';
+import { Service } from '../../../service/server';
+import { endpoints } from '../../config';
+import type { Page } from '../../shell/types';
+import { tasks } from '../child';
+import { BlobURLQueue, saveFile, uploadBuffer, VIDEO_CONFIG } from './video-upload';
+
+vi.mock('../../base/store/local-data', () => import('../../../test/support/reporting'));
+
+const recording = await readFile(new URL('fixtures/recording.webm', import.meta.url));
+const credentials = {
+  tmpSecretId: 'stand-in-id',
+  tmpSecretKey: 'stand-in-secret',
+  sessionToken: 'stand-in-session',
+};
+const place = { ...credentials, Bucket: 'videos-7', Region: 'here' };
+
+let service: Service;
+let folder: string;
+
+beforeAll(async () => {
+  service = await new Service([peer]).start();
+  endpoints.storage = `${service.origin}/{bucket}/{region}`;
+});
+afterAll(() => service.close());
+
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'videos-'));
+  stored.clear();
+  return () => rm(folder, { recursive: true });
+});
+
+test('a recording becomes an MP4 file, is stored and leaves the disk', async () => {
+  const { localPath, uploadFile } = await saveFile(recording, 'a/b/webm-lesson.webm', folder, tasks.remux);
+  expect(uploadFile).toBe('webm-lesson.mp4');
+  expect((await readFile(localPath)).subarray(4, 8).toString()).toBe('ftyp');
+  expect(await uploadBuffer(place, localPath, uploadFile)).toEqual({ errNo: 0, result: true });
+  expect([...stored.keys()]).toEqual(['/videos-7/here/webm-lesson.mp4']);
+  expect(await readdir(folder)).toEqual([]);
+});
+
+test.each([
+  ['../../up.webm', 'up.webm'],
+  ['C:\\Windows\\x.webm', 'x.webm'],
+  ['folder.webm/../c.webm', 'c.webm'],
+  ['..', undefined],
+  ['/etc/passwd', undefined],
+  ['', undefined],
+])('the name %j from a page reaches the disk as %j', async (given, written) => {
+  const { uploadFile } = await saveFile(recording, given, folder, async () => {});
+  expect(uploadFile).toBe(written?.replace('webm', 'mp4') ?? '');
+  expect(await readdir(folder)).toEqual(written ? [written] : []);
+});
+
+test('what storage refuses or what is too large stays on disk', async () => {
+  const file = join(folder, 'x.mp4');
+  await writeFile(file, 'video');
+  expect(await uploadBuffer({ ...place, tmpSecretKey: 'wrong' }, file, 'x.mp4')).toEqual({
+    errNo: 1,
+    result: false,
+  });
+  await truncate(file, VIDEO_CONFIG.MAX_SIZE + 1);
+  expect(await uploadBuffer(place, file, 'x.mp4')).toEqual({ errNo: 1, result: false });
+  expect(existsSync(file)).toBe(true);
+  await truncate(file, VIDEO_CONFIG.MAX_SIZE);
+  expect(await uploadBuffer(place, file, 'x.mp4')).toEqual({ errNo: 0, result: true });
+});
+
+test('two requests at once each get the recording of their own address', async () => {
+  const queue = new BlobURLQueue();
+  const read = async (script: string) => Buffer.from(/blob:\w+/.exec(script)![0]).toString('base64');
+  const page = { executeJavaScript: read } as unknown as Page;
+  const ask = (url: string) => {
+    queue.add(url);
+    return queue.processTask({ currentWindow: { page } });
+  };
+  const answers = await Promise.all([ask('blob:one'), ask('blob:two')]);
+  expect(answers.map(String)).toEqual(['blob:one', 'blob:two']);
+  expect(await queue.processTask({ currentWindow: { page } })).toBeUndefined();
+});

@@ -1,0 +1,24 @@
+import { within } from './time-limit';
+import type { CloseEvent, QuitEvent } from './types';
+
+/** Put to listeners before something ends: they can refuse it, or have it wait for their last work. */
+export class PreventableEnd implements CloseEvent, QuitEvent {
+  isPrevented = false;
+  private readonly work: Promise<unknown>[] = [];
+
+  get hasWork(): boolean {
+    return this.work.length > 0;
+  }
+
+  readonly prevent = (): void => {
+    this.isPrevented = true;
+  };
+
+  readonly waitFor = (work: Promise<unknown>): void => {
+    this.work.push(work);
+  };
+
+  async workDone(limit: number): Promise<void> {
+    await within(Promise.allSettled(this.work), limit);
+  }
+}

@@ -1,0 +1,63 @@
+import { join } from 'node:path';
+import { renderProtocol, STATIC_PATH } from '../../config';
+import { messages, network } from '../../shell';
+import { IpcRenderUIChannel } from '../../vocabulary';
+import { dialogBounds } from './overlay-bounds';
+import { type RoomWindow, UITYPE } from './overlay-hub';
+import { type OverlayRequest, OverlayViews } from './overlay-views';
+
+const MODAL_HTML_DEFAULT = join(STATIC_PATH, 'clientUI/ui_dialog_default.html');
+
+/** What a page asks for; the dialog's own page gets every member. */
+export interface DialogOptions {
+  /** HTML, as the message is. */
+  title?: string;
+  msg?: string;
+  type?: number;
+  mask?: boolean;
+  left?: boolean;
+  confirmBtn?: { text?: string };
+  closeBtn?: { text?: string };
+  rightCloseBtn?: unknown;
+  /** Colours; they select the page that can be coloured. */
+  skin?: Record<string, string>;
+}
+
+export class Modal {
+  private readonly views = new OverlayViews(UITYPE.DIALOG);
+  private isPrepared = false;
+
+  /** Answers the dialog's id once it is shown; nothing when the asking page is in no window. */
+  async create(
+    request: OverlayRequest,
+    options: DialogOptions,
+    room?: RoomWindow,
+  ): Promise<number | undefined> {
+    const { window } = request;
+    if (!window) return undefined;
+    this.prepare();
+    const { mask = true, type, skin } = options;
+    return this.views.open(request, window, room, {
+      bounds: dialogBounds(window.getContentSize(), mask, type),
+      coversWindow: mask,
+      load: page => (skin ? page.loadURL(renderProtocol.dialog) : page.loadFile(MODAL_HTML_DEFAULT)),
+      script: `runDialog(${JSON.stringify({ ...options, mask })})`,
+    });
+  }
+
+  destroy(_request: OverlayRequest, id: number): void {
+    if (!this.views.close(id)) throw new Error(`there is no dialog ${id}`);
+  }
+
+  private prepare(): void {
+    if (this.isPrepared) return;
+    this.isPrepared = true;
+    network.allowFiles(STATIC_PATH);
+    // A click closes nothing: the page that asked for the dialog decides. It gets the button and the dialog's id.
+    messages.on(IpcRenderUIChannel.UICallDialogEvent, ({ page }, button) => {
+      this.views.find(page.id)?.asker.send(IpcRenderUIChannel.UIDialogOnClick, button, page.id);
+    });
+  }
+}
+
+export const modal = new Modal();

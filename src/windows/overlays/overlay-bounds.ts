@@ -1,0 +1,54 @@
+import type { Rectangle, Size } from '../../shell/types';
+
+const MARGIN = 20;
+const MODAL_SIZE = { width: 355, height: 200 };
+const TOAST_HEIGHT = 60;
+const LOADING_TOAST = { width: 80, height: 106 };
+const TOAST_LETTER = 20;
+const TOAST_PADDING = 88;
+
+export const MODAL_TYPE = { liveVUVShowCommonAlertView: 0, default: 1, ImgDialog: 2 } as const;
+
+const rounded = (x: number, y: number, width: number, height: number): Rectangle => ({
+  x: Math.round(x),
+  y: Math.round(y),
+  width: Math.round(width),
+  height: Math.round(height),
+});
+
+/** With a mask the dialog's view covers the whole window, else it has the size of its box and its shadow. */
+export function dialogBounds(content: Size, mask: boolean, type: number | undefined): Rectangle {
+  if (mask) return rounded(0, 0, content.width, content.height);
+  const width = Math.min(MODAL_SIZE.width, content.width - MARGIN) + 2 * MARGIN;
+  const height = Math.min(MODAL_SIZE.height, content.height - MARGIN) + 2 * MARGIN;
+  // The picture of this type hangs over the edge of the box: the room for it comes below.
+  const picture = type === MODAL_TYPE.ImgDialog ? 2 * MARGIN : 0;
+  return rounded((content.width - width) / 2, (content.height - height) / 2, width, height + picture);
+}
+
+export interface ToastOptions {
+  msg?: string;
+  loading?: boolean;
+  /** Milliseconds. */
+  duration?: number;
+  /** Percentages such as "30%". */
+  position?: { top?: string; left?: string };
+}
+
+export function toastBounds(content: Size, { msg = '', loading, position = {} }: ToastOptions): Rectangle {
+  const size = loading
+    ? LOADING_TOAST
+    : { width: TOAST_LETTER * msg.length + TOAST_PADDING, height: TOAST_HEIGHT };
+  const width = Math.min(size.width, content.width - MARGIN) + 2 * MARGIN;
+  const height = Math.min(size.height, content.height - MARGIN) + MARGIN;
+  const left = percentage(position.left);
+  const top = percentage(position.top);
+  const x = left === 50 ? (content.width - width) / 2 : (content.width * left) / 100;
+  const y = top === 50 ? (content.height - height) / 2 : (content.height * top) / 100;
+  return rounded(x, y - MARGIN, width, height);
+}
+
+/** The first number in the text. */
+function percentage(text = '50%'): number {
+  return Number(/\d+(\.\d+)?/.exec(text)?.[0] ?? 0);
+}

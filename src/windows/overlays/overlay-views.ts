@@ -1,0 +1,109 @@
+import { studentAppConfig } from '../../config';
+import { windows } from '../../shell';
+import type { MessageEvent, Page, Rectangle, Unsubscribe, View, Window } from '../../shell/types';
+import { bridgeScript, pageOptions } from '../bridge-scripts';
+import { type OverlayHub, type OverlayKind, overlayHub, type RoomWindow, UITYPE } from './overlay-hub';
+
+/** The asking page and where it is shown. */
+export type OverlayRequest = Pick<MessageEvent, 'page' | 'window'>;
+
+interface Overlay {
+  view: View;
+  /** The page that asked for it. */
+  asker: Page;
+  /** End the watch over what would take it away. */
+  watches: Unsubscribe[];
+}
+
+/** What an overlay shows and how its page is told. */
+interface OverlayContent {
+  bounds: Rectangle;
+  /** It goes on doing so when the window changes its size. */
+  coversWindow?: boolean;
+  load(page: Page): Promise<void>;
+  /** The script that fills the loaded page. */
+  script: string;
+}
+
+/** The views of one kind of overlay, by the ids of their pages. */
+export class OverlayViews {
+  private readonly overlays = new Map<number, Overlay>();
+
+  constructor(
+    private readonly kind: OverlayKind,
+    private readonly hub: OverlayHub = overlayHub,
+  ) {}
+
+  find(id: number): Overlay | undefined {
+    return this.overlays.get(id);
+  }
+
+  /** Shows an overlay above everything in the window. One that can't be shown leaves nothing behind. */
+  async open(
+    { page: asker }: OverlayRequest,
+    window: Window,
+    room: RoomWindow | undefined,
+    { bounds, coversWindow = false, load, script }: OverlayContent,
+    onLoaded: (id: number) => void = () => {},
+  ): Promise<number> {
+    const view = windows.createView(
+      pageOptions(
+        {
+          transparent: true,
+          isolation: true,
+          systemModulesInFrames: true,
+          bridge: bridgeScript('client-ui'),
+        },
+        studentAppConfig._getUserAgent(),
+      ),
+    );
+    const { id, page } = view;
+    const raise = () => window.addView(view);
+    this.hub.create(room, view, this.kind, bounds, raise);
+    this.overlays.set(id, { view, asker, watches: this.watch(id, window, asker) });
+    page.on('process-gone', () => this.close(id));
+    try {
+      view.setBounds(bounds);
+      view.setAutoResize({ width: coversWindow, height: coversWindow });
+      raise();
+      await load(page);
+      // A toast must not swallow what the student is typing.
+      if (this.kind === UITYPE.DIALOG) page.focus();
+      onLoaded(id);
+      await page.executeJavaScript(script);
+      return id;
+    } catch (error) {
+      this.close(id, error as Error);
+      throw error;
+    }
+  }
+
+  private watch(id: number, window: Window, asker: Page): Unsubscribe[] {
+    const close = () => void this.close(id);
+    const watches: Unsubscribe[] = [window.on('closed', close)];
+    // A toast has its time. A dialog would stay for good: nobody is left to hear its buttons.
+    if (this.kind === UITYPE.DIALOG) {
+      const endings = ['did-navigate', 'process-gone', 'destroyed'] as const;
+      watches.push(...endings.map(ending => asker.on(ending, close)));
+    }
+    return watches;
+  }
+
+  /** Answers whether there was one. The keyboard goes back to the page that asked for it. */
+  close(id: number, error?: Error): boolean {
+    const overlay = this.overlays.get(id);
+    if (!overlay) return false;
+    this.overlays.delete(id);
+    this.hub.destroy(id, error);
+    const { view, asker, watches } = overlay;
+    for (const stop of watches) stop();
+    const hadFocus = view.page.isFocused();
+    view.destroy();
+    if (hadFocus && !asker.isDestroyed) asker.focus();
+    return true;
+  }
+
+  closeAll(): void {
+    for (const id of [...this.overlays.keys()]) this.close(id);
+  }
+}

@@ -1,0 +1,130 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { FakePage, FakeWindow, made, resetFakeShell, sendFromPage } from '../../../test/support/fake-shell';
+import { studentAppConfig } from '../../config';
+import { BrowserViewManager } from '../room/browser-view-manager';
+import { Modal } from './dialog';
+import { dialogBounds, toastBounds } from './overlay-bounds';
+import { Toast } from './toast';
+
+vi.mock('../../shell', async () => (await import('../../../test/support/fake-shell')).fakeShell);
+vi.mock('../../monitoring/reports/reports');
+
+let window: FakeWindow;
+let room: { currentWindow: FakeWindow; browserViewManager: BrowserViewManager };
+
+beforeEach(async () => {
+  resetFakeShell();
+  studentAppConfig._bootstrap();
+  await room?.browserViewManager.destroy();
+  window = new FakeWindow({ width: 1000, height: 700 });
+  room = { currentWindow: window, browserViewManager: new BrowserViewManager(window) };
+});
+
+const request = (page = window.page) => ({ page, window });
+const openView = (name: string) =>
+  room.browserViewManager.createBrowserView({ name, url: 'https://x.example' });
+const idsOfTop = (count: number) => window.views.slice(-count).map(({ id }) => id);
+
+test('a dialog and a toast stay above views that come later, the newer one on top', async () => {
+  const dialog = await new Modal().create(request(), { msg: 'Leave?' }, room);
+  const toast = await new Toast().create(request(), { msg: 'Saved' }, room);
+  openView('course');
+  await room.browserViewManager.setTopBrowserView('course');
+  expect(idsOfTop(2)).toEqual([dialog, toast]);
+});
+
+test('a click goes to the page that asked for this dialog', async () => {
+  const modal = new Modal();
+  const [first, second] = [new FakePage('view', {}), new FakePage('view', {})];
+  const one = await modal.create(request(first), { msg: '1' }, room);
+  await modal.create(request(second), { msg: '2' }, room);
+  const [dialogOfFirst] = made.views;
+  sendFromPage(dialogOfFirst!.page, 'renderUIDialogEvent', 'confirmBtnClick');
+  sendFromPage(first, 'renderUIDialogEvent', 'confirmBtnClick');
+  expect(first.sent).toEqual([['renderUIDialogOnClick', 'confirmBtnClick', one]]);
+  expect(second.sent).toEqual([]);
+});
+
+test('closing a dialog gives the keyboard back; closing it again is refused', async () => {
+  const modal = new Modal();
+  const id = await modal.create(request(), { msg: 'Leave?' }, room);
+  expect(window.page.isFocused()).toBe(false);
+  modal.destroy(request(), id!);
+  expect(window.page.isFocused()).toBe(true);
+  expect(() => modal.destroy(request(), id!)).toThrow();
+});
+
+test.each([
+  [
+    'does not load',
+    (page: FakePage) => {
+      page.loading = () => Promise.reject(new Error('no page'));
+    },
+  ],
+  [
+    'fails on its options',
+    (page: FakePage) => {
+      page.answer = () => {
+        throw new Error('runDialog');
+      };
+    },
+  ],
+])('a dialog whose page %s leaves nothing behind', async (_how, spoil) => {
+  made.prepareView = ({ page }) => spoil(page);
+  await expect(new Modal().create(request(), { msg: 'x' }, room)).rejects.toThrow();
+  expect(window.views).toEqual([]);
+  expect(room.browserViewManager.getRegisteredThirdPartyViews()).toEqual([]);
+});
+
+test('a crashed dialog does not dim the class for good', async () => {
+  await new Modal().create(request(), { msg: 'x' }, room);
+  made.views[0]!.page.emit('process-gone', { reason: 'crashed' });
+  expect(window.views).toEqual([]);
+});
+
+test.each([
+  ['goes on to another page', (asker: FakePage) => asker.emit('did-navigate', 'https://x.example/next')],
+  ['crashes', (asker: FakePage) => asker.emit('process-gone', { reason: 'crashed' })],
+  ['is closed', (asker: FakePage) => asker.end()],
+])('a dialog goes when the page that asked for it %s', async (_how, leave) => {
+  const asker = new FakePage('view', {});
+  await new Modal().create(request(asker), { msg: 'x' }, room);
+  leave(asker);
+  expect(window.views).toEqual([]);
+});
+
+test('a toast leaves the keyboard where it is', async () => {
+  window.page.focus();
+  await new Toast().create(request(), { msg: 'Saved' }, room);
+  expect(window.page.isFocused()).toBe(true);
+});
+
+test('a toast goes after its time, or when the next one comes', async () => {
+  vi.useFakeTimers();
+  const toast = new Toast();
+  await toast.create(request(), { msg: 'one' }, room);
+  const second = await toast.create(request(), { msg: 'two', duration: 500 }, room);
+  expect(idsOfTop(9)).toEqual([second]);
+  vi.advanceTimersByTime(499);
+  expect(window.views).toHaveLength(1);
+  vi.advanceTimersByTime(1);
+  expect(window.views).toEqual([]);
+  await expect(toast.create(request(), {}, room)).rejects.toThrow();
+  vi.useRealTimers();
+});
+
+const LARGE = { width: 1000, height: 700 };
+const SMALL = { width: 300, height: 150 };
+
+test.each([
+  ['masked dialog', dialogBounds(LARGE, true, 1), [0, 0, 1000, 700]],
+  ['dialog', dialogBounds(LARGE, false, 1), [303, 230, 395, 240]],
+  ['dialog with a picture', dialogBounds(LARGE, false, 2), [303, 230, 395, 280]],
+  ['dialog in a small window', dialogBounds(SMALL, false, 1), [-10, -10, 320, 170]],
+  ['toast', toastBounds(LARGE, { msg: 'abc' }), [406, 290, 188, 80]],
+  ['loading toast', toastBounds(LARGE, { loading: true }), [440, 267, 120, 126]],
+  ['toast at the top', toastBounds(LARGE, { msg: 'abc', position: { top: '0%' } }), [406, -20, 188, 80]],
+  ['toast at 12.5%', toastBounds(LARGE, { msg: 'abc', position: { left: '12.5%' } }), [125, 290, 188, 80]],
+])('bounds of a %s', (_what, { x, y, width, height }, expected) => {
+  expect([x, y, width, height]).toEqual(expected);
+});

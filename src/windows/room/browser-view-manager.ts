@@ -1,0 +1,402 @@
+import { inBackground } from '../../base/log/background';
+import { BvmLog } from '../../base/log/logger';
+import { appState, STATE } from '../../base/store/state-hub';
+import { runtimeConfig } from '../../config';
+import {
+  containerInstance,
+  goClassTrackingInstance,
+  performanceInstance,
+} from '../../monitoring/reports/reports';
+import type { Page, Rectangle, Transferable, Window } from '../../shell/types';
+import {
+  BrowserViewNameAlias,
+  BrowserViewStatus,
+  BrowserViewType,
+  FlowHookId,
+  type RegisterOtherBrowserViewType,
+} from '../../vocabulary';
+import { isCocos, isCode } from '../source-kinds';
+import type { QELBrowserView } from './browser-view';
+import {
+  BrowserViewCreateService,
+  type BrowserViewOptions,
+  DEFAULT_EYE_MODE_CONFIG,
+  type EyeMode,
+} from './browser-view-create';
+import {
+  BrowserViewExtensionService,
+  BVM_EVENTS,
+  EXTENSION_STAGES,
+  type OutsideView,
+} from './browser-view-extension';
+import { BrowserViewOperationService, type MessageTarget } from './browser-view-operation';
+import { type BrowserViewNode, BrowserViewPool, type ViewIdentifier } from './browser-view-pool';
+
+export interface BrowserViewInfo {
+  id: number;
+  name: string;
+  url: string;
+  bounding: Rectangle;
+  zIndex?: number;
+  parentId?: number;
+  /** Told by listings and queries only. */
+  type?: string;
+}
+
+const labelOf = ({ name, id }: ViewIdentifier) => name || id;
+const identifierOf = (view: string | ViewIdentifier): ViewIdentifier =>
+  typeof view === 'string' ? { name: view } : view;
+
+/** The views of one classroom window: makes, stacks, shows and ends them. */
+export class BrowserViewManager {
+  /** The manager of the latest classroom window, for whoever only has a view's id. */
+  private static latest: BrowserViewManager | undefined;
+
+  private readonly pool = new BrowserViewPool();
+  private readonly extension = new BrowserViewExtensionService(this.pool);
+  private readonly creation = new BrowserViewCreateService();
+  private readonly operation = new BrowserViewOperationService(this.pool, this.extension);
+  private eyeModeOptions: EyeMode = DEFAULT_EYE_MODE_CONFIG;
+
+  constructor(private readonly window: Window) {
+    BrowserViewManager.latest = this;
+    BvmLog.info('BrowserViewManager 初始化完成，使用 BrowserViewPool 统一管理');
+  }
+
+  static getBrowserViewAliasById(id: number): string | undefined {
+    return BrowserViewManager.latest?.getBrowserViewNameById(id);
+  }
+
+  // --- making and ending views
+
+  /** Throws for a name that the window has already; every other failure is answered. */
+  createBrowserView(options: BrowserViewOptions): BrowserViewInfo | { errMsg: unknown } {
+    const { name, type } = options;
+    const report = (hookid: number) => performanceInstance.bwbvReport({ hookid, name, type });
+    report(FlowHookId.CREATE);
+    if (this.pool.has({ name })) {
+      BvmLog.error(`[CREATE] BrowserView ${name} - 重名错误`);
+      throw new Error('bv name 重复！');
+    }
+    BvmLog.info(`[CREATE] BrowserView ${name} - 开始创建`);
+    const attached = new Set(this.window.views);
+    try {
+      const view = this.creation.createAndLoadBrowserView(options, this.window, this.eyeModeOptions);
+      report(FlowHookId.INIT);
+      this.register(view, options);
+      this.extension.reloadUI(view.id, EXTENSION_STAGES.CREATE_BROWSER_VIEW);
+      BvmLog.info(`[CREATE] BrowserView ${name} - 创建成功`);
+      report(FlowHookId.CREATED);
+      return describe(view);
+    } catch (error) {
+      BvmLog.error(`[CREATE] BrowserView ${name} - 创建异常: ${error}`);
+      report(FlowHookId.CREATEERROR);
+      this.removeHalfMade(name, attached);
+      return { errMsg: error };
+    }
+  }
+
+  /** Nobody would hold the id of a view that failed on the way: it would cover the class for good. */
+  private removeHalfMade(name: string, before: ReadonlySet<unknown>): void {
+    this.pool.remove({ name });
+    for (const view of [...this.window.views]) if (!before.has(view)) view.destroy();
+  }
+
+  private register(
+    view: QELBrowserView,
+    { type, sourceType, zIndex, parentBVName }: BrowserViewOptions,
+  ): void {
+    const { id, name } = view;
+    const createdAt = Date.now();
+    this.pool.add({
+      id,
+      name,
+      bv: view,
+      status: BrowserViewStatus.SHOW,
+      type: type ?? BrowserViewType.OTHER,
+      sourceType,
+      createdAt,
+      zIndex,
+    });
+    view.finishLoad(() =>
+      inBackground(`loaded ${name}`, this.onLoaded(view, parentBVName, Date.now() - createdAt)),
+    );
+    view.failLoad((code, description) => {
+      if (name === BrowserViewNameAlias.ROOM) performanceInstance.metricsReport({ hi: -66 });
+      BvmLog.error(`[CREATE] BrowserView ${name} - 内容加载失败: ${code} ${description}`);
+    });
+  }
+
+  private async onLoaded(view: QELBrowserView, parentName: string | undefined, time: number): Promise<void> {
+    const { name, type, sourceType } = view;
+    await this.operation.injectBrowserViewInfo(view, name, sourceType, parentName);
+    if (name === BrowserViewNameAlias.ROOM) {
+      performanceInstance.metricsReport({ hi: -6 });
+      goClassTrackingInstance.endTracking();
+    }
+    performanceInstance.bwbvReport({ hookid: FlowHookId.LOADED, name, type, time });
+    containerInstance.bvPrefReport(await view.page.getOSProcessId(), sourceType ?? name, time);
+    BvmLog.info(`[CREATE] BrowserView ${name} - 内容加载成功`);
+  }
+
+  /** True when it is gone, false when its end failed, nothing for an unknown view. */
+  async destroyBrowserView(identifier: ViewIdentifier): Promise<boolean | undefined> {
+    BvmLog.info(`[DESTROY] BrowserView ${labelOf(identifier)} - 开始销毁`);
+    const node = this.pool.get(identifier);
+    if (!node) {
+      BvmLog.error(`[DESTROY] BrowserView ${labelOf(identifier)} - 未找到对应BV`);
+      return undefined;
+    }
+    const { bv, name } = node;
+    const report = (hookid: number) => performanceInstance.bwbvReport({ hookid, name, type: bv.type });
+    report(FlowHookId.DESTORY);
+    this.pool.remove({ id: node.id });
+    try {
+      bv.destroy();
+      BvmLog.info(`[DESTROY] BrowserView ${name} - 销毁成功`);
+      report(FlowHookId.DESTORYED);
+      return true;
+    } catch (error) {
+      BvmLog.error(`[DESTROY] BrowserView ${name} - 销毁异常: ${error}`);
+      report(FlowHookId.DESTORYERROR);
+      return false;
+    }
+  }
+
+  async destroyAllBrowserView(): Promise<void> {
+    const nodes = this.pool.getAll();
+    BvmLog.info(`[DESTROY] BrowserView ALL - 销毁 ${nodes.length} 个BV`);
+    for (const { id } of nodes) await this.destroyBrowserView({ id });
+    this.pool.clear();
+    BvmLog.info('[DESTROY] BrowserView ALL - 销毁完成');
+  }
+
+  /** The class is over. */
+  async destroy(): Promise<void> {
+    this.extension.notifyThirdParty(BVM_EVENTS.DESTROY);
+    await this.destroyAllBrowserView();
+    this.extension.clear();
+  }
+
+  /** Nothing but an empty record for an unknown view. */
+  updateBrowserView(
+    update: ViewIdentifier & { bounding?: Rectangle; url?: string },
+  ): BrowserViewInfo | Record<string, never> | undefined {
+    const view = this.getBrowserView(update);
+    if (!view) {
+      BvmLog.error(`[UPDATE] BrowserView ${labelOf(update)} - 未找到对应BV`);
+      return {};
+    }
+    try {
+      if (update.bounding) view.setBounds(update.bounding);
+      if (update.url) view.loadURL(update.url);
+      return describe(view);
+    } catch (error) {
+      BvmLog.error(`[UPDATE] BrowserView ${labelOf(update)} - 更新异常: ${error}`);
+      return undefined;
+    }
+  }
+
+  // --- layers
+
+  /** The name of the highest of these views. */
+  async judgeTopIndex(identifiers: ViewIdentifier[]): Promise<string | undefined> {
+    const nodes = identifiers.map(identifier => this.pool.get(identifier)).filter(node => node !== undefined);
+    const layers = nodes.map(({ id }) => this.pool.layerPosition(id));
+    const name = nodes[layers.indexOf(Math.max(...layers))]?.name;
+    BvmLog.info(`BV层级判断${name ? '成功' : '失败'}:${JSON.stringify(identifiers)},res:${name}`);
+    return name;
+  }
+
+  async setTopBrowserView(view: string | ViewIdentifier): Promise<boolean> {
+    const label = labelOf(identifierOf(view));
+    BvmLog.info(`[LAYER] BrowserView ${label} - 开始置顶`);
+    const node = this.pool.get(identifierOf(view));
+    if (!node) {
+      BvmLog.error(`[LAYER] BrowserView ${label} - 置顶失败，未找到BV`);
+      return false;
+    }
+    const { isOn, hidden } = this.d3dRule();
+    if (!isOn) node.bv.set2Top();
+    else if (node.name === BrowserViewNameAlias.ROOM) this.raiseRoom(node, hidden);
+    else if (node.bv.isAttached) node.bv.set2Top();
+    else node.bv.show();
+    this.pool.moveToTop(node.id);
+    BvmLog.info(`[LAYER] BrowserView ${node.name} - 置顶成功`);
+    this.extension.reloadUI(node.id, EXTENSION_STAGES.SET_TOP_BROWSER_VIEW);
+    return true;
+  }
+
+  /** Whether the room draws its video natively, and which courseware then gives way to it. */
+  private d3dRule(): { isOn: boolean; hidden: string[] } {
+    const room = appState.getState(STATE.ROOM.GO_ROOM_OPTIONS) ?? {};
+    const isOn = Boolean(runtimeConfig.enableBVShowHide ?? room.enableBVShowHide);
+    const hidden = Array.isArray(room.d3dHideContainers) ? room.d3dHideContainers : [];
+    BvmLog.info('D3D 开关值和隐藏容器配置', isOn, hidden);
+    return { isOn, hidden };
+  }
+
+  private raiseRoom(room: BrowserViewNode, hidden: string[]): void {
+    room.bv.set2Top();
+    for (const { name, sourceType, bv } of this.pool.getAll()) {
+      const givesWay = isCocos(sourceType) || isCode(sourceType) || hidden.includes(name);
+      if (givesWay && bv.isAttached) bv.hide();
+    }
+  }
+
+  /** Raises all others in their order: the window's own layers can only be changed from above. */
+  async setBottomBrowserView(view: string | ViewIdentifier): Promise<boolean> {
+    const label = labelOf(identifierOf(view));
+    BvmLog.info(`[LAYER] BrowserView ${label} - 开始置底`);
+    const node = this.pool.get(identifierOf(view));
+    if (!node) {
+      BvmLog.error(`[LAYER] BrowserView ${label} - 置底失败，未找到BV`);
+      return false;
+    }
+    if (this.pool.isBottom(node.id)) {
+      BvmLog.info(`[LAYER] BrowserView ${node.name} - 已是最底层，跳过操作`);
+      return true;
+    }
+    for (const id of this.pool.getBottomOperationSteps(node.id)) {
+      const other = this.pool.get({ id })?.bv;
+      if (other?.isAttached) other.set2Top();
+    }
+    return this.pool.moveToBottom(node.id);
+  }
+
+  showOneBrowserView(identifier: ViewIdentifier): void {
+    this.getBrowserView(identifier)?.show();
+  }
+
+  hideOneBrowserView(identifier: ViewIdentifier): void {
+    this.getBrowserView(identifier)?.hide();
+  }
+
+  // --- questions
+
+  getBrowserViews(): BrowserViewInfo[] {
+    return this.pool.getAll().map(node => describeNode(node));
+  }
+
+  getTopBrowserView(): BrowserViewInfo | undefined {
+    return describeNode(this.pool.getTop());
+  }
+
+  getBottomBrowserView(): BrowserViewInfo | undefined {
+    return describeNode(this.pool.getBottom());
+  }
+
+  getOneBrowserView(identifier: ViewIdentifier): BrowserViewInfo | undefined {
+    const view = this.getBrowserView(identifier);
+    return view && { ...describe(view), type: view.type };
+  }
+
+  get browserViews(): Record<string, { id: number; bv: QELBrowserView }> {
+    return Object.fromEntries(this.pool.getAll().map(({ id, name, bv }) => [name, { id, bv }]));
+  }
+
+  getBrowserView(identifier: ViewIdentifier | undefined): QELBrowserView | undefined {
+    const view = identifier && this.pool.get(identifier)?.bv;
+    if (!view) BvmLog.debug(`获取BV失败: ${JSON.stringify(identifier)}`);
+    return view;
+  }
+
+  getBrowserViewByName(name: string): QELBrowserView | undefined {
+    return this.getBrowserView({ name });
+  }
+
+  getBrowserViewById(id: number): QELBrowserView | undefined {
+    return this.getBrowserView({ id });
+  }
+
+  getBrowserViewPageContents(identifier: ViewIdentifier): Page | undefined {
+    return this.getBrowserView(identifier)?.page;
+  }
+
+  getBrowserViewNameById(id: number): string | undefined {
+    return this.pool.getBrowserViewNameById(id);
+  }
+
+  getNameById(id: number): string | undefined {
+    return this.getBrowserViewNameById(id);
+  }
+
+  hasBrowserViewId(id: number): boolean {
+    return this.pool.hasBrowserViewId(id);
+  }
+
+  getIdNameMap(): Map<number, string> {
+    return this.pool.getIdNameMap();
+  }
+
+  getPoolStats() {
+    return this.pool.getStats();
+  }
+
+  getExtensionStats() {
+    return this.extension.getStats();
+  }
+
+  /** Beside natively drawn video no view may be slowed down in the background: the shell slows none at any time. */
+  setOpenD3D(_isOpen: boolean): void {}
+
+  // --- what is done to the pages
+
+  async send2BrowserViewMessage(
+    eventName: string,
+    data: Transferable,
+    extra?: Transferable,
+    target?: MessageTarget,
+  ): Promise<void> {
+    this.operation.send2BrowserViewMessage(eventName, data, extra, target);
+  }
+
+  /** For the views that are there and for those to come. */
+  eyeMode(options: EyeMode): void {
+    this.eyeModeOptions = options;
+    this.operation.eyeMode(options);
+  }
+
+  insertCssToBrowserView(request: ViewIdentifier & { cssCode: string }): Promise<string | undefined> {
+    return this.operation.insertCssToBrowserView(request);
+  }
+
+  removeBrowserViewInsertedCss(request: ViewIdentifier & { key: string }): Promise<boolean> {
+    return this.operation.removeBrowserViewInsertedCss(request);
+  }
+
+  executeScriptToBrowserView(request: ViewIdentifier & { code: string }): void {
+    this.operation.executeScriptToBrowserView(request);
+  }
+
+  setBrowserViewResetZoom(identifier: ViewIdentifier): void {
+    this.operation.setBrowserViewResetZoom(identifier);
+  }
+
+  setBrowserViewStatus(request: ViewIdentifier & { status: BrowserViewStatus }): void {
+    this.operation.setBrowserViewStatus(request);
+  }
+
+  setBrowserViewFocus(identifier: ViewIdentifier): void {
+    this.operation.setBrowserViewFocus(identifier);
+  }
+
+  registerOtherBrowserView(kind: RegisterOtherBrowserViewType, view: OutsideView): void {
+    this.extension.registerThirdParty(kind, view);
+  }
+
+  getRegisteredThirdPartyViews(): OutsideView[] {
+    return this.extension.getRegisteredViews();
+  }
+}
+
+function describe(view: QELBrowserView): BrowserViewInfo {
+  const { id, name, url, bounds: bounding, zIndex, parentId } = view;
+  return { id, name, url, bounding, zIndex, parentId };
+}
+
+function describeNode(node: BrowserViewNode): BrowserViewInfo;
+function describeNode(node: BrowserViewNode | undefined): BrowserViewInfo | undefined;
+function describeNode(node: BrowserViewNode | undefined): BrowserViewInfo | undefined {
+  return node && { ...describe(node.bv), type: node.type };
+}

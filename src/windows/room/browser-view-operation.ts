@@ -1,0 +1,150 @@
+import { BvmLog } from '../../base/log/logger';
+import type { Transferable } from '../../shell/types';
+import { BrowserViewStatus } from '../../vocabulary';
+import type { QELBrowserView } from './browser-view';
+import type { EyeMode } from './browser-view-create';
+import { type BrowserViewExtensionService, EXTENSION_STAGES } from './browser-view-extension';
+import type { BrowserViewPool, ViewIdentifier } from './browser-view-pool';
+
+export interface MessageTarget {
+  targetName?: string;
+  targetId?: number;
+}
+
+/** Each load of a view's page begins with these. */
+const INJECT_JS_TEMPLATES = {
+  BASE_BV_INFO: (name: string, sourceType: number | undefined) =>
+    `EV2Client.__browserViewName__ = ${JSON.stringify(name)};
+EV2Client.__sourceType__ = ${JSON.stringify(String(sourceType))};`,
+  PARENT_BV_NAME: (parentName: string) => `globalThis.__parentBVName__ = ${JSON.stringify(parentName)};`,
+};
+
+/** What is done to views that are there. Nothing here throws: a page's request must not fail over a lost view. */
+export class BrowserViewOperationService {
+  constructor(
+    private readonly pool: BrowserViewPool,
+    private readonly extension: BrowserViewExtensionService,
+  ) {}
+
+  /** The page learns who it is; each load forgets it. */
+  async injectBrowserViewInfo(
+    view: QELBrowserView,
+    name: string,
+    sourceType?: number,
+    parentName?: string,
+  ): Promise<void> {
+    const { BASE_BV_INFO, PARENT_BV_NAME } = INJECT_JS_TEMPLATES;
+    try {
+      await view.executeScript(
+        BASE_BV_INFO(name, sourceType) + (parentName ? PARENT_BV_NAME(parentName) : ''),
+      );
+      BvmLog.debug(`BV注入基础信息成功: ${name}`);
+    } catch (error) {
+      const { message } = error as Error;
+      BvmLog.error(`BV注入基础信息异常: ${message}`);
+      view.executeScript(`console.log(${JSON.stringify(message)})`).catch(() => {});
+    }
+  }
+
+  /** Shown, a view lies above its neighbours and below the views that stay on top. */
+  setStatus(view: QELBrowserView, status: BrowserViewStatus): void {
+    if (status === BrowserViewStatus.HIDE) view.hide();
+    else {
+      view.show();
+      this.extension.reloadUI(view.id, EXTENSION_STAGES.SET_BROWSER_VIEW_STATUS);
+    }
+    BvmLog.debug(`设置BV状态成功: ${status}`);
+  }
+
+  setBrowserViewStatus({ status, ...identifier }: ViewIdentifier & { status: BrowserViewStatus }): void {
+    void this.on(identifier, '设置BV显隐状态', view => this.setStatus(view, status));
+  }
+
+  setBrowserViewResetZoom(identifier: ViewIdentifier): void {
+    void this.on(identifier, 'BV还原页面缩放比例', view => {
+      view.page.zoomFactor = 1;
+    });
+  }
+
+  eyeMode({ isOpen, color }: EyeMode): void {
+    BvmLog.debug(`设置护眼模式: ${isOpen ? '开启' : '关闭'}`);
+    for (const { bv } of this.pool.getAll()) {
+      if (isOpen) bv.openProtectionEyeMode(color);
+      else bv.closeProtectionEyeMode();
+    }
+  }
+
+  /** The key under which the style sheet can be taken out again. */
+  async insertCssToBrowserView({
+    cssCode,
+    ...identifier
+  }: ViewIdentifier & { cssCode: string }): Promise<string | undefined> {
+    return this.on(identifier, 'BV注入CSS', view => view.page.insertCSS(cssCode));
+  }
+
+  async removeBrowserViewInsertedCss({
+    key,
+    ...identifier
+  }: ViewIdentifier & { key: string }): Promise<boolean> {
+    const removed = await this.on(identifier, '移除BV注入CSS', async view => {
+      await view.page.removeInsertedCSS(key);
+      return true;
+    });
+    return removed ?? false;
+  }
+
+  setBrowserViewFocus(identifier: ViewIdentifier): void {
+    void this.on(identifier, '设置BV聚焦', view => view.page.focus());
+  }
+
+  executeScriptToBrowserView({ code, ...identifier }: ViewIdentifier & { code: string }): void {
+    void this.on(identifier, 'BV执行JS', view => view.executeScript(code));
+  }
+
+  /** Without a target, to every view. */
+  send2BrowserViewMessage(
+    eventName: string,
+    data: Transferable,
+    extra: Transferable,
+    target: MessageTarget = {},
+  ): void {
+    for (const view of this.receivers(target)) {
+      try {
+        view.page.send(eventName, data, extra);
+      } catch (error) {
+        BvmLog.error(`BV发送错误信息_异常_data:${JSON.stringify(data)}_${(error as Error).message}`);
+      }
+    }
+  }
+
+  private receivers({ targetName: name, targetId: id }: MessageTarget): QELBrowserView[] {
+    if (!name && !id) return this.pool.getAll().map(({ bv }) => bv);
+    const view = this.pool.get({ name, id });
+    if (!view) {
+      const by = name ? 'name' : 'id';
+      BvmLog.info(`通过${by}获取BV_失败_${by}:${name ?? id}_未获取到对应BV`);
+    }
+    return view ? [view.bv] : [];
+  }
+
+  /** Does one thing to one view, at once. A view that isn't there and a failure leave a log line and nothing. */
+  private async on<T>(
+    identifier: ViewIdentifier,
+    step: string,
+    act: (view: QELBrowserView) => T | Promise<T>,
+  ): Promise<T | undefined> {
+    const node = this.pool.get(identifier);
+    if (!node) {
+      BvmLog.info(`${step}失败: ${JSON.stringify(identifier)} - 未找到对应BV`);
+      return undefined;
+    }
+    try {
+      const result = await act(node.bv);
+      BvmLog.debug(`${step}成功: ${JSON.stringify(identifier)}`);
+      return result;
+    } catch (error) {
+      BvmLog.error(`${step}异常: ${JSON.stringify(identifier)} - ${error}`);
+      return undefined;
+    }
+  }
+}

@@ -1,0 +1,198 @@
+import { BvmLog } from '../../base/log/logger';
+import { BrowserViewStatus, BrowserViewType } from '../../vocabulary';
+import { ViewStack } from '../view-stack';
+import type { QELBrowserView } from './browser-view';
+
+/** A view is named by its name or by its page's id; the name is tried first, and then alone. */
+export interface ViewIdentifier {
+  name?: string;
+  id?: number;
+}
+
+export interface BrowserViewNode {
+  id: number;
+  name: string;
+  bv: QELBrowserView;
+  status: BrowserViewStatus;
+  type: BrowserViewType;
+  sourceType?: number;
+  createdAt: number;
+  zIndex?: number;
+}
+
+export interface LayerInfo {
+  id: number;
+  name: string;
+  position: number;
+  zIndex: number;
+  type: BrowserViewType;
+}
+
+export const BrowserViewErrorCode = {
+  CREATION_FAILED: 'BVM_CREATION_FAILED',
+  DESTRUCTION_FAILED: 'BVM_DESTRUCTION_FAILED',
+  NOT_FOUND: 'BVM_NOT_FOUND',
+  INVALID_PARAMS: 'BVM_INVALID_PARAMS',
+  LAYER_OPERATION_FAILED: 'BVM_LAYER_OPERATION_FAILED',
+  MEMORY_LIMIT: 'BVM_MEMORY_LIMIT',
+  DUPLICATE_NAME: 'BVM_DUPLICATE_NAME',
+} as const;
+
+export class BrowserViewError extends Error {
+  override readonly name = 'BrowserViewError';
+  constructor(
+    message: string,
+    readonly code: string,
+    readonly context?: unknown,
+    readonly recoverable = true,
+  ) {
+    super(message);
+  }
+}
+
+/** The registered views of one classroom window. Layers follow registration and these moves, never `zIndex`. */
+export class BrowserViewPool {
+  private readonly stack = new ViewStack<BrowserViewNode>();
+
+  add(node: BrowserViewNode): void {
+    if (this.stack.byName(node.name)) {
+      throw new BrowserViewError(
+        `BrowserView name '${node.name}' already exists`,
+        BrowserViewErrorCode.DUPLICATE_NAME,
+      );
+    }
+    this.stack.add(node);
+    this.logLayers('添加节点', node);
+  }
+
+  remove(identifier: ViewIdentifier): boolean {
+    const node = this.get(identifier);
+    if (!node) return false;
+    this.stack.remove(node.id);
+    this.logLayers('移除节点', node);
+    return true;
+  }
+
+  get({ name, id }: ViewIdentifier): BrowserViewNode | undefined {
+    if (name) return this.stack.byName(name);
+    return id ? this.stack.byId(id) : undefined;
+  }
+
+  has(identifier: ViewIdentifier): boolean {
+    return this.get(identifier) !== undefined;
+  }
+
+  moveToTop(id: number): boolean {
+    return this.stack.raise(id) && this.logLayers('置顶节点', this.stack.byId(id));
+  }
+
+  moveToBottom(id: number): boolean {
+    return this.stack.lower(id) && this.logLayers('置底节点', this.stack.byId(id));
+  }
+
+  getTop(): BrowserViewNode | undefined {
+    return this.get({ id: this.stack.order().at(-1) });
+  }
+
+  getBottom(): BrowserViewNode | undefined {
+    return this.get({ id: this.stack.order()[0] });
+  }
+
+  /** In the order of registration. */
+  getAll(): BrowserViewNode[] {
+    return this.stack.all();
+  }
+
+  /** The views that stay above all others, oldest first. */
+  getUIViews(): BrowserViewNode[] {
+    return this.getAll().filter(({ type }) => type === BrowserViewType.UIBV);
+  }
+
+  /** Ids from the bottom up. */
+  getLayerOrder(): number[] {
+    return this.stack.order();
+  }
+
+  layerPosition(id: number): number {
+    return this.stack.layerOf(id);
+  }
+
+  getLayerInfo(): LayerInfo[] {
+    return this.stack.order().map((id, position) => {
+      const node = this.stack.byId(id);
+      const { name = 'unknown', zIndex = 0, type = BrowserViewType.OTHER } = node ?? {};
+      return { id, name, position, zIndex, type };
+    });
+  }
+
+  isTop(id: number): boolean {
+    return this.getTop()?.id === id;
+  }
+
+  isBottom(id: number): boolean {
+    return this.getBottom()?.id === id;
+  }
+
+  size(): number {
+    return this.stack.size;
+  }
+
+  isEmpty(): boolean {
+    return this.stack.size === 0;
+  }
+
+  clear(): void {
+    BvmLog.info(`BrowserViewPool: 清空所有节点，共清理 ${this.stack.size} 个节点`);
+    this.stack.clear();
+  }
+
+  getBrowserViewNameById(id: number): string | undefined {
+    return this.stack.byId(id)?.name;
+  }
+
+  hasBrowserViewId(id: number): boolean {
+    return this.stack.byId(id) !== undefined;
+  }
+
+  getIdNameMap(): Map<number, string> {
+    return new Map(this.getAll().map(({ id, name }) => [id, name]));
+  }
+
+  /** What to raise, one after the other, to leave this view at the bottom and the others as they were. */
+  getBottomOperationSteps(id: number): number[] {
+    const order = this.stack.order();
+    return order.includes(id) ? order.filter(one => one !== id) : [];
+  }
+
+  getStats() {
+    const nodes = this.getAll();
+    const created = nodes.map(({ createdAt }) => createdAt);
+    const count = <T extends string>(values: Record<string, T>, of: (node: BrowserViewNode) => string) =>
+      Object.fromEntries(
+        Object.values(values).map(value => [value, nodes.filter(node => of(node) === value).length]),
+      ) as Record<T, number>;
+    return {
+      total: nodes.length,
+      byType: count(BrowserViewType, ({ type }) => type),
+      byStatus: count(BrowserViewStatus, ({ status }) => status),
+      memoryUsage: this.getMemoryUsage(),
+      oldestCreated: created.length ? Math.min(...created) : 0,
+      newestCreated: created.length ? Math.max(...created) : 0,
+    };
+  }
+
+  getMemoryUsage() {
+    const totalNodes = this.size();
+    return {
+      totalNodes,
+      uiNodes: this.getUIViews().length,
+      layerDepth: totalNodes,
+      memoryEstimate: totalNodes * 1024,
+    };
+  }
+
+  private logLayers(step: string, node?: BrowserViewNode): true {
+    BvmLog.debug(`BrowserViewPool: ${step} ${node?.name}(${node?.id}), 当前层级: ${this.stack.order()}`);
+    return true;
+  }
+}

@@ -1,0 +1,153 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { FakeWindow, made, resetFakeShell } from '../../../test/support/fake-shell';
+import { bvDialogEvent } from '../../base/events/event-bus';
+import { appState, STATE } from '../../base/store/state-hub';
+import { studentAppConfig } from '../../config';
+import { type BrowserViewOptions, writeQuery } from './browser-view-create';
+import { BVM_EVENTS } from './browser-view-extension';
+import { BrowserViewManager } from './browser-view-manager';
+
+vi.mock('../../shell', async () => (await import('../../../test/support/fake-shell')).fakeShell);
+vi.mock('../../monitoring/reports/reports');
+
+let window: FakeWindow;
+let manager: BrowserViewManager;
+
+beforeEach(() => {
+  resetFakeShell();
+  studentAppConfig._bootstrap();
+  appState.setState(STATE.ROOM.GO_ROOM_OPTIONS, {});
+  window = new FakeWindow();
+  manager = new BrowserViewManager(window);
+});
+
+function open(name: string, options: Partial<BrowserViewOptions> = {}) {
+  return manager.createBrowserView({ name, url: `https://class.example/${name}`, ...options });
+}
+
+/** What the student sees, from the bottom up. */
+const layers = () => window.views.map(({ id }) => manager.getBrowserViewNameById(id));
+
+test('views are stacked in the order they came, and raised and lowered by name', async () => {
+  for (const name of ['a', 'b', 'c']) open(name);
+  expect(layers()).toEqual(['a', 'b', 'c']);
+  expect(await manager.setTopBrowserView('a')).toBe(true);
+  expect(layers()).toEqual(['b', 'c', 'a']);
+  expect(await manager.judgeTopIndex([{ name: 'a' }, { name: 'b' }, { name: 'gone' }])).toBe('a');
+  expect(await manager.setBottomBrowserView({ name: 'c' })).toBe(true);
+  expect(layers()).toEqual(['c', 'b', 'a']);
+  expect(manager.getBottomBrowserView()?.name).toBe('c');
+  expect(await manager.setTopBrowserView('gone')).toBe(false);
+});
+
+test('UI views stay above whatever is created, raised or shown', async () => {
+  open('help', { type: 'UIBV' });
+  open('course');
+  expect(layers()).toEqual(['course', 'help']);
+  open('praise', { type: 'UIBV' });
+  expect(layers()).toEqual(['course', 'praise', 'help']);
+  await manager.setTopBrowserView('course');
+  manager.setBrowserViewStatus({ name: 'course', status: 'hide' });
+  manager.setBrowserViewStatus({ name: 'course', status: 'show' });
+  expect(layers()).toEqual(['course', 'help', 'praise']);
+});
+
+test('a hidden UI view stays hidden when others are raised', () => {
+  open('help', { type: 'UIBV' });
+  manager.hideOneBrowserView({ name: 'help' });
+  open('course');
+  expect(layers()).toEqual(['course']);
+});
+
+test('a name can be used once, and again after its view has gone', async () => {
+  open('a');
+  expect(() => open('a')).toThrow('bv name 重复！');
+  expect(made.views).toHaveLength(1);
+  expect(await manager.destroyBrowserView({ name: 'a' })).toBe(true);
+  expect(window.views).toEqual([]);
+  expect(open('a')).toMatchObject({ name: 'a' });
+});
+
+test('a view that fails on the way is taken out of the window again', () => {
+  const failure = new Error('no such place');
+  made.prepareView = view => {
+    view.setBounds = () => {
+      throw failure;
+    };
+  };
+  expect(open('a')).toEqual({ errMsg: failure });
+  expect(window.views).toEqual([]);
+  expect(made.views[0]?.isDestroyed).toBe(true);
+  made.prepareView = () => {};
+  expect(open('a')).toMatchObject({ name: 'a' });
+});
+
+test('game courseware gives way to the room that draws its video natively, and comes back when raised', async () => {
+  appState.setState(STATE.ROOM.GO_ROOM_OPTIONS, { enableBVShowHide: true, d3dHideContainers: ['board'] });
+  open('room');
+  open('course', { sourceType: 81 });
+  open('board');
+  open('chat');
+  await manager.setTopBrowserView('room');
+  expect(layers()).toEqual(['chat', 'room']);
+  await manager.setTopBrowserView('course');
+  expect(layers()).toEqual(['chat', 'room', 'course']);
+});
+
+test('the owners of outside views hear of changed layers once for each change, and of the end', async () => {
+  const heard: string[] = [];
+  for (const notice of Object.values(BVM_EVENTS)) bvDialogEvent.on(notice, () => heard.push(notice));
+  open('a');
+  manager.updateBrowserView({ name: 'a', bounding: { x: 1, y: 2, width: 3, height: 4 } });
+  manager.showOneBrowserView({ name: 'a' });
+  await manager.setTopBrowserView('a');
+  await manager.destroy();
+  expect(heard).toEqual(['TopLevelChange', 'TopLevelChange', 'Destroy']);
+  expect(window.views).toEqual([]);
+});
+
+test('a page learns who it is after every load, and its name cannot end the script', async () => {
+  const name = `a"; alert('x'); //`;
+  open(name, { sourceType: 5, parentBVName: 'room' });
+  const page = made.views[0]!.page;
+  const EV2Client: Record<string, unknown> = {};
+  for (let load = 1; load <= 2; load++) {
+    page.emit('did-finish-load');
+    expect(page.scripts).toHaveLength(load);
+  }
+  const scope: Record<string, unknown> = {};
+  new Function('EV2Client', 'globalThis', page.scripts[0]!)(EV2Client, scope);
+  expect(EV2Client).toEqual({ __browserViewName__: name, __sourceType__: '5' });
+  expect(scope).toEqual({ __parentBVName__: 'room' });
+});
+
+test('a message for a view that is not there reaches nobody', async () => {
+  open('a');
+  open('b');
+  const received = () => made.views.map(({ page }) => page.sent.length);
+  await manager.send2BrowserViewMessage('news', 1, {}, { targetName: 'gone' });
+  expect(received()).toEqual([0, 0]);
+  await manager.send2BrowserViewMessage('news', 1, {}, { targetName: 'b' });
+  await manager.send2BrowserViewMessage('news', 2);
+  expect(received()).toEqual([1, 2]);
+});
+
+test.each([
+  [
+    'https://h/p?__browserWindowId__=9&a=1#top',
+    { __browserWindowId__: 3 },
+    'https://h/p?__browserWindowId__=3&a=1#top',
+  ],
+  [
+    '/lessons/a#1/index.html',
+    { z: 'a b!', cache: 1, isContainer: 1 },
+    '/lessons/a#1/index.html?isContainer=1&cache=1&z=a%20b%21',
+  ],
+  [
+    'https://h/p?bare&x=1&x=2',
+    { gone: undefined, none: null, list: [1, 2] },
+    'https://h/p?bare&x=1&x=2&none&list=1&list=2',
+  ],
+])('the arguments of %s', (address, values, expected) => {
+  expect(writeQuery(address, values)).toBe(expected);
+});
