@@ -1,5 +1,6 @@
 /**
- * Holds the code to the order of ARCHITECTURE.md: a folder imports only from folders before it in this list.
+ * Holds the code to the order of ARCHITECTURE.md: a folder imports only from folders before it in this list. Pages run
+ * elsewhere than the main process, so they see only what is made for pages.
  */
 import { readdir, readFile } from 'node:fs/promises';
 import { dirname, join, relative, resolve, sep } from 'node:path';
@@ -28,8 +29,14 @@ const ORDER = [
   'app',
 ];
 
+/** Everything else that ships: where it runs, little of the client is there. */
+const OUTSIDE: Readonly<Record<string, readonly string[]>> = {
+  pages: ['pages', 'sdk', 'src/vocabulary', 'src/config/pages', 'src/bridge/page'],
+  sdk: ['sdk', 'src/vocabulary'],
+};
+
 const root = fileURLToPath(new URL('..', import.meta.url));
-const files = (await Promise.all(['src', 'app'].map(sourceFiles))).flat();
+const files = (await Promise.all(['src', 'app', ...Object.keys(OUTSIDE)].map(sourceFiles))).flat();
 const faults = (await Promise.all(files.map(faultsOf))).flat();
 
 console.log(
@@ -38,23 +45,36 @@ console.log(
 process.exitCode = faults.length === 0 ? 0 : 1;
 
 async function sourceFiles(folder: string): Promise<string[]> {
-  const all = await readdir(join(root, folder), { recursive: true });
+  const all = await readdir(join(root, folder), { recursive: true }).catch(() => []);
   return all
     .filter(path => /\.(ts|vue)$/.test(path) && !path.endsWith('.test.ts'))
-    .map(path => join(folder, path));
+    .map(path => slashed(join(folder, path)));
 }
 
 async function faultsOf(file: string): Promise<string[]> {
   const text = await readFile(join(root, file), 'utf8');
   const imports = [...text.matchAll(/(?:from|import)\s*\(?\s*'(\.[^']*)'/g)].map(match => match[1]!);
   return imports
-    .map(name => relative(root, resolve(root, dirname(file), name)))
-    .filter(target => rank(target) > rank(file))
-    .map(target => `${file} imports ${target}, which lies above it`);
+    .map(name => slashed(relative(root, resolve(root, dirname(file), name))))
+    .filter(target => !mayImport(file, target))
+    .map(target => `${file} may not import ${target}`);
+}
+
+function mayImport(file: string, target: string): boolean {
+  const visible = OUTSIDE[file.split('/', 1)[0]!];
+  return visible ? visible.some(folder => isBelow(target, folder)) : rank(target) <= rank(file);
 }
 
 /** A file outside the list (pages, service, tests) may not be imported at all. */
 function rank(path: string): number {
-  const place = ORDER.findIndex(folder => `${path.replaceAll(sep, '/')}/`.startsWith(`${folder}/`));
+  const place = ORDER.findIndex(folder => isBelow(path, folder));
   return place < 0 ? ORDER.length : place;
+}
+
+function isBelow(path: string, folder: string): boolean {
+  return `${path}/`.startsWith(`${folder}/`);
+}
+
+function slashed(path: string): string {
+  return path.replaceAll(sep, '/');
 }
