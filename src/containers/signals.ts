@@ -1,16 +1,8 @@
-import type { ContainerSignalType } from '../vocabulary';
+import type { ClassSignal, ContainerSignalType } from '../vocabulary';
 import type { Container } from './container';
 import type { ContainerConfig } from './container-config';
 
-/** What the dispatch reads of a classroom signal; the page gets the whole record. */
-export interface ClassSignal {
-  /** A number, or its text. */
-  sig_no: number | string;
-  data?: Record<string, unknown>;
-  trace_id?: string | number;
-  smt?: number;
-  [more: string]: unknown;
-}
+export type { ClassSignal };
 
 /** One signal or command on its way to a container. */
 export interface SignalConsumeConfig {

@@ -78,3 +78,22 @@ export type SP_EVENT = ValueOf<typeof SP_EVENT>;
 export const LOCAL_PLAY_STEP = 100;
 export const NOTE_PLAY_STEP = 200;
 export const NOTE_PLAY_TIME_SPACE = 500;
+
+/** One signal of a class, as the service and recorded lessons hold it; pages get the whole record. */
+export interface ClassSignal {
+  /** Says what it is about, and so who gets it. A number, or its text. */
+  sig_no: number | string;
+  /** The sender's own id. */
+  sig_uid?: string;
+  msg_id?: string | number;
+  /** Its number on the sequenced channel. */
+  sig_id?: number;
+  packId?: number;
+  trace_id?: string | number;
+  /** When it was made, in milliseconds on the service's clock. */
+  time_produce?: number;
+  sig_v?: SignalVersion;
+  smt?: number;
+  data?: Record<string, unknown>;
+  [more: string]: unknown;
+}
