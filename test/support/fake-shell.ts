@@ -341,7 +341,7 @@ export function sendFromPage(page: FakePage, channel: string, ...args: Transfera
 /** A page's request and its answer. */
 export async function requestFromPage(page: FakePage, channel: string, ...args: Transferable[]) {
   const handler = handlers.get(channel);
-  if (!handler) throw new Error(`nobody answers ${channel}`);
+  if (!handler) throw new Error(`nobody answers "${channel}"`);
   return handler(messageOf(page), ...args);
 }
 

@@ -12,7 +12,7 @@ import { DELEGATE_TEXTS } from './call-log';
 import { delegateMethods } from './delegate-methods';
 import type { PageCall } from './page-call';
 import { runMethod } from './run-method';
-import { isServicePage, isTrusted, logRefusal } from './trusted-senders';
+import { isServicePage, isTrusted, logRefusal } from '../../network/trusted-senders';
 
 type Method = DacetClientInvokeMethod;
 

@@ -6,7 +6,7 @@ import { encryptFileManagerMethod } from '../../vocabulary/first-generation';
 import { describeRequest } from '../page/describe-request';
 import type { DacetClientEmitOnBackend } from './event-bus';
 import { busFileOperations, type FileParams, isolatedFileOperations } from './file-operations';
-import { isServicePage, isTrusted, logRefusal } from './trusted-senders';
+import { isServicePage, isTrusted, logRefusal } from '../../network/trusted-senders';
 
 interface FileManagerRequest {
   params?: FileParams;

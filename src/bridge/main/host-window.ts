@@ -4,7 +4,7 @@ import { beforeClassBvManager, windowAdapter } from '../../home';
 import type { MessageEvent, Messages, Page } from '../../shell/types';
 import { BEFORE_BROWSERVIEW_TYPE, BEFORE_EVENT_NAME } from '../../vocabulary';
 import { HOST_WINDOW_CHANNEL } from '../../vocabulary/first-generation';
-import { isServicePage, logRefusal } from './trusted-senders';
+import { isServicePage, logRefusal } from '../../network/trusted-senders';
 
 export function serveHostWindow(channels: Pick<Messages, 'on'>): void {
   serve(channels, HOST_WINDOW_CHANNEL.close, ({ window }) => window?.close());

@@ -7,7 +7,7 @@ import { ISOLATED_TEXTS } from './call-log';
 import { isolatedMethods } from './isolated-methods';
 import { type PageCall, type PageMethod, waitsForAnswer, withoutCallbackRecord } from './page-call';
 import { runMethod } from './run-method';
-import { isTrusted, logRefusal } from './trusted-senders';
+import { isTrusted, logRefusal } from '../../network/trusted-senders';
 
 /** Run also when the page waits for an answer on the same channel. */
 const NEVER_ECHOED = new Set<string>([

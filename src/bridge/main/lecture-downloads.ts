@@ -8,7 +8,7 @@ import {
 } from '../../vocabulary/first-generation';
 import type { DacetClientEmitOnBackend } from './event-bus';
 import { neighbours } from './neighbours';
-import { isServicePage, isTrusted, logRefusal } from './trusted-senders';
+import { isServicePage, isTrusted, logRefusal } from '../../network/trusted-senders';
 
 export function serveLectureChannels(channels: Pick<Messages, 'on'>): void {
   for (const method of Object.values(LECTURE_DOWNLOAD)) {

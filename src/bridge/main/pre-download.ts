@@ -3,7 +3,7 @@ import type { Messages } from '../../shell/types';
 import { encryptInvokeMethod } from '../../vocabulary/first-generation';
 import { neighbours } from './neighbours';
 import { waitsForAnswer } from './page-call';
-import { isServicePage, isTrusted, logRefusal } from './trusted-senders';
+import { isServicePage, isTrusted, logRefusal } from '../../network/trusted-senders';
 
 interface PreDownloadRequest {
   lectureConfig: unknown;

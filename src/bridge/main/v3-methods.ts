@@ -5,7 +5,7 @@ import { encryptV3Method, type V3Method, type V3Response } from '../../vocabular
 import { fileReader } from './file-primitives';
 import { neighbours } from './neighbours';
 import { pageData } from './stored-for-pages';
-import { isServicePage, logRefusal } from './trusted-senders';
+import { isServicePage, logRefusal } from '../../network/trusted-senders';
 
 interface Method {
   /** Answers the data, or more of the response. */

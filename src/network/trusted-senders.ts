@@ -2,10 +2,10 @@
  * Views may show any page of the web, and each has a host object. What acts on the student's machine is therefore done
  * only for the main frame of pages that belong to the service or to the client itself.
  */
-import { IpcLog } from '../../base/log/logger';
-import { apis, endpoints, runtimeConfig } from '../../config';
-import { isOwnPage, isServicePage as isServiceAddress, ruleHosts } from '../../network/service-pages';
-import type { MessageEvent } from '../../shell/types';
+import { IpcLog } from '../base/log/logger';
+import { apis, endpoints, runtimeConfig } from '../config';
+import type { MessageEvent } from '../shell/types';
+import { isOwnPage, isServicePage as isServiceAddress, ruleHosts } from './service-pages';
 
 /** Pages without an address of their own have no origin either ("null"), and one such is not like another. */
 const originOf = (address: string) =>

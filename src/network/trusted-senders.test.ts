@@ -1,9 +1,9 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { apis, endpoints, runtimeConfig } from '../../config';
-import { ruleStore } from '../../network/rules/double-cloud-core';
+import { apis, endpoints, runtimeConfig } from '../config';
+import { ruleStore } from './rules/double-cloud-core';
 import { isServicePage, isTrusted } from './trusted-senders';
 
-vi.mock('../../shell', async () => (await import('../../../test/support/fake-shell')).fakeShell);
+vi.mock('../shell', async () => (await import('../../test/support/fake-shell')).fakeShell);
 
 const setTrusted = (trustedOrigins?: string[]) => Object.assign(endpoints, { trustedOrigins });
 afterEach(() => void setTrusted());

@@ -1,0 +1,64 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import {
+  blockingRequestFromPage,
+  type FakePage,
+  fakeShell,
+  requestFromPage,
+  resetFakeShell,
+  sendFromPage,
+} from '../../test/support/fake-shell';
+import { runtimeConfig } from '../config';
+import { askedBy, prefixed } from '../vocabulary/contracts/channel';
+import { serve } from './serve-channels';
+
+vi.mock('../shell', async () => (await import('../../test/support/fake-shell')).fakeShell);
+beforeEach(resetFakeShell);
+
+const service = askedBy('service');
+const table = prefixed('test_', {
+  add: service.request<(a: number, b: number) => number>(),
+  start: askedBy('trusted').request<() => string>(),
+  tell: service.message<(text: string) => string>(),
+  look: askedBy('client').question<() => number>(),
+});
+
+const SERVICE = `${runtimeConfig.appHost}/student/home`;
+const OWN = 'vedozeroz://dist-render/render/pages/dialog/index.html';
+const STRANGER = 'https://stranger.example/';
+
+function openPage(url: string, isMainFrame = true): FakePage {
+  const page = fakeShell.windows.create().page as FakePage;
+  return Object.assign(page, { url, isMainFrame });
+}
+
+test('each channel serves those whom its table names and looks unserved to all others', async () => {
+  const heard: string[] = [];
+  const stop = serve(fakeShell.messages, table, {
+    test_add: (_event, a, b) => a + b,
+    test_start: () => 'started',
+    test_tell: (_event, text) => heard.push(text),
+    test_look: () => 7,
+  });
+  const reached = async (url: string, isMainFrame = true) => {
+    const page = openPage(url, isMainFrame);
+    heard.length = 0;
+    sendFromPage(page, 'test_tell', 'a');
+    const answers = [
+      await requestFromPage(page, 'test_add', 1, 2).catch(String),
+      await requestFromPage(page, 'test_start').catch(String),
+    ];
+    let looked: unknown;
+    try {
+      looked = blockingRequestFromPage(page, 'test_look');
+    } catch {}
+    return [...answers, looked, heard.length];
+  };
+  const refused = (name: string) => `Error: nobody answers "test_${name}"`;
+  expect(await reached(SERVICE)).toEqual([3, 'started', undefined, 1]);
+  expect(await reached(SERVICE, false)).toEqual([3, refused('start'), undefined, 1]);
+  expect(await reached(OWN)).toEqual([3, 'started', 7, 1]);
+  expect(await reached(STRANGER)).toEqual([refused('add'), refused('start'), undefined, 0]);
+
+  stop();
+  expect((await reached(OWN))[0]).toBe(refused('add'));
+});

@@ -1,0 +1,61 @@
+/**
+ * Channels between pages and the main process stand in typed tables: a channel's name, what travels on it, what comes
+ * back, and who may use it. Both ends take their types from the table, and the main process serves a channel only to
+ * those whom the table names.
+ */
+
+/** Who may use a channel. */
+export type Asker =
+  /** Every page of the service or of the client, and the frames in it. */
+  | 'service'
+  /** The main frame of pages that may act on the student's machine. */
+  | 'trusted'
+  /** The client's own pages. */
+  | 'client';
+
+// biome-ignore lint/suspicious/noExplicitAny: the parameters of any function
+type Shape = (...args: any[]) => unknown;
+
+/** A request has one answer; a message has none, or many; a question blocks the page until it is answered. */
+type Kind = 'request' | 'message' | 'question';
+
+export interface Channel<K extends Kind = Kind, Of extends Shape = Shape> {
+  readonly kind: K;
+  readonly from: Asker;
+  /** For the types alone: there never is a value. */
+  readonly shape?: Of;
+}
+
+export type Channels = Readonly<Record<string, Channel>>;
+
+/**
+ * Makes the rows of a table: `request<(path: string) => number>()`. What a message's function returns is pushed back
+ * on the channel of the same name.
+ */
+export const askedBy = (from: Asker) => ({
+  request: <Of extends Shape>(): Channel<'request', Of> => ({ kind: 'request', from }),
+  message: <Of extends Shape>(): Channel<'message', Of> => ({ kind: 'message', from }),
+  question: <Of extends Shape>(): Channel<'question', Of> => ({ kind: 'question', from }),
+});
+
+type Prefixed<Prefix extends string, Table extends Channels> = {
+  readonly [Name in keyof Table & string as `${Prefix}${Name}`]: Table[Name];
+};
+
+/** The same rows under longer names. */
+export function prefixed<const Prefix extends string, Table extends Channels>(
+  prefix: Prefix,
+  table: Table,
+): Prefixed<Prefix, Table> {
+  const rows = Object.entries(table).map(([name, channel]) => [prefix + name, channel]);
+  return Object.fromEntries(rows) as Prefixed<Prefix, Table>;
+}
+
+/** What the page gives. */
+export type Given<C> = C extends Channel<Kind, infer Of> ? Parameters<Of> : never;
+/** What the page gets. */
+export type Gotten<C> = C extends Channel<Kind, infer Of> ? ReturnType<Of> : never;
+/** The names of one kind. */
+export type NamesOf<Table extends Channels, K extends Kind> = {
+  [Name in keyof Table & string]: Table[Name] extends Channel<K> ? Name : never;
+}[keyof Table & string];

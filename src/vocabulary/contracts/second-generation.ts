@@ -1,0 +1,412 @@
+/** What pages of a classroom and the views in its window can ask through `EV2Client`. */
+import type { BrowserViewStatus, BrowserViewType } from '../views';
+import { askedBy } from './channel';
+
+/** The hosting window and the page itself, which most requests carry. */
+export interface CallerIds {
+  /** A text when it had to be read from the page's address. */
+  bwId?: number | string;
+  bvId?: number;
+}
+
+/** Answers most requests. */
+export interface V2HandleResult<Data = unknown> {
+  /** The channel that answers. */
+  funcName: string;
+  /** The request as it was received; some channels leave it empty or out. */
+  arg?: unknown;
+  /** 0 success, 1 failure, 2 failure with a text of its own. */
+  errNo: number;
+  errMsg: unknown;
+  data?: Data;
+}
+
+type Answer<Data = never> = V2HandleResult<Data>;
+/** What a channel tells beside the common members. */
+type AnswerWith<More> = V2HandleResult & Partial<More>;
+/** A record that most callers extend with their ids. */
+type Options<Fields = unknown> = CallerIds & Fields;
+
+// ---------------------------------------------------------------------------------------------------------------
+// The window, the system, shared data
+
+export interface PageFileRequest {
+  type: 'write' | 'read' | 'delete';
+  name: string;
+  data?: unknown;
+}
+export interface EyeModeOptions {
+  isOpen: boolean;
+  color?: string;
+}
+export interface HookReport {
+  hookName?: string;
+}
+
+const { request, message } = askedBy('service');
+/** They read and write files or start programs. */
+const acting = askedBy('trusted');
+
+export const windowRequests = {
+  EV2Max: request<(ids: CallerIds) => Answer<{ isFullScreen: boolean }>>(),
+  EV2Mini: request<(ids: CallerIds) => Answer>(),
+  /** True while the window is NOT maximised: pages were written for it. */
+  EV2IsMax: request<(ids: CallerIds) => AnswerWith<{ isMax: boolean }>>(),
+  EV2GetContentSize: request<(ids: CallerIds) => Answer<[width: number, height: number]>>(),
+  EV2SetBrowserViewResetZoom: request<(ids: CallerIds) => Answer>(),
+  /** Closes the window. */
+  ErrorRefresh: request<(ids: CallerIds) => Answer>(),
+  EV2IsSupportEyepro: request<(ids: CallerIds) => Answer<{ IsSupport: true; EyeState: true }>>(),
+  EV2EyeproMode: request<(options: Options<EyeModeOptions>) => Answer>(),
+  Ev2SetBvFocus: request<(view: ViewIdentifier) => void>(),
+};
+
+export const systemRequests = {
+  EV2IsNetWorkAlive: request<(ids: CallerIds) => Answer<{ isAlive: boolean }>>(),
+  /** The threshold counts minutes. */
+  EV2IsSystemIdle: request<(options?: { idleThreshold?: number }) => Answer<{ isIdle: boolean }>>(),
+  GetAppInfo: request<(ids: CallerIds) => Answer<Record<string, unknown>>>(),
+  EV2GetOSVersion:
+    request<(ids: CallerIds) => Answer<{ name: string; versionCode: unknown; versionName: unknown }>>(),
+  EV2ApmSwitchMatch: request<(ids: CallerIds) => AnswerWith<{ apmSwitchMatchData: unknown }>>(),
+  EV2GetBaseOrigin: request<() => Answer<string>>(),
+  GetPCPathConfig: request<() => Answer<Record<string, string>>>(),
+  PCGetMemoryData: request<(entry: { key: string }) => Answer<unknown>>(),
+  PCSetMemoryData: request<(entry: { key: string; value: unknown }) => Answer<0 | ''>>(),
+  EV2FeStorageLocalData: request<(file: Options<PageFileRequest>) => Answer<unknown>>(),
+  EV2MarkPoint: request<(point: { type: string; data: unknown }) => Answer<unknown>>(),
+  EV2logcat: request<(record: unknown) => Answer>(),
+  EV2RealTimeClient: request<(order: { type: 'start' | 'stop'; data: unknown }) => true>(),
+  /** A container's page has finished a step of its life. */
+  hookFinished: request<(report: HookReport) => void>(),
+  recoverFinished: request<() => void>(),
+  EV2ExecuteMethod: request<(call: { method: string; options: unknown }) => Answer<unknown>>(),
+};
+
+// ---------------------------------------------------------------------------------------------------------------
+// Files, media, programs
+
+export interface RecordingRequest {
+  ids: CallerIds;
+  /** Under which the window's page holds the recording. */
+  file: string;
+  credentials: { tmpSecretId: string; tmpSecretKey: string; sessionToken: string };
+  bucket: string;
+  appId: string;
+  regionName: string;
+  filename: string;
+}
+export interface PictureTarget {
+  fileType?: 'JPEG' | 'PNG';
+  saveTo?: string;
+  fileName?: string;
+}
+export interface ScreenShotRequest extends PictureTarget {
+  containerType?: string;
+  containerId?: number;
+  containerName?: string;
+  rect?: ViewBounding;
+  useSetting?: boolean;
+  lessonName?: string;
+}
+export interface ScreenShotAnswer {
+  filePath: string;
+  bufferData: Uint8Array;
+  isScreenShotSuccess: 0;
+  base64: string;
+}
+export interface FolderTime {
+  accessTime: number;
+  modifyTime: number;
+  path: string;
+}
+export interface PackageRequest {
+  url: string;
+  tempDirectory: string;
+  filename: string;
+  directory: string;
+}
+export interface TextReading {
+  filePath: string;
+  opts?: { encoding?: string };
+}
+/** A program's name, or what to start it with. */
+export type ProgramRequest = string | { cmd: string; args?: string[]; options?: object };
+
+export const fileRequests = {
+  videoSaveFromRoom:
+    acting.request<(recording: RecordingRequest) => Answer<{ filename: string }> | undefined>(),
+  EV2ScreenShot: acting.request<(options: Options<ScreenShotRequest>) => ScreenShotAnswer>(),
+  EV2SaveImg:
+    acting.request<
+      (picture: PictureTarget & { data: string }) => Answer<{ filePath: string; base64: string }>
+    >(),
+  EV2GetScreenShotPath: request<() => Answer<string>>(),
+  EV2DeletePic: acting.request<(options: Options<{ path: string }>) => Answer>(),
+  EV2GetAppDataTempDirectory: request<(ids: CallerIds) => Answer<{ path: string }>>(),
+  GetChildrenPath: acting.request<(folder: { parentPath: string; desc?: boolean }) => Answer<FolderTime[]>>(),
+  PCDownloadFile: acting.request<(options: { config: PackageRequest }) => Answer<string>>(),
+  EV2FileReader: acting.request<(file: TextReading) => Answer<{ content: string }>>(),
+  AssetsCheck: acting.request<(path: string) => { path: string; children: string[] }[]>(),
+  EV2ReadFileAsBase64: acting.request<(path: string, options?: object) => string | null>(),
+  EV2UploadFile:
+    acting.request<(options: Options<{ filePath: string; fileType: string }>) => Answer | undefined>(),
+  EV2Explorer: acting.request<(options: Options<{ url: string }>) => void>(),
+  PCTrySpawn: acting.request<(program: ProgramRequest) => true>(),
+  PCTryExec: acting.request<(command: string) => true>(),
+  PCTryExecFile: acting.request<(program: string) => true>(),
+};
+
+// ---------------------------------------------------------------------------------------------------------------
+// Requests to the service
+
+export interface ProxiedForm {
+  url: string;
+  /** Fields, or the JSON text of them. */
+  params?: unknown;
+}
+export interface ProxiedRequest extends ProxiedForm {
+  type: string;
+  headers?: Record<string, string>;
+}
+
+export const networkRequests = {
+  EV2HttpRequest:
+    request<(form: ProxiedForm) => Answer<{ errorTips: string; errNo?: unknown; data?: unknown }>>(),
+  EV2CoreHttpRequest:
+    request<(request: ProxiedRequest) => { errorTips: string; errCode: number; data: unknown }>(),
+};
+
+// ---------------------------------------------------------------------------------------------------------------
+// Going to class, the pages on the way, the running lesson
+
+export const classRequests = {
+  EV2GoClassRoom: request<(args: [options: string]) => void>(),
+  EV2ExitClassRoom: request<(ids: CallerIds) => void>(),
+  EV2RegEnterRoomFlowConfig: request<(config: unknown) => void>(),
+  EV2RegEnterRoomPageConfig: request<(config: unknown) => void>(),
+  EV2PageSwitch: request<(change: { from: string; to?: string; config?: object }) => void>(),
+  PCStageSwitch: request<(change: { stage: string; options?: object }) => void>(),
+  EV2jumpUrl: request<(target: { to?: string; config?: unknown }) => unknown>(),
+  LectureBootstrap: request<(options: Options) => Answer>(),
+  LectureStart: request<(options: Options) => Answer>(),
+  LectureClose: request<(options: Options) => Answer>(),
+  LectureSwitch: request<(options: Options) => void>(),
+  LectureRestart: request<(options: Options) => void>(),
+  EV2GetFeedbackData: request<(file: { name: string; type: number; id: number | string }) => unknown>(),
+};
+
+// ---------------------------------------------------------------------------------------------------------------
+// Views
+
+export interface ViewBounding {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+/** A view is found by either. */
+export interface ViewIdentifier {
+  id?: number;
+  name?: string;
+}
+export interface ViewRequest {
+  /** Unique in the window. */
+  name: string;
+  url: string;
+  urlSearch?: { query?: Record<string, unknown> };
+  bounding?: ViewBounding;
+  /** Recorded and told, it decides nothing. */
+  zIndex?: number;
+  type?: BrowserViewType;
+  sourceType?: number;
+  parentBVName?: string;
+}
+export interface BrowserViewInfo {
+  id: number;
+  name: string;
+  url: string;
+  bounding: ViewBounding;
+  zIndex?: number;
+  parentId?: number;
+  type?: string;
+}
+type OneView = Options<ViewIdentifier>;
+/** The facade puts what pages give, a name or a record, into a member of its own. */
+type Layer = Options<{ options: string | ViewIdentifier }>;
+
+export const viewRequests = {
+  EV2CreateBrowserView:
+    request<
+      (view: Options<ViewRequest>) => Answer<Partial<BrowserViewInfo> & { bvId?: number; errMsg?: unknown }>
+    >(),
+  EV2DestroyBrowserView: request<(view: OneView) => Answer>(),
+  EV2UpdateBrowserView:
+    request<
+      (view: OneView & { bounding?: ViewBounding; url?: string }) => Answer<{ bvId?: number; name?: string }>
+    >(),
+  EV2SetTopBrowserView: request<(view: Layer) => Answer>(),
+  EV2SetBottomBrowserView: request<(view: Layer) => Answer>(),
+  EV2ShowBrowserView: request<(view: OneView) => Answer>(),
+  EV2HideBrowserView: request<(view: OneView) => Answer>(),
+  EV2DestroyAllBrowserView: request<(ids: CallerIds) => Answer>(),
+  EV2GetTopBrowserView: request<() => Answer<BrowserViewInfo | null>>(),
+  EV2GetBottomBrowserView: request<() => Answer<BrowserViewInfo | null>>(),
+  EV2GetBrowserViews: request<() => Answer<BrowserViewInfo[]>>(),
+  EV2GetBrowserViewIdNameMap: request<() => Answer<Record<number, string>>>(),
+  EV2GetBrowserViewInfo: request<(view: ViewIdentifier) => Answer<BrowserViewInfo | null>>(),
+  EV2JudgeTopBrowserView: request<(views: (string | ViewIdentifier)[]) => AnswerWith<{ topName: string }>>(),
+  EV2SetBrowserViewStatus: request<(view: OneView & { status: BrowserViewStatus }) => Answer>(),
+  EV2InsertCssToBrowserView:
+    request<(sheet: ViewIdentifier & { cssCode: string }) => AnswerWith<{ insertedKey: string }>>(),
+  EV2RemoveBrowserViewInsertedCss: request<(sheet: ViewIdentifier & { key: string }) => Answer>(),
+  EV2ExecuteJavaScript: request<(script: ViewIdentifier & { code: string }) => Answer>(),
+  EV2CallbackNative: request<(notice: Options<{ name: string; data: unknown }>) => Answer | undefined>(),
+
+  // Windows in which the media engine draws by itself
+  Ev2GetNativeWindowHandleID: request<() => Answer<number>>(),
+  Ev2SetRenderD3DException: request<() => Answer<true>>(),
+  Ev2CreateD3DChildWindow: request<(config: object) => Answer<unknown>>(),
+  Ev2ChangeD3DChildWindowVisible: request<(config: object) => Answer>(),
+  Ev2DestoryD3DChildWindow: request<(config: object) => Answer>(),
+  Ev2ChangeD3DChildWindow: request<(config: object) => Answer>(),
+};
+
+// ---------------------------------------------------------------------------------------------------------------
+// Dialogs and toasts that the client draws over the window
+
+export interface DialogButton {
+  text?: string;
+}
+export interface DialogOptions {
+  /** HTML, as the message is. */
+  title?: string;
+  msg?: string;
+  /** 2 has a close button in its corner too. */
+  type?: number;
+  mask?: boolean;
+  left?: boolean;
+  confirmBtn?: DialogButton;
+  closeBtn?: DialogButton;
+  rightCloseBtn?: unknown;
+  /** Colours; they select the page that can be coloured. */
+  skin?: Record<string, string>;
+}
+export interface ToastOptions {
+  msg?: string;
+  loading?: boolean;
+  /** Milliseconds. */
+  duration?: number;
+  position?: { top?: string; left?: string };
+}
+
+export const overlayRequests = {
+  /** Takes the JSON text of `DialogOptions`. Answers the dialog's id, 0 for none. */
+  UICallDialogCreate: request<(options: string) => number | undefined>(),
+  UICallDialogDestroy: request<(id: number) => boolean>(),
+  UICallToastCreate: request<(options: ToastOptions) => number | undefined>(),
+  UICallToastDestroy: request<(id: number) => boolean>(),
+};
+
+// ---------------------------------------------------------------------------------------------------------------
+// What feeds the page for a while, and the event bus
+
+export type StreamRequest = { data: unknown; uuid: number } | { action: 'stop'; uuid: number };
+
+export interface ContainerPeriodInfo {
+  name: string;
+  wantAction: number;
+  /** 0 before the container handles the signal, 1 after it. */
+  status: 0 | 1;
+  extInfo: object;
+}
+
+export interface EmitTarget {
+  targetType?: string;
+  targetName?: string;
+  targetId?: number;
+}
+export interface EmitExtInfo {
+  sourceContainer?: string;
+  sourceID?: number;
+  /** Where the sender waits for a reply. */
+  _callback?: { channel: string };
+}
+export interface RoomEmitEnvelope {
+  eventName: string;
+  data: unknown;
+  options: EmitTarget & {
+    _sourceID?: number;
+    _sourceContainer?: string;
+    _callback?: { channel: string };
+  };
+}
+
+export const roomMessages = {
+  EV2StartIdleDownload: message<(settings: object) => unknown[]>(),
+  EV2Courseware2: message<(order: StreamRequest) => unknown>(),
+  EV2CoursewareAI: message<(order: StreamRequest) => unknown>(),
+  EV2GeneralGetFile: acting.message<(folder: { path: string }) => unknown>(),
+  EV2BeforeBwClose: message<() => void>(),
+  EV2ContainerPeriod: message<() => ContainerPeriodInfo>(),
+  EV2Notice: message<() => string>(),
+  EV2Emit: message<(envelope: RoomEmitEnvelope) => void>(),
+  /** True when the screen locks or the computer sleeps, false afterwards. */
+  EV2SystemLock: message<() => boolean>(),
+};
+
+// ---------------------------------------------------------------------------------------------------------------
+// Channels that carry many named requests
+
+export interface NamedChannelRequest {
+  name: string;
+  /** The JSON text of the arguments. */
+  payload?: string;
+}
+export interface NamedChannelSuccess<Data = unknown> {
+  type: 'success';
+  data?: Data;
+  funcName: string;
+  errNo: 0;
+  errMsg: 'success';
+}
+export interface NamedChannelError {
+  type: 'error';
+  errNo: 1;
+  errMsg: string;
+  funcName: string;
+}
+
+/** On the channel "system". */
+export interface SystemRequests {
+  /** 0 to 100; 0 also when the output is muted. */
+  EV2GetVolume(): number;
+  /** 0 mutes the output. */
+  EV2SetVolume(volume: number): void;
+  EV2GetNetwork(): unknown[];
+  EV2GetAppInfo(): unknown;
+  EV2GetCpuUsage(): unknown;
+}
+/** On the channel "monitor". */
+export interface MonitorRequests {
+  EV2NodePlayerError(options: { catch: number; extcode?: unknown }): void;
+  EV2NodePlayerUbs(options: { target: number | string }): void;
+  EV2GetSimpleLog(): string[];
+  /** Answers the line that it has logged. */
+  EV2MarkPerfLog(mark: { extMsg?: string }): string;
+}
+
+export const namedRequests = {
+  system: request<(request: NamedChannelRequest) => NamedChannelSuccess | NamedChannelError>(),
+  monitor: request<(request: NamedChannelRequest) => NamedChannelSuccess | NamedChannelError>(),
+};
+
+export const roomRequests = {
+  ...windowRequests,
+  ...systemRequests,
+  ...fileRequests,
+  ...networkRequests,
+  ...classRequests,
+  ...viewRequests,
+  ...overlayRequests,
+};
