@@ -15,6 +15,9 @@ export interface Endpoints {
   toolsTest: string;
   /** Takes the quality logs of classroom connections. */
   media: string;
+  /** Host names of the class servers over HTTP, in the two data centres, where a class names none itself. */
+  longConnectionAli: string;
+  longConnectionTx: string;
   /** Takes the signals that the in-house tests compare; its twin serves development builds. */
   testCollector: string;
   testCollectorDev: string;
@@ -58,6 +61,8 @@ export const DEFAULT_ENDPOINTS: Endpoints = {
   tools: 'https://tools.velmora.example',
   toolsTest: 'https://tools-test.velmora.example',
   media: 'https://media.velmora.example',
+  longConnectionAli: 'class-ali.velmora.example',
+  longConnectionTx: 'class-tx.velmora.example',
   testCollector: 'https://signals.velmora.example',
   testCollectorDev: 'https://signals-dev.velmora.example',
   crashCollector: 'https://crash.velmora.example',
@@ -125,6 +130,8 @@ export function allPlayedBy(origin: string): Endpoints {
     tools: origin,
     toolsTest: origin,
     media: origin,
+    longConnectionAli: host,
+    longConnectionTx: host,
     testCollector: origin,
     testCollectorDev: origin,
     crashCollector: origin,

@@ -1,0 +1,98 @@
+import { type Clock, Timer } from '../../src/signalling/clock';
+import type { ClassSignal } from '../../src/vocabulary';
+
+/** Messages come by version, notes by number; both reach everybody in the class. */
+export type ClassChannel = 'NORMAL' | 'NOTE';
+
+/** What a teacher does at a moment of the lesson. */
+export interface ScriptedSignal {
+  /** Seconds from the start. */
+  at: number;
+  /** NOTE when absent: shown when the teacher's picture has come to the moment at which the signal was made. */
+  channel?: ClassChannel;
+  signal: ClassSignal;
+}
+
+export interface PlayOptions {
+  /** 60 plays a minute in a second. */
+  speed?: number;
+}
+
+type Listener = (channel: ClassChannel, count: number) => void;
+
+const START = 1;
+const CLOSE = 2;
+
+/** One class: everything its teacher has sent, and a lesson that plays itself. */
+export class ClassRoom {
+  readonly messages: ClassSignal[] = [];
+  readonly notes: ClassSignal[] = [];
+  lessonId = 0;
+  private readonly listeners = new Set<Listener>();
+  private readonly player: Timer;
+
+  constructor(
+    readonly liveRoomId: number,
+    private readonly clock: Pick<Clock, 'now' | 'after'>,
+  ) {
+    this.player = new Timer(clock);
+  }
+
+  onSignal(listener: Listener): () => void {
+    this.listeners.add(listener);
+    return () => this.listeners.delete(listener);
+  }
+
+  send(signal: ClassSignal, channel: ClassChannel = 'NOTE'): void {
+    const stream = channel === 'NOTE' ? this.notes : this.messages;
+    const name = `${channel.toLowerCase()}-${this.liveRoomId}-${stream.length + 1}`;
+    const address = this.lessonId ? { lesson_id: this.lessonId } : { isnm: 1, to_roomids: [this.liveRoomId] };
+    stream.push({
+      sig_v: 1,
+      sig_ss: 1,
+      sig_uid: name,
+      trace_id: `trace-${name}`,
+      time_produce: this.clock.now(),
+      ...(channel === 'NORMAL' && { msg_id: name }),
+      ...address,
+      ...signal,
+    });
+    for (const tell of this.listeners) tell(channel, stream.length);
+  }
+
+  /** Ends the lesson that was playing. */
+  play(script: readonly ScriptedSignal[], { speed = 1 }: PlayOptions = {}): void {
+    const ordered = [...script].sort((a, b) => a.at - b.at);
+    const start = this.clock.now();
+    const next = () => {
+      const step = ordered.shift();
+      if (!step) return;
+      const due = start + (step.at * 1000) / speed;
+      this.player.start(Math.max(0, due - this.clock.now()), () => {
+        this.send(step.signal, step.channel);
+        next();
+      });
+    };
+    this.player.stop();
+    next();
+  }
+
+  stop(): void {
+    this.player.stop();
+  }
+
+  get isPlaying(): boolean {
+    return this.player.isRunning;
+  }
+
+  /** Interactions that have begun and not ended: what a student who comes late has to be shown. */
+  openInteractions(): unknown[] {
+    const open = new Set<unknown>();
+    for (const signal of this.notes) {
+      const { interact_id, interact_action } = (signal.extra ?? {}) as Record<string, unknown>;
+      if (interact_action === START) open.add(interact_id);
+      if (interact_action === CLOSE) open.delete(interact_id);
+    }
+    return [...open];
+  }
+}

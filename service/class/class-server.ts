@@ -1,0 +1,181 @@
+import { type Clock, computerTime } from '../../src/signalling/clock';
+import type { RoomConnection } from '../../src/signalling/protocol';
+import type { ServiceAnswer, ServiceRequest } from '../server';
+import { ClassRoom } from './class-room';
+import { DataCentre } from './data-centre';
+import { type Faults, NO_FAULTS } from './faults';
+import { noteEntry, notesAfter } from './streams';
+import { streamOf } from './student-line';
+
+const HOUR = 3_600_000;
+
+/** How often the client looks after its line, in milliseconds. */
+const RHYTHM = {
+  pingInterval: 5000,
+  checkInterval: 15_000,
+  ackSyncInterval: 10_000,
+  notePingInterval: 3000,
+  notePongTimeout: 8000,
+  ackNoteSyncInterval: 10_000,
+  waitNotetime: 1500,
+  scsNoteInterval: 2000,
+};
+
+/** All classes that are held just now, and the servers that students reach them on. */
+export class ClassServer {
+  readonly faults: Faults = { ...NO_FAULTS };
+  /** How long a student may stay with one signature, in milliseconds. */
+  signLifetime = 12 * HOUR;
+  private readonly rooms = new Map<number, ClassRoom>();
+  private readonly signs = new Map<string, ClassRoom>();
+  private readonly centres: DataCentre[];
+  private here = 0;
+  private origin = '';
+
+  constructor(private readonly clock: Pick<Clock, 'now' | 'after'> = computerTime) {
+    const centre = (tag: string, offset: number) =>
+      new DataCentre(tag, offset, sign => this.roomOf(sign), this.faults, clock);
+    this.centres = [centre('ALI-north', 0), centre('TX-south', 5000)];
+  }
+
+  /** `origin`: where the HTTP side is served. */
+  async start(origin: string): Promise<void> {
+    this.origin = origin;
+    await Promise.all(this.centres.map(centre => centre.start()));
+  }
+
+  async close(): Promise<void> {
+    for (const room of this.rooms.values()) room.stop();
+    await Promise.all(this.centres.map(centre => centre.close()));
+  }
+
+  /** A class is there as soon as somebody asks for it. */
+  room(liveRoomId: number | string): ClassRoom {
+    const id = Number(liveRoomId);
+    const room = this.rooms.get(id) ?? new ClassRoom(id, this.clock);
+    this.rooms.set(id, room);
+    return room;
+  }
+
+  /** The leave to connect that a student gets with the data of his class. */
+  lcsConfig(liveRoomId: number | string, lessonId: number | string = 0): RoomConnection[] {
+    const room = this.room(liveRoomId);
+    if (Number(lessonId)) room.lessonId = Number(lessonId);
+    return [{ liveRoomId: room.liveRoomId, lcsChannelId: streamOf(room), longConnSign: this.signFor(room) }];
+  }
+
+  get students(): number {
+    return this.centres.reduce((sum, { lines }) => sum + lines.size, 0);
+  }
+
+  /** Cuts all lines, as a network that goes away. */
+  drop(): void {
+    for (const centre of this.centres) centre.drop();
+  }
+
+  /** Students find out by themselves that the class is now at the other data centre. */
+  move(): void {
+    this.here = 1 - this.here;
+  }
+
+  /** Asks everybody to connect anew. */
+  tellTrouble(): void {
+    for (const line of this.centres.flatMap(({ lines }) => [...lines])) line.tellTrouble();
+  }
+
+  get state() {
+    const rooms = [...this.rooms.values()].map(({ liveRoomId, lessonId, isPlaying, messages, notes }) => {
+      const latest = [...messages.slice(-20), ...notes.slice(-20)];
+      latest.sort((a, b) => (b.time_produce ?? 0) - (a.time_produce ?? 0));
+      return { liveRoomId, lessonId, isPlaying, signals: messages.length + notes.length, latest };
+    });
+    return { rooms, students: this.students, centre: this.centres[this.here]!.tag, faults: this.faults };
+  }
+
+  /** The HTTP side of a data centre: what students ask while they have no socket, and when they enter. */
+  answer(centre: number, name: string, request: ServiceRequest): ServiceAnswer {
+    const { silent, http, late: delay } = this.faults;
+    if (silent) return { hang: true };
+    if (http === 'error') return { status: 502, body: 'bad gateway' };
+    if (http === 'nonsense') return { body: '{"msg_list": [<html>' };
+    const body = request.body.toString();
+    const answers: Record<string, () => unknown> = {
+      message: () => this.messagesAfter(centre, new URLSearchParams(body)),
+      note: () => this.notesAfter(new URLSearchParams(body)),
+      last: () => this.lastSignal(JSON.parse(body.slice('data='.length))),
+      signals: () => this.signalsOf(JSON.parse(body.slice('data='.length))),
+      ats: () => this.whereTo(JSON.parse(body)),
+    };
+    return { delay, body: answers[name]?.() ?? { errNo: 1 } };
+  }
+
+  private signFor(room: ClassRoom) {
+    const signAvailableTime = this.clock.now() + this.signLifetime;
+    const connSign = `leave-${room.liveRoomId}-${this.signs.size + 1}-${signAvailableTime}`;
+    this.signs.set(connSign, room);
+    const http = `${this.origin}/lcs/${this.here}`;
+    const centre = {
+      ...this.centres[this.here]!.addresses,
+      scsPathDomain: this.origin,
+      scsUrl: `/lcs/${this.here}/message`,
+      noteUrl: `${http}/note`,
+      getlastsignalUrl: `${http}/last`,
+      getsignalsUrl: `${http}/signals`,
+      atsAddr: `${http}/ats`,
+      atsTimerInterval: 30_000,
+    };
+    return { connSign, signAvailableTime, product: 'kelt', ...RHYTHM, idc: { idcList: [centre] } };
+  }
+
+  private roomOf(sign: string | null): ClassRoom | undefined {
+    const expires = Number(sign?.split('-').at(-1));
+    return this.faults.refused || expires < this.clock.now() ? undefined : this.signs.get(sign ?? '');
+  }
+
+  private messagesAfter(centre: number, query: URLSearchParams) {
+    const room = this.roomOf(query.get('secsign'));
+    if (!room) return { sig_no: 0 };
+    const { stream } = this.centres[centre]!;
+    return { sig_no: 50003, ...stream.after(room, query.get('cur_ver_id')).answer };
+  }
+
+  private notesAfter(query: URLSearchParams) {
+    const room = this.roomOf(query.get('secsign'));
+    return room ? notesAfter(room, query.get('signal_id')) : { msg_list: [] };
+  }
+
+  private byStream(streamid: unknown): ClassRoom {
+    return this.room(String(streamid).replace('stream-', ''));
+  }
+
+  private lastSignal({ streamid }: { streamid: string }) {
+    const room = this.byStream(streamid);
+    const data = JSON.stringify({ interact_contain_id: room.openInteractions() });
+    const last = { signal_id: room.notes.length, msg_data: JSON.stringify({ sig_no: 0, data }) };
+    return {
+      errNo: 0,
+      data: { max_signal_id: room.notes.length, msg_list: room.notes.length ? [last] : [] },
+    };
+  }
+
+  /** One interaction an answer, so that students have to ask for the others. */
+  private signalsOf({ streamid, container_ids, pull_id }: Record<string, unknown>) {
+    const room = this.byStream(streamid);
+    const [wanted, ...next_ids] = container_ids as unknown[];
+    const { length } = room.notes;
+    const all = room.notes.flatMap((signal, place) =>
+      (signal.extra as { interact_id?: unknown } | undefined)?.interact_id === wanted
+        ? [noteEntry(signal, place + 1)]
+        : [],
+    );
+    const msg_list = all.filter(({ signal_id }) => signal_id < Number(pull_id));
+    const more = { has_more: next_ids.length > 0, next_ids, pre_signal_id: Number(pull_id) };
+    return { errNo: 0, data: { msg_list, max_signal_id: length, ...more } };
+  }
+
+  /** The same servers again, or those to which the class has moved. */
+  private whereTo({ token }: { token: string }) {
+    const room = this.signs.get(token);
+    return room ? { err_no: 0, data: JSON.stringify(this.signFor(room)) } : { err_no: 1 };
+  }
+}

@@ -1,0 +1,69 @@
+import { readFileSync } from 'node:fs';
+import { createServer, type Server } from 'node:http';
+import { createServer as createSecureServer } from 'node:https';
+import type { AddressInfo, Socket } from 'node:net';
+import { WebSocketServer } from 'ws';
+import type { Clock } from '../../src/signalling/clock';
+import type { ClassRoom } from './class-room';
+import type { Faults } from './faults';
+import { MessageStream } from './streams';
+import { StudentLine } from './student-line';
+
+const file = (name: string) => readFileSync(new URL(name, import.meta.url), 'utf8');
+
+/** The class servers of one place: a plain and a secure socket address, with their own count of messages. */
+export class DataCentre {
+  readonly stream: MessageStream;
+  readonly lines = new Set<StudentLine>();
+  private readonly servers: Server[] = [
+    createServer(),
+    // Proves nothing to anyone: it only lets the client's secure attempts succeed on this machine.
+    createSecureServer({ key: file('key.pem'), cert: file('certificate.pem') }),
+  ];
+  private readonly sockets = new WebSocketServer({ noServer: true, handleProtocols: () => 'push' });
+
+  constructor(
+    readonly tag: string,
+    offset: number,
+    private readonly roomOf: (sign: string) => ClassRoom | undefined,
+    private readonly faults: Faults,
+    private readonly clock: Pick<Clock, 'after'>,
+  ) {
+    this.stream = new MessageStream(offset);
+  }
+
+  async start(): Promise<void> {
+    for (const server of this.servers) {
+      server.on('upgrade', (request, wire: Socket, head) => {
+        wire.on('error', () => {});
+        const sign = request.url?.split('secsign=')[1] ?? '';
+        const room = this.roomOf(sign);
+        if (this.faults.silent) return;
+        if (!room) return wire.end('HTTP/1.1 403 Forbidden\r\n\r\n');
+        this.sockets.handleUpgrade(request, wire, head, socket => {
+          const line = new StudentLine(socket, wire, room, this.stream, this.faults, this.clock);
+          this.lines.add(line);
+          socket.once('close', () => this.lines.delete(line));
+        });
+      });
+      await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve));
+    }
+  }
+
+  get addresses() {
+    const [wsPort, wssPort] = this.servers.map(server => (server.address() as AddressInfo).port);
+    return { idcTag: this.tag, wsHost: '127.0.0.1', wsPort, wssHost: '127.0.0.1', wssPort };
+  }
+
+  drop(): void {
+    for (const line of this.lines) line.drop();
+  }
+
+  async close(): Promise<void> {
+    this.drop();
+    for (const server of this.servers) {
+      server.closeAllConnections();
+      await new Promise(resolve => server.close(resolve));
+    }
+  }
+}

@@ -1,0 +1,30 @@
+/** What can go wrong between the class server and a student; each is a switch on the teacher's desk. */
+export interface Faults {
+  /** Takes sockets and requests, and never answers. */
+  silent: boolean;
+  /** Milliseconds before each answer. */
+  late: number;
+  /** Everything comes twice. */
+  twice: boolean;
+  /** Numbered signals overtake each other. */
+  shuffled: boolean;
+  /** Signals aren't pushed: who doesn't ask learns nothing. */
+  unpushed: boolean;
+  /** The next frame is cut off half-way, and the line with it. */
+  half: boolean;
+  /** No signature is good enough. */
+  refused: boolean;
+  /** Requests over HTTP are answered with an error or with nonsense. */
+  http: '' | 'error' | 'nonsense';
+}
+
+export const NO_FAULTS: Faults = {
+  silent: false,
+  late: 0,
+  twice: false,
+  shuffled: false,
+  unpushed: false,
+  half: false,
+  refused: false,
+  http: '',
+};

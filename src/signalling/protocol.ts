@@ -1,0 +1,149 @@
+/** What the class connection and its servers say to each other. */
+import type { SOCKET_CHANNEL, ValueOf } from '../vocabulary';
+
+export const ConnectStatus = { CONNECTING: 0, OPEN: 1, CLOSING: 2, CLOSED: 3 } as const;
+export type ConnectStatus = ValueOf<typeof ConnectStatus>;
+
+/** Plain or secure socket address. */
+export const WSProtocol = { WS: 'ws', WSS: 'wss' } as const;
+export type WSProtocol = ValueOf<typeof WSProtocol>;
+
+export const ConnectType = { INCLASS: 'inclass', DISCON: 'discon', RECON: 'recon' } as const;
+export type ConnectType = ValueOf<typeof ConnectType>;
+
+export const ReConnectType = {
+  PING5: 'ping5',
+  SERVER_ERROR: 'server_error',
+  PING6: 'ping6',
+  ERROR: 'error',
+  PONG: 'pong',
+  ATS: 'ats',
+  ENOTFOUND: 'enotfound',
+} as const;
+export type ReConnectType = ValueOf<typeof ReConnectType>;
+
+export const DisConnectType = { SIGN: 'sign', STOP: 'stop' } as const;
+export type DisConnectType = ValueOf<typeof DisConnectType>;
+
+/** Why a connection has ended for good. */
+export const FAILSTATE = { SIGN: 1, PULL: 2 } as const;
+export type FAILSTATE = ValueOf<typeof FAILSTATE>;
+
+/** How a poll of the sequenced channel over HTTP went. */
+export const AjaxCountType = { SUCCESS: 'success', ERROR: 'error', DISCONNECTED: 'disconnected' } as const;
+export type AjaxCountType = ValueOf<typeof AjaxCountType>;
+
+export const PING_MESSAGE = '#9#';
+export const PONG_MESSAGE = '#10#';
+
+/** `sig_no` of a frame. */
+export const FRAME = {
+  /** New messages wait. */
+  PUSHMESSAGE: 50001,
+  PULLMESSAGE: 50002,
+  /** The answer to a pull. */
+  MESSAGE: 50003,
+  SERVESTATE: 50005,
+  /** Messages that come without a pull. */
+  SERVERPUSH: 50006,
+  /** The same three for the sequenced channel: pull, its answer, a single signal. */
+  COMPENSTATEPULLMESSAGE: 60003,
+  COMPENSTATEDATAMESSAGE: 60004,
+  COMPENSTATEMESSAGE: 60005,
+} as const;
+
+/** Frames that show that the line is alive. */
+export const RECEIVEMSG: ReadonlySet<unknown> = new Set([
+  PONG_MESSAGE,
+  FRAME.PUSHMESSAGE,
+  FRAME.MESSAGE,
+  FRAME.SERVERPUSH,
+  FRAME.COMPENSTATEDATAMESSAGE,
+  FRAME.COMPENSTATEMESSAGE,
+]);
+
+export const DEFAULT_SETTING = { LOOP_INTERVAL: 1000, RECONNECT_INTERVAL: 3000 } as const;
+
+/** A data centre's servers. Only the first of a list is used. */
+export interface IdcConfig {
+  idcTag: string;
+  wsHost: string;
+  wsPort: number | string;
+  wssHost: string;
+  wssPort: number | string;
+  /** Pulls of messages over HTTP: an address, or a path on the data centre's origin. */
+  scsUrl: string;
+  /** Preferred to `scsUrl`. */
+  messageUrl?: string;
+  scsPathDomain?: string;
+  noteUrl: string;
+  getlastsignalUrl: string;
+  getsignalsUrl: string;
+  /** Tells when the class has moved to other servers. */
+  atsAddr?: string;
+  atsTimerInterval?: number;
+}
+
+/** The service's leave to connect, with the servers and the rhythm to keep; times in milliseconds. */
+export interface LongConnSign extends Partial<Intervals> {
+  /** A credential: never logged. */
+  connSign: string;
+  /** On the service's clock. */
+  signAvailableTime?: number;
+  product?: string;
+  idc?: { idcList?: IdcConfig[] };
+}
+
+export interface Intervals {
+  /** Between two heartbeats. */
+  pingInterval: number;
+  /** Without a sign of life for so long, the line is dead. */
+  checkInterval: number;
+  /** Between two pulls of messages. */
+  ackSyncInterval: number;
+  /** The same three for the sequenced channel. */
+  notePingInterval: number;
+  notePongTimeout: number;
+  ackNoteSyncInterval: number;
+  /** The least time between two pulls of the sequenced channel. */
+  waitNotetime: number;
+  /** Between two polls over HTTP while there is no socket. */
+  scsNoteInterval: number;
+}
+
+export interface ScsConfig {
+  /** The stream of the sequenced channel. */
+  lcsChannelId: string;
+  longConnSign: LongConnSign;
+}
+
+/** A class's leave to connect. The service sends a list of them, one for each live room. */
+export interface RoomConnection extends ScsConfig {
+  liveRoomId: string | number;
+}
+
+/** A signal on the sequenced channel; `msg_data` is its JSON text. */
+export interface NoteEntry {
+  signal_id: number | string;
+  msg_data?: unknown;
+}
+
+/** Frames and HTTP answers come from outside: every member is checked where it is read. */
+export interface ServerFrame {
+  sig_no?: unknown;
+  cur_ver_id?: unknown;
+  msg_list?: unknown;
+  has_more?: unknown;
+  err_no?: unknown;
+  streamid?: unknown;
+  signal_id?: unknown;
+  msg_data?: unknown;
+}
+
+/** Travels with every list of signals. */
+export interface DeliveryOptions {
+  channel: SOCKET_CHANNEL;
+  /** Signals of the state in which a student finds the class when he enters. */
+  from?: 'recovery';
+  fromAjax?: boolean;
+}
