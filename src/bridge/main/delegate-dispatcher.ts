@@ -1,5 +1,6 @@
 /** Calls of pages without isolation: one channel, the method named in the message, answers that carry the asker. */
 import { actionReport } from '../../monitoring/reports/reports';
+import { isServicePage, isTrusted, logRefusal } from '../../network/trusted-senders';
 import { windows } from '../../shell';
 import type { MessageEvent, Messages, Window } from '../../shell/types';
 import {
@@ -12,7 +13,6 @@ import { DELEGATE_TEXTS } from './call-log';
 import { delegateMethods } from './delegate-methods';
 import type { PageCall } from './page-call';
 import { runMethod } from './run-method';
-import { isServicePage, isTrusted, logRefusal } from '../../network/trusted-senders';
 
 type Method = DacetClientInvokeMethod;
 

@@ -1,7 +1,7 @@
 import { normalize } from 'node:path';
+import { isTrusted, logRefusal } from '../../network/trusted-senders';
 import { desktop } from '../../shell';
 import type { MessageEvent } from '../../shell/types';
-import { isTrusted, logRefusal } from '../../network/trusted-senders';
 
 /** Frames within a page may show the student a web page too; files and other addresses can start programs. */
 function mayOpen(event: MessageEvent, target: string): boolean {

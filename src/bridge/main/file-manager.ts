@@ -1,12 +1,12 @@
 /** Two ways to the same file operations: channels of isolated pages, the event bus of the others. */
 import { FileManagerLog } from '../../base/log/logger';
+import { isServicePage, isTrusted, logRefusal } from '../../network/trusted-senders';
 import type { Messages } from '../../shell/types';
 import { FILE_METHOD, IpcFileManagerChannel } from '../../vocabulary';
 import { encryptFileManagerMethod } from '../../vocabulary/first-generation';
 import { describeRequest } from '../page/describe-request';
 import type { DacetClientEmitOnBackend } from './event-bus';
 import { busFileOperations, type FileParams, isolatedFileOperations } from './file-operations';
-import { isServicePage, isTrusted, logRefusal } from '../../network/trusted-senders';
 
 interface FileManagerRequest {
   params?: FileParams;

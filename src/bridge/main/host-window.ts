@@ -1,10 +1,10 @@
 /** What a page has of the window it lies in: it can close it, and hears when it is shown and hidden. */
 
 import { beforeClassBvManager, windowAdapter } from '../../home';
+import { isServicePage, logRefusal } from '../../network/trusted-senders';
 import type { MessageEvent, Messages, Page } from '../../shell/types';
 import { BEFORE_BROWSERVIEW_TYPE, BEFORE_EVENT_NAME } from '../../vocabulary';
 import { HOST_WINDOW_CHANNEL } from '../../vocabulary/first-generation';
-import { isServicePage, logRefusal } from '../../network/trusted-senders';
 
 export function serveHostWindow(channels: Pick<Messages, 'on'>): void {
   serve(channels, HOST_WINDOW_CHANNEL.close, ({ window }) => window?.close());

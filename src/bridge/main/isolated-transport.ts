@@ -1,13 +1,13 @@
 /** Calls of isolated pages: every method has its own channel, and all of them are about the home window. */
 
 import { windowAdapter } from '../../home';
+import { isTrusted, logRefusal } from '../../network/trusted-senders';
 import type { MessageEvent, Messages } from '../../shell/types';
 import { encryptInvokeMethod, type IsolatedMethod } from '../../vocabulary/first-generation';
 import { ISOLATED_TEXTS } from './call-log';
 import { isolatedMethods } from './isolated-methods';
 import { type PageCall, type PageMethod, waitsForAnswer, withoutCallbackRecord } from './page-call';
 import { runMethod } from './run-method';
-import { isTrusted, logRefusal } from '../../network/trusted-senders';
 
 /** Run also when the page waits for an answer on the same channel. */
 const NEVER_ECHOED = new Set<string>([

@@ -1,4 +1,6 @@
 /** Lesson downloads that pages start and stop. Progress and results reach the home page from the downloads themselves. */
+
+import { isServicePage, isTrusted, logRefusal } from '../../network/trusted-senders';
 import type { Messages } from '../../shell/types';
 import { HostHandleChannel } from '../../vocabulary';
 import {
@@ -8,7 +10,6 @@ import {
 } from '../../vocabulary/first-generation';
 import type { DacetClientEmitOnBackend } from './event-bus';
 import { neighbours } from './neighbours';
-import { isServicePage, isTrusted, logRefusal } from '../../network/trusted-senders';
 
 export function serveLectureChannels(channels: Pick<Messages, 'on'>): void {
   for (const method of Object.values(LECTURE_DOWNLOAD)) {

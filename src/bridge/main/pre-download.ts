@@ -1,9 +1,10 @@
 /** Courseware that pages have fetched ahead of class. The channels differ, the service behind them is one. */
+
+import { isServicePage, isTrusted, logRefusal } from '../../network/trusted-senders';
 import type { Messages } from '../../shell/types';
 import { encryptInvokeMethod } from '../../vocabulary/first-generation';
 import { neighbours } from './neighbours';
 import { waitsForAnswer } from './page-call';
-import { isServicePage, isTrusted, logRefusal } from '../../network/trusted-senders';
 
 interface PreDownloadRequest {
   lectureConfig: unknown;

@@ -1,8 +1,8 @@
 import { localData } from '../../base/store/local-data';
 import type { KeyValueStore, StoreChange } from '../../base/store/store-document';
+import { isServicePage, logRefusal } from '../../network/trusted-senders';
 import type { MessageEvent, Messages, Page } from '../../shell/types';
 import { STORE_CHANNEL } from '../../vocabulary/first-generation';
-import { isServicePage, logRefusal } from '../../network/trusted-senders';
 
 interface StoreRequest extends Omit<StoreChange, 'action'> {
   action: 'get' | 'set' | 'del';

@@ -1,11 +1,11 @@
 /** The third way to call, for pages of both kinds: one request, one answer, and failures are answers too. */
 import { type OpenDialogRequest, showOpenDialog } from '../../base/files/open-dialog';
+import { isServicePage, logRefusal } from '../../network/trusted-senders';
 import type { MessageEvent, Messages } from '../../shell/types';
 import { encryptV3Method, type V3Method, type V3Response } from '../../vocabulary/first-generation';
 import { fileReader } from './file-primitives';
 import { neighbours } from './neighbours';
 import { pageData } from './stored-for-pages';
-import { isServicePage, logRefusal } from '../../network/trusted-senders';
 
 interface Method {
   /** Answers the data, or more of the response. */
