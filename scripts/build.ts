@@ -2,13 +2,14 @@
  * Builds the client into `build/app`, the application root that the installed client has too:
  * main.js, child/, bridge-scripts/, dist-render/render/pages/, static/, config/appConfig/runtime.json.
  */
-import { cp, mkdir, readdir, rename, rm } from 'node:fs/promises';
+import { cp, mkdir, readdir, rename, rm, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import vue from '@vitejs/plugin-vue';
 import * as esbuild from 'esbuild';
 import * as vite from 'vite';
 import { COMMON_PLACE, PLACES } from '../pages/places';
+import { coursewareNames, signalIndex } from '../service/courseware/catalogue';
 
 const root = fileURLToPath(new URL('..', import.meta.url));
 export const APP_ROOT = join(root, 'build/app');
@@ -38,6 +39,7 @@ export async function build({ driven = false } = {}): Promise<void> {
     pages(target),
     staticFiles(target),
     serviceHome(),
+    courseware(),
   ]);
   await rm(APP_ROOT, { recursive: true, force: true });
   await rename(target, APP_ROOT);
@@ -79,6 +81,17 @@ async function bridgeScripts(target: string): Promise<void> {
 /** The stand-in service's own page. */
 export async function serviceHome(): Promise<void> {
   await buildPages('service/home', ['service/home/index.html'], join(root, 'build/service/home'));
+}
+
+/** The packages that lessons of the stand-in download, each folder whole. */
+export async function courseware(): Promise<void> {
+  await Promise.all(
+    coursewareNames.map(async name => {
+      const folder = join(root, 'build/service/courseware', name);
+      await buildPages(`service/courseware/${name}`, [`service/courseware/${name}/index.html`], folder);
+      await writeFile(join(folder, 'container-signal.json'), JSON.stringify(signalIndex(name)));
+    }),
+  );
 }
 
 /** Those with a place of their own are built alone, so that each folder is whole. */

@@ -1,0 +1,25 @@
+/** The stand-in's courseware: packages that a lesson's signals open in their containers. */
+import { ContainerSignalType } from '../../src/vocabulary';
+
+/** A package's signal numbers begin here; the kind of a signal is added to it. */
+const FIRST_SIGNALS = { pages: 31_000, choice: 31_100, drag: 31_200 } as const;
+
+export type CoursewareName = keyof typeof FIRST_SIGNALS;
+export const coursewareNames = Object.keys(FIRST_SIGNALS) as CoursewareName[];
+
+/** The pages stay open for the whole lesson; questions come and go. */
+export const sourceTypes: Record<CoursewareName, number> = { pages: 81, choice: 114, drag: 115 };
+/** The AI classroom has a kind of its own for what stays open. */
+export const aiSourceTypes: Record<CoursewareName, number> = { ...sourceTypes, pages: 85 };
+
+/** The number of the signal with which a teacher starts, changes, feeds or ends this package. */
+export const signalNumber = (name: CoursewareName, kind: keyof typeof ContainerSignalType): number =>
+  FIRST_SIGNALS[name] + ContainerSignalType[kind];
+
+/** The package's own list of the signals that it answers to, `container-signal.json`. */
+export const signalIndex = (name: CoursewareName) => ({
+  signalNo: Object.values(ContainerSignalType).map(type => ({
+    signo: String(FIRST_SIGNALS[name] + type),
+    type: String(type),
+  })),
+});

@@ -1,0 +1,110 @@
+/**
+ * A child's answers on their way to the teacher. Each is kept by the client before it is sent, and is sent until the
+ * service has confirmed it: a lost network, a crash or an early end of the question costs no answer. The service counts
+ * an answer id once, however often it comes.
+ */
+import { reactive } from 'vue';
+import { type Classroom, host } from './container';
+
+const ANSWER_URL = '/liveme/student/interact/answer';
+/** An answer that has not been confirmed by then is sent again (ms). */
+const PATIENCE = 8000;
+const RETRY_DELAY = 3000;
+/** Older questions are not asked again in a lesson. */
+const KEPT_SHEETS = 30;
+
+export interface Sheet<Value> {
+  answerId: string;
+  interactId: number;
+  /** What the child has chosen so far. */
+  value: Value;
+  /** "waiting": handed in, and the service can't be reached. */
+  progress: 'open' | 'sending' | 'waiting' | 'sent';
+}
+
+export class AnswerBook<Value> {
+  private sheets: Sheet<Value>[] = [];
+  private readonly recalled: Promise<void>;
+
+  constructor(private readonly name: string) {
+    this.recalled = this.recall();
+  }
+
+  /** The sheet of this question as the child has left it, or a new one. */
+  async open(interactId: number, { uid, liveRoomId }: Classroom, blank: Value): Promise<Sheet<Value>> {
+    await this.recalled;
+    const answerId = `${uid}-${liveRoomId}-${interactId}`;
+    const kept = this.sheets.find(sheet => sheet.answerId === answerId);
+    if (kept) return kept;
+    const sheet = reactive({ answerId, interactId, value: blank, progress: 'open' }) as Sheet<Value>;
+    this.sheets = [...this.sheets, sheet].slice(-KEPT_SHEETS);
+    return sheet;
+  }
+
+  /** What this page's forerunner could not send any more goes on its way now. */
+  private async recall(): Promise<void> {
+    const kept = await readSheets<Value>(this.name);
+    this.sheets = kept.map(sheet => reactive(sheet) as Sheet<Value>);
+    for (const sheet of this.sheets) if (isUnderWay(sheet)) void this.send(sheet);
+  }
+
+  async keep(): Promise<void> {
+    const data = JSON.parse(JSON.stringify(this.sheets));
+    await host().feStorageLocalData({ type: 'write', name: storeName(this.name), data });
+  }
+
+  async handIn(sheet: Sheet<Value>): Promise<void> {
+    sheet.progress = 'sending';
+    await this.keep();
+    await this.send(sheet);
+  }
+
+  private async send(sheet: Sheet<Value>): Promise<void> {
+    while (!(await post(sheet))) {
+      sheet.progress = 'waiting';
+      await nextChance();
+    }
+    sheet.progress = 'sent';
+    await this.keep();
+  }
+}
+
+/** Sends what questions that have been closed since could not: the lesson's pages, which stay open, see to it. */
+export async function sendLeftAnswers(names: string[]): Promise<void> {
+  const sheets = (await Promise.all(names.map(name => readSheets(name)))).flat();
+  for (const sheet of sheets.filter(isUnderWay)) await post(sheet);
+}
+
+const isUnderWay = ({ progress }: Sheet<unknown>) => progress === 'sending' || progress === 'waiting';
+const storeName = (name: string) => `answers_${name}`;
+
+async function readSheets<Value>(name: string): Promise<Sheet<Value>[]> {
+  const answer = await host().feStorageLocalData({ type: 'read', name: storeName(name) });
+  const kept = answer.data?.data;
+  return Array.isArray(kept) ? kept : [];
+}
+
+async function post({ answerId, interactId, value }: Sheet<unknown>): Promise<boolean> {
+  const params = { answerId, interactId, value: JSON.stringify(value) };
+  const late = new Promise<undefined>(resolve => setTimeout(resolve, PATIENCE));
+  const outcome = await Promise.race([
+    host()
+      .httpRequst({ url: ANSWER_URL, params })
+      .catch(() => undefined),
+    late,
+  ]);
+  return outcome?.errNo === 0;
+}
+
+/** After a while, or at once when the network is back. */
+function nextChance(): Promise<void> {
+  return new Promise(resolve => {
+    const timer = setTimeout(done, RETRY_DELAY);
+    addEventListener('online', done);
+    function done() {
+      clearTimeout(timer);
+      removeEventListener('online', done);
+      resolve();
+    }
+  });
+}

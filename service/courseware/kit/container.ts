@@ -1,0 +1,67 @@
+/**
+ * The page's side of a container: the client drives the page by hooks, each of which the page acknowledges, and hands
+ * it the signals of the lesson.
+ */
+
+type Data = Record<string, unknown>;
+
+/** What courseware uses of the host object that the client gives its pages. */
+interface HostObject {
+  invokeMethod: {
+    hookFinished(report: { hookName: string }): void;
+    recoverFinished(): void;
+    httpRequst(request: { url: string; params: Data }): Promise<{ errNo?: number } | undefined>;
+    feStorageLocalData(request: {
+      type: 'write' | 'read';
+      name: string;
+      data?: unknown;
+    }): Promise<{ data?: { data?: unknown } | null }>;
+  };
+}
+declare const EV2Client: HostObject;
+export const host = (): HostObject['invokeMethod'] => EV2Client.invokeMethod;
+
+/** Who learns here, and where: part of the parameters of every start. */
+export interface Classroom {
+  uid: string | number;
+  liveRoomId: string | number;
+}
+
+export interface CoursewarePage {
+  /** Opened, by a signal or with the lesson. */
+  open(data: Data, classroom: Classroom): unknown;
+  /** The teacher changes what it shows. */
+  change(data: Data): unknown;
+  /** Back to how it looked before its first signal. */
+  clear(): unknown;
+  hear(data: Data): void;
+}
+
+interface Signal {
+  data?: Data;
+}
+
+export function serveContainer(page: CoursewarePage): void {
+  const hooks: Record<string, (params: Signal & Classroom) => unknown> = {
+    BOOTSTRAP: params => page.open(params.data ?? {}, params),
+    UPDATE: params => page.change(params.data ?? {}),
+    RESET: () => page.clear(),
+  };
+  const hearAll = (signals: Signal[]) => {
+    for (const { data = {} } of signals) page.hear(data);
+  };
+  Object.assign(globalThis, {
+    __CONTAINER_SDK__: {
+      async triggerHook(hookName: string, params: Signal & Classroom) {
+        await hooks[hookName]?.(params);
+        host().hookFinished({ hookName });
+      },
+    },
+    receiveSignal: hearAll,
+    signalRecover(signals: Signal[]) {
+      hearAll(signals);
+      host().recoverFinished();
+    },
+  });
+  host().hookFinished({ hookName: 'LOAD' });
+}

@@ -1,0 +1,74 @@
+/** The teacher's signals for a lesson about perimeters: pages are turned, two questions are asked and solved. */
+import { type CoursewareName, signalNumber } from './catalogue';
+import { type ChoiceQuestion, type DragQuestion, type Opening, rectangle, type Solution } from './questions';
+
+export interface LessonSignal {
+  /** Seconds from the start of the lesson. */
+  at: number;
+  signal: { sig_no: number; data: object };
+}
+
+export const fenceQuestion: ChoiceQuestion = {
+  text: '这块长方形花园要围一圈篱笆，篱笆有多长？',
+  figure: rectangle(6, 4, '米'),
+  options: ['10 米', '20 米', '24 米', '12 米'],
+};
+const FENCE_SOLUTION = 1;
+
+export const basketQuestion: DragQuestion = {
+  text: '哪些图形的周长是 12 厘米？把它们送进篮子',
+  baskets: ['周长 12 厘米', '不是 12 厘米'],
+  things: [
+    rectangle(4, 2),
+    rectangle(4, 3),
+    rectangle(3, 3),
+    {
+      corners: [
+        [0, 0],
+        [1, 0],
+        [1, 2],
+        [3, 2],
+        [3, 3],
+        [0, 3],
+      ],
+      unit: '厘米',
+    },
+    {
+      corners: [
+        [0, 0],
+        [3, 4],
+        [0, 4],
+      ],
+      unit: '厘米',
+    },
+  ],
+};
+const BASKET_SOLUTION = [0, 1, 0, 0, 0];
+
+export const turnTo = (page: number) => ({ sig_no: signalNumber('pages', 'Update'), data: { page } });
+
+export const ask = <Question>(name: CoursewareName, data: Opening<Question>) => ({
+  sig_no: signalNumber(name, 'Bootstrap'),
+  data,
+});
+export const solve = (name: CoursewareName, data: Solution) => ({
+  sig_no: signalNumber(name, 'Normal'),
+  data,
+});
+export const close = (name: CoursewareName) => ({ sig_no: signalNumber(name, 'Close'), data: {} });
+
+/** A question that is asked again needs an id that it did not have before: give each lesson ids of its own. */
+export function perimeterLesson(firstId: number): LessonSignal[] {
+  return [
+    { at: 3, signal: turnTo(1) },
+    { at: 15, signal: turnTo(2) },
+    { at: 28, signal: ask('choice', { interactId: firstId, question: fenceQuestion }) },
+    { at: 58, signal: solve('choice', { solution: FENCE_SOLUTION }) },
+    { at: 66, signal: close('choice') },
+    { at: 68, signal: turnTo(3) },
+    { at: 84, signal: ask('drag', { interactId: firstId + 1, question: basketQuestion }) },
+    { at: 124, signal: solve('drag', { solution: BASKET_SOLUTION }) },
+    { at: 134, signal: close('drag') },
+    { at: 136, signal: turnTo(4) },
+  ];
+}

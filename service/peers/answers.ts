@@ -1,0 +1,46 @@
+/** Takes the children's answers to questions of a lesson. An answer that comes again counts once. */
+import type { Peer } from '../server';
+
+export interface HandedIn {
+  answerId: string;
+  interactId: number;
+  value: unknown;
+}
+
+export const answers = {
+  handedIn: [] as HandedIn[],
+  /** "down": answers 503; "silent": takes the answer and never says so. */
+  fault: undefined as 'down' | 'silent' | undefined,
+};
+
+export const peer: Peer = {
+  name: 'answers',
+  routes: [
+    {
+      method: 'POST',
+      path: '/liveme/student/interact/answer',
+      async answer(request) {
+        if (answers.fault === 'down') return { status: 503 };
+        const { answerId, interactId, value } = await request.form();
+        take({
+          answerId: String(answerId),
+          interactId: Number(interactId),
+          value: JSON.parse(String(value)),
+        });
+        return answers.fault === 'silent' ? { hang: true } : { body: { errNo: 0 } };
+      },
+    },
+    {
+      method: 'GET',
+      path: '/liveme/teacher/interact/answers',
+      answer: () => ({ body: { errNo: 0, data: answers.handedIn } }),
+    },
+  ],
+  control(change) {
+    Object.assign(answers, change);
+  },
+};
+
+function take(answer: HandedIn): void {
+  if (!answers.handedIn.some(({ answerId }) => answerId === answer.answerId)) answers.handedIn.push(answer);
+}
