@@ -4,6 +4,7 @@ export * from './constants';
 export * from './containers';
 export * from './exercise-book';
 export * from './files';
+export * from './lecture';
 export * from './lifecycle';
 export * from './monitoring';
 export * from './offline-lessons';
