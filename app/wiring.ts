@@ -3,21 +3,31 @@ import { inBackground } from '../src/base/log/background';
 import { connectBase } from '../src/base/neighbours';
 import { connectBridge } from '../src/bridge/main/neighbours';
 import { ipcInit, isolatedInit } from '../src/bridge/main/start';
+import {
+  AppBusinessManager,
+  connectClassroom,
+  EV2AppInit,
+  exitRoomEntry,
+  goClassRoomEntry,
+  roomManager,
+} from '../src/classroom';
 import { connectHomeWindow, windowAdapter } from '../src/home';
 import { handleLogin, handleLogout } from '../src/home/sign-in';
 import { apmTool } from '../src/monitoring/senders/apm';
 import { localLoadManager } from '../src/network';
 import type { SignInServices } from './core-listeners';
-import { AppBusinessManager } from './stage-machine';
 
 export const appManager = new AppBusinessManager({
-  goClassRoom: { execute: () => {} },
-  exitRoom: { execute: () => {} },
+  goClassRoom: goClassRoomEntry,
+  exitRoom: exitRoomEntry,
   submodules: [],
   localLoadManager,
 });
 
-export const signInServices: SignInServices = { startPreDownload: () => {}, startRooms: () => {} };
+export const signInServices: SignInServices = {
+  startPreDownload: () => {},
+  startRooms: () => roomManager._bootstrap(),
+};
 
 export const hotUpdate = {
   toUpdate: async () => {},
@@ -32,6 +42,13 @@ connectBase({
 connectHomeWindow({
   // Before the home page can call: its calls have somebody to answer them.
   startPageActions: () => (windowAdapter.bwManager ? isolatedInit() : ipcInit()),
+  classroomReady: () => EV2AppInit.setup(),
+});
+
+connectClassroom({
+  entryHandle: (...request) => appManager.entryHandle(...request),
+  stage: (...change) => appManager.stage(...change),
+  serveOlderPages: ipcInit,
 });
 
 connectBridge({

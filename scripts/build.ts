@@ -38,7 +38,7 @@ export async function build({ driven = false } = {}): Promise<void> {
     bridgeScripts(target),
     pages(target),
     staticFiles(target),
-    serviceHome(),
+    servicePages(),
     courseware(),
   ]);
   await rm(APP_ROOT, { recursive: true, force: true });
@@ -78,9 +78,16 @@ async function bridgeScripts(target: string): Promise<void> {
   });
 }
 
-/** The stand-in service's own page. */
-export async function serviceHome(): Promise<void> {
-  await buildPages('service/home', ['service/home/index.html'], join(root, 'build/service/home'));
+const SERVICE_PAGES = ['home', 'room'];
+
+/** The stand-in service's own pages. */
+export async function servicePages(): Promise<void> {
+  await Promise.all(
+    SERVICE_PAGES.map(async folder => {
+      const input = await filesOf(`service/${folder}`, /\.html$/);
+      await buildPages(`service/${folder}`, input, join(root, 'build/service', folder));
+    }),
+  );
 }
 
 /** The packages that lessons of the stand-in download, each folder whole. */

@@ -8,7 +8,8 @@ export interface Lesson {
   /** Milliseconds since the epoch. */
   start: number;
   end: number;
-  kind: 'live' | 'ai';
+  /** A lesson of the older kind has a classroom that is a web page by itself. */
+  kind: 'live' | 'ai' | 'web';
   /** Address of the room. */
   enter: string;
 }
@@ -40,17 +41,27 @@ export function weekOf(now: Date, origin: string): Lesson[] {
   const minuteOfNow = Math.floor((now.getTime() - midnight) / MINUTE);
   const today: typeof PLAN = [
     [0, Math.max(0, minuteOfNow - 10), '数学', '图形的周长', '林老师', 'live'],
-    [0, minuteOfNow + 75, '英语', 'At the Zoo', '陈老师', 'ai'],
+    [0, minuteOfNow + 5, '英语', 'At the Zoo', '陈老师', 'ai'],
+    [0, minuteOfNow + 8, '科学', '种子的旅行', '何老师', 'web'],
   ];
   return [...PLAN, ...today]
     .map(([day, minute, subject, title, teacher, kind], at) => {
       const start = midnight + day * DAY + minute * MINUTE;
       const ids = { lessonId: String(8100 + at), courseId: String(310 + (at % 4)) };
-      const enter = `${origin}/student/room?${new URLSearchParams({ ...ids, kind })}`;
+      const enter = addressOf(origin, ids, kind);
       return { ...ids, subject, title, teacher, start, end: start + 45 * MINUTE, kind, enter };
     })
     .sort((a, b) => a.start - b.start);
 }
+
+function addressOf(origin: string, ids: Pick<Lesson, 'lessonId' | 'courseId'>, kind: Lesson['kind']): string {
+  const page = kind === 'web' ? 'older' : 'enter';
+  const query = { ...ids, liveRoomId: liveRoomOf(ids.lessonId), ...(kind === 'ai' && { ai: '1' }) };
+  return `${origin}/student/room/${page}?${new URLSearchParams(query)}`;
+}
+
+/** A lesson's class has a number of its own. */
+export const liveRoomOf = (lessonId: string) => `9${lessonId}`;
 
 export function practiceOf(): Practice[] {
   return [

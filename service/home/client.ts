@@ -17,9 +17,9 @@ export const client = {
   signIn: (tel: string, uid: string, cookie: string) => dacet?.invokeMethod('Login', tel, uid, cookie),
   signOut: () => dacet?.invokeMethod('LogOut'),
 
-  enterClass({ lessonId, courseId, enter }: Lesson) {
+  enterClass({ lessonId, courseId, kind, enter }: Lesson) {
     dacet?.invokeMethod('GetCourseInfo', JSON.stringify({ lessonId, courseId }));
-    dacet?.invokeMethod('GoClassRoom', JSON.stringify({ enter }));
+    dacet?.invokeMethod('GoClassRoom', kind === 'web' ? enter : JSON.stringify({ enter }));
   },
   onReturn: (listener: () => void) => dacet?.addEventListener('OnExitVideoShow', listener),
 

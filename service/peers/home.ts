@@ -1,17 +1,8 @@
 /** The home page and what it asks: sign-in, this week's lessons, practice before class. */
-import { readFile } from 'node:fs/promises';
-import { extname, join } from 'node:path';
-import { fileURLToPath } from 'node:url';
+import { assetsOf, builtFile } from '../built-pages';
 import type { Peer, ServiceAnswer, ServiceRequest } from '../server';
 import { practiceOf, weekOf } from '../week';
 
-const BUILT_PAGE = fileURLToPath(new URL('../../build/service/home', import.meta.url));
-const TYPES: Record<string, string> = {
-  '.html': 'text/html; charset=utf-8',
-  '.js': 'text/javascript; charset=utf-8',
-  '.css': 'text/css; charset=utf-8',
-  '.svg': 'image/svg+xml',
-};
 const SESSION = 'RIROVO';
 
 /** Any telephone number signs in with this code; the same number is always the same student. */
@@ -30,7 +21,7 @@ export function holdHomePage(on: boolean): void {
 
 async function homePage(): Promise<ServiceAnswer> {
   if (isHeld) await new Promise<void>(resolve => waiting.push(resolve));
-  return file('index.html');
+  return builtFile('home', 'index.html');
 }
 
 const nameOf = (tel: string) => ['小满', '子涵', '一诺', '沐阳', '知夏'][Number(tel.at(-1)) % 5]!;
@@ -48,7 +39,7 @@ function signIn(request: ServiceRequest): ServiceAnswer {
 }
 
 /** The student whose session cookie the request carries. */
-function signedIn(request: ServiceRequest) {
+export function signedIn(request: ServiceRequest) {
   const tel = request.headers.cookie?.match(`${SESSION}=session-(\\d{11})`)?.[1];
   return tel ? studentOf(tel) : null;
 }
@@ -62,23 +53,11 @@ const forStudent =
     };
   };
 
-async function file(path: string): Promise<ServiceAnswer> {
-  if (path.includes('..')) return { status: 404 };
-  try {
-    return {
-      headers: { 'content-type': TYPES[extname(path)] ?? 'application/octet-stream' },
-      body: await readFile(join(BUILT_PAGE, path)),
-    };
-  } catch {
-    return { status: 404, body: 'not found' };
-  }
-}
-
 export const peer: Peer = {
   name: 'home',
   routes: [
     { method: 'GET', path: '/student/home', answer: homePage },
-    { method: 'GET', path: /^\/student\/(assets\/.+)$/, answer: (_request, match) => file(match![1]!) },
+    assetsOf('home', '/student'),
     { method: 'POST', path: '/student/api/signin', answer: signIn },
     {
       method: 'POST',

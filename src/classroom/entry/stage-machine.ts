@@ -1,10 +1,10 @@
-import { globalEventHub, IAppGlobalEventEnumV2 } from '../src/base/events/lifecycle-hub';
-import { PcStageLog } from '../src/base/log/logger';
-import { appState, STATE } from '../src/base/store/state-hub';
-import { messageOf } from '../src/base/tools/failures';
-import { cdnStats } from '../src/config';
-import { apmTool } from '../src/monitoring/senders/apm';
-import { ExitRoomType, IAPMToolPointName, IAPPStageEnum, IEntryEnum, type RoomType } from '../src/vocabulary';
+import { globalEventHub, IAppGlobalEventEnumV2 } from '../../base/events/lifecycle-hub';
+import { PcStageLog } from '../../base/log/logger';
+import { appState, STATE } from '../../base/store/state-hub';
+import { messageOf } from '../../base/tools/failures';
+import { cdnStats } from '../../config';
+import { apmTool } from '../../monitoring/senders/apm';
+import { ExitRoomType, IAPMToolPointName, IAPPStageEnum, IEntryEnum, type RoomType } from '../../vocabulary';
 
 const Event = IAppGlobalEventEnumV2;
 

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { appGlobalEvent } from '../src/base/events/event-bus';
-import { IAppGlobalEventEnumV2 as Event, globalEventHub } from '../src/base/events/lifecycle-hub';
-import { ExitRoomType, IAPPStageEnum, IEntryEnum } from '../src/vocabulary';
+import { appGlobalEvent } from '../../base/events/event-bus';
+import { IAppGlobalEventEnumV2 as Event, globalEventHub } from '../../base/events/lifecycle-hub';
+import { ExitRoomType, IAPPStageEnum, IEntryEnum } from '../../vocabulary';
 import { AppBusinessManager } from './stage-machine';
 
 const START = Date.parse('2026-03-01T08:00:00Z');

@@ -1,0 +1,32 @@
+/** Serves the pages that `npm run build` makes of the stand-in's own folders. */
+import { readFile } from 'node:fs/promises';
+import { extname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import type { Route, ServiceAnswer } from './server';
+
+const BUILT = fileURLToPath(new URL('../build/service', import.meta.url));
+const TYPES: Record<string, string> = {
+  '.html': 'text/html; charset=utf-8',
+  '.js': 'text/javascript; charset=utf-8',
+  '.css': 'text/css; charset=utf-8',
+  '.svg': 'image/svg+xml',
+};
+
+export async function builtFile(folder: string, path: string): Promise<ServiceAnswer> {
+  if (path.includes('..')) return { status: 404 };
+  try {
+    return {
+      headers: { 'content-type': TYPES[extname(path)] ?? 'application/octet-stream' },
+      body: await readFile(join(BUILT, folder, path)),
+    };
+  } catch {
+    return { status: 404, body: 'not found' };
+  }
+}
+
+/** What a folder's pages load, below the address of the pages. */
+export const assetsOf = (folder: string, address: string): Route => ({
+  method: 'GET',
+  path: new RegExp(`^${address}/(assets/.+)$`),
+  answer: (_request, match) => builtFile(folder, match![1]!),
+});

@@ -1,0 +1,52 @@
+/** What the classroom's page asks first: the lesson, its teacher, and who sits in class. */
+import { type Lesson, liveRoomOf, weekOf } from './week';
+
+export interface Classmate {
+  uid: string;
+  name: string;
+  stars: number;
+  colour: string;
+}
+export interface RoomFacts extends Omit<Lesson, 'enter'> {
+  liveRoomId: string;
+  /** What the teacher says between two pieces of courseware. */
+  talk: string[];
+  classmates: Classmate[];
+}
+
+const COLOURS = ['#ff7a59', '#30868c', '#7a6ff0', '#e59b17', '#3b8fd0', '#c55d9b', '#47a86b'];
+const NAMES = ['乐乐', '朵朵', '浩然', '思远', '可可', '一一'];
+
+const TALK: Record<string, string[]> = {
+  数学: [
+    '围成一个图形的所有边，加起来就是它的周长。',
+    '看黑板上的黄线，它正沿着边走一圈。',
+    '长方形有两条长、两条宽，可以怎么算得快一些？',
+    '想好了就举手告诉我吧。',
+  ],
+  英语: [
+    'Hello, everyone! Welcome to the zoo.',
+    'Look! The monkey is eating a banana.',
+    'Can you say it with me?',
+  ],
+  科学: ['种子不会走路，可是它们会旅行。', '蒲公英的种子有一把小伞。', '苍耳喜欢挂在小动物的毛上。'],
+};
+
+export function roomFactsOf(lessonId: string, student: { uid: string; name: string }): RoomFacts | undefined {
+  const lesson = weekOf(new Date(), '').find(one => one.lessonId === lessonId);
+  if (!lesson) return undefined;
+  const { enter: _, ...facts } = lesson;
+  const others = NAMES.map((name, at) => ({
+    uid: `20${at}`,
+    name,
+    stars: (at * 5) % 4,
+    colour: COLOURS[at]!,
+  }));
+  const me = { uid: student.uid, name: student.name, stars: 0, colour: COLOURS.at(-1)! };
+  return {
+    ...facts,
+    liveRoomId: liveRoomOf(lessonId),
+    talk: TALK[lesson.subject] ?? ['同学们好，我们开始上课。'],
+    classmates: [me, ...others],
+  };
+}

@@ -1,0 +1,57 @@
+import { onMounted, onUnmounted, ref } from 'vue';
+
+/** Letters a second. */
+const PACE = 6;
+const PAUSE = 2200;
+/** A warm voice's notes (Hz): each letter sounds like one of them. */
+const NOTES = [262, 294, 330, 349, 392];
+
+/** A voice without words, a short soft tone for each letter, and the sentence that it says. */
+export function useVoice(sentences: () => string[]) {
+  const sentence = ref('');
+  const mouth = ref(0);
+  const isMuted = ref(false);
+  const context = new AudioContext();
+  const volume = new GainNode(context, { gain: 0.5 });
+  volume.connect(context.destination);
+  let timer: ReturnType<typeof setTimeout>;
+
+  function say(letter: string): void {
+    const now = context.currentTime;
+    const tone = new OscillatorNode(context, {
+      type: 'triangle',
+      frequency: NOTES[letter.charCodeAt(0) % NOTES.length],
+    });
+    const shape = new GainNode(context, { gain: 0 });
+    shape.gain.linearRampToValueAtTime(0.16, now + 0.02);
+    shape.gain.exponentialRampToValueAtTime(0.001, now + 0.14);
+    tone.connect(shape).connect(volume);
+    tone.start(now);
+    tone.stop(now + 0.16);
+  }
+
+  function speak(at: number, letter: number): void {
+    const text = sentences()[at % sentences().length] ?? '';
+    sentence.value = text;
+    const isOver = letter >= text.length;
+    const isHeard = /\p{L}|\p{N}/u.test(text[letter] ?? '');
+    mouth.value = isHeard ? 0.35 + (text.charCodeAt(letter) % 7) / 10 : 0;
+    if (isHeard) say(text[letter]!);
+    timer = setTimeout(
+      () => (isOver ? speak(at + 1, 0) : speak(at, letter + 1)),
+      isOver ? PAUSE : 1000 / PACE,
+    );
+  }
+
+  function mute(on: boolean): void {
+    isMuted.value = on;
+    volume.gain.value = on ? 0 : 0.5;
+  }
+
+  onMounted(() => speak(0, 0));
+  onUnmounted(() => {
+    clearTimeout(timer);
+    void context.close();
+  });
+  return { sentence, mouth, isMuted, mute };
+}

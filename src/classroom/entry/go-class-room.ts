@@ -1,0 +1,112 @@
+import { inBackground } from '../../base/log/background';
+import { GoClassRoomLog } from '../../base/log/logger';
+import { localData } from '../../base/store/local-data';
+import { appState, STATE } from '../../base/store/state-hub';
+import { windowAdapter } from '../../home';
+import { goClassTrackingInstance, performanceInstance } from '../../monitoring/reports/reports';
+import { doubleCloud, HttpServer } from '../../network';
+import { grayControl } from '../../settings/gray-control';
+import { IAPPStageEnum, IAppGlobalEventEnumV2, LocalDataKey, RoomType } from '../../vocabulary';
+import { neighbours } from '../neighbours';
+import { EV2AppInit } from '../rooms/classroom-controller';
+import { goClassRoomV1 } from '../rooms/older-classroom';
+import { roomManager } from '../rooms/room-manager';
+import { mixRoomDataInit } from '../rooms/second-generation';
+import { _isOpenD3D } from './native-video';
+import { type Refusal, refuse } from './refusals';
+import {
+  chooseRoad,
+  type GoClassRoomArgs,
+  type RoomOptions,
+  type RoomRequest,
+  type RoomUrlArguments,
+  readRequest,
+} from './room-request';
+
+/** As performance reports tell it. */
+const OLDER_GENERATION = 10;
+
+/** Every request to enter a classroom passes here: it is checked, its room is opened, and the client takes note. */
+export class GoClassRoomEntry {
+  /** Answers at once whether something was asked for. */
+  execute(list: unknown): boolean {
+    if (!Array.isArray(list) || list.length === 0) {
+      GoClassRoomLog.error('goClassroomAction args empty!!!');
+      return false;
+    }
+    GoClassRoomLog.info('goClassroomAction', list);
+    inBackground('going to class', this.dispatchClassRoom(list));
+    return true;
+  }
+
+  private async dispatchClassRoom(list: GoClassRoomArgs): Promise<void> {
+    const request = readRequest(list);
+    localData.set(LocalDataKey.USE_D3D, _isOpenD3D() ? 1 : 0);
+    if (!request) return refuse('request');
+    const road = chooseRoad(request);
+    const { options, urlArguments } = request;
+    if (road.isChecked) {
+      const refusal = await this.beforeCheck(list, urlArguments);
+      if (refusal) return refuse(refusal);
+    }
+    if (road.preDownload) {
+      const started = neighbours.preDownload(road.preDownload, options as RoomOptions, urlArguments);
+      inBackground('courseware ahead of class', started);
+    }
+    this.open(request);
+    const { lessonId, courseId } = urlArguments;
+    const { roomType } = road;
+    appState.setStates({
+      [STATE.ROOM.ROOM_TYPE]: roomType,
+      [STATE.ROOM.LESSON_ID]: lessonId,
+      [STATE.ROOM.COURSE_ID]: courseId,
+    });
+    const context = { roomType, goClassRoomOpt: [...list], lessonId, courseId };
+    neighbours.stage(IAPPStageEnum.APP_ENTER_ROOM, context);
+    performanceInstance.startDetection();
+  }
+
+  /** Rules of the course's addresses, updates, then the lesson's switches. */
+  private async beforeCheck(
+    list: GoClassRoomArgs,
+    urlArguments: RoomUrlArguments,
+  ): Promise<Refusal | undefined> {
+    const asked = list.length === 1 ? ['', list[0]] : [...list];
+    const hasRules = await doubleCloud.getCourseRules(asked).catch(error => {
+      GoClassRoomLog.error('goClassRoomEntry handle beforeCheck', error);
+      return false;
+    });
+    GoClassRoomLog.debug('goClassRoomEntry handle beforeCheck 课中双云规则检测结果: ', hasRules);
+    if (!hasRules) return 'rules';
+    const event = { ...urlArguments, trigger: IAppGlobalEventEnumV2.APP_BEFORE_CLASSENTER };
+    const { IS_UPDATE } = await windowAdapter.checkUpdate(event);
+    if (IS_UPDATE === 1) return 'update';
+    if (urlArguments.lessonId) await grayControl.whenGoClass(urlArguments.lessonId);
+    return undefined;
+  }
+
+  private open({ options, isOffline, urlArguments }: RoomRequest): void {
+    if (typeof options === 'string') {
+      goClassRoomV1(options);
+      appState.setState(STATE.ROOM.CRCL, OLDER_GENERATION);
+    } else if (isOffline) {
+      const { url: enter, id, uid, bizLine } = options;
+      roomManager._goOfflineRoom({ enter, id, uid, bizLine });
+    } else {
+      appState.setState(STATE.ROOM.IS_SWITCH, Boolean(options.switchRoom));
+      if (options.switchRoom) inBackground('switch of rooms', EV2AppInit.switchRoom(options));
+      else this.openClassroom(options, urlArguments);
+    }
+  }
+
+  private openClassroom(options: RoomOptions, { courseId = '', lessonId = '', ai }: RoomUrlArguments): void {
+    HttpServer.serverRestart();
+    mixRoomDataInit();
+    EV2AppInit.GoClassRoom(options);
+    neighbours.resetThemes();
+    const roomType = ai ? RoomType.AI : RoomType.MIX_ROOM;
+    goClassTrackingInstance.startTracking({ courseId, lessonId, roomType });
+  }
+}
+
+export const goClassRoomEntry = new GoClassRoomEntry();

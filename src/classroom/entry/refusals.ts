@@ -1,0 +1,29 @@
+import { inBackground } from '../../base/log/background';
+import { GoClassRoomLog } from '../../base/log/logger';
+import { windowAdapter } from '../../home';
+import { toast } from '../../windows';
+import { showHome } from '../rooms/home-return';
+
+const READING_TIME = 4000;
+
+/** Why a class can't be entered, for the log and for the student. */
+const REASONS = {
+  rules: { log: '双云检测失败', sentence: '暂时进不了教室，请检查网络后再试一次' },
+  /** The update window is open and says the rest. */
+  update: { log: '更新检测： 需要更新', sentence: '' },
+  window: { log: '教室窗口未打开', sentence: '教室没能打开，请关闭其他窗口后再试一次' },
+  request: { log: '进教室参数无法识别', sentence: '没有找到这间教室，请从课程列表重新进入' },
+} as const;
+export type Refusal = keyof typeof REASONS;
+
+/** Whatever was on the screen before, the student is in front of the home page and reads why. */
+export function refuse(reason: Refusal): void {
+  const { log, sentence } = REASONS[reason];
+  GoClassRoomLog.error('goClassRoom error: ', log);
+  if (!sentence) return;
+  showHome();
+  const home = windowAdapter.beforeClassMainWindow();
+  if (!home || home.isDestroyed) return;
+  const options = { msg: sentence, duration: READING_TIME };
+  inBackground('refusal', toast.create({ page: home.page, window: home }, options));
+}

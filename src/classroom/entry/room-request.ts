@@ -1,0 +1,115 @@
+/** Reads a request to go to class, and decides which room it opens and by which road. */
+
+import { GoClassRoomLog } from '../../base/log/logger';
+import { isObject } from '../../base/tools/type-guards';
+import { RoomType } from '../../vocabulary';
+
+/** [the window that asks, what it asks for], or only the latter. */
+export type GoClassRoomArgs = readonly unknown[];
+
+export interface RoomOptions {
+  /** Address of the room's page. */
+  enter?: string;
+  /** A downloaded lesson: `url` is its page, `id` the lesson, `uid` the student. */
+  offline?: unknown;
+  url?: string;
+  id?: string;
+  uid?: string;
+  /** JSON text that holds the `bizType`. */
+  bizLine?: string;
+  /** Takes the place of the class that is open. */
+  switchRoom?: unknown;
+  sanLive?: unknown;
+}
+
+const URL_ARGUMENTS = [
+  'lessonId',
+  'courseId',
+  'ai',
+  'isTeacher',
+  'isPlayback',
+  'liveStage',
+  'liveRoomId',
+] as const;
+/** As the address has them. One of them is set when it isn't empty: `ai=0` is an AI lesson. */
+export type RoomUrlArguments = Partial<Record<(typeof URL_ARGUMENTS)[number], string>>;
+
+export type PreDownloadKind = 'mix' | 'ai';
+
+export interface RoomRequest {
+  /** The id of the window that asks, or a text that its page's address holds. */
+  asker: unknown;
+  /** The address of an older web classroom is a text. */
+  options: RoomOptions | string;
+  isOffline: boolean;
+  urlArguments: RoomUrlArguments;
+}
+
+export interface Road {
+  leadsTo: 'classroom' | 'older classroom' | 'offline room';
+  roomType: RoomType;
+  /** Rules, updates and switches are looked at first. */
+  isChecked: boolean;
+  preDownload?: PreDownloadKind;
+}
+
+/** Nothing when the list asks for no room. */
+export function readRequest(list: GoClassRoomArgs): RoomRequest | undefined {
+  const isAlone = list.length === 1;
+  const options = parseOptions(isAlone ? list[0] : list[1]);
+  const isAddress = typeof options === 'string' && !isAlone && URL.canParse(options);
+  if (!isAddress && !isObject(options)) return undefined;
+  const asked = options as RoomOptions | string;
+  const isOffline = typeof asked === 'string' ? asked.includes('.m3u8') : Boolean(asked.offline);
+  return {
+    asker: list[0],
+    options: asked,
+    isOffline,
+    urlArguments: isOffline ? {} : parseUrlArgs(asked),
+  };
+}
+
+function parseOptions(value: unknown): unknown {
+  if (typeof value !== 'string') return value;
+  try {
+    return JSON.parse(value);
+  } catch {
+    return value;
+  }
+}
+
+export function parseUrlArgs(options: RoomOptions | string): RoomUrlArguments {
+  const address = typeof options === 'string' ? options : options.enter;
+  if (!address) {
+    GoClassRoomLog.error('parseUrlArgs: URL source is empty');
+    return {};
+  }
+  if (!URL.canParse(address)) {
+    GoClassRoomLog.error('parseUrlArgs error: ', address);
+    return {};
+  }
+  const { searchParams } = new URL(address);
+  if (searchParams.size === 0) {
+    GoClassRoomLog.error('parseUrlArgs: Failed to parse URL or no query params');
+    return {};
+  }
+  const given = URL_ARGUMENTS.filter(name => searchParams.has(name));
+  return Object.fromEntries(given.map(name => [name, searchParams.get(name)!]));
+}
+
+export function chooseRoad({ options, isOffline, urlArguments }: RoomRequest): Road {
+  if (typeof options === 'string') {
+    const roomType = isOffline ? RoomType.SAN_OFFLINE : RoomType.SAN_LIVE;
+    return { leadsTo: 'older classroom', roomType, isChecked: !isOffline };
+  }
+  if (isOffline) {
+    return { leadsTo: 'offline room', roomType: RoomType.MIX_ROOM_OFFLINE, isChecked: false };
+  }
+  const { ai, isTeacher } = urlArguments;
+  const leadsTo = 'classroom';
+  if (ai && isTeacher) return { leadsTo, roomType: RoomType.AI, isChecked: false };
+  if (options.switchRoom) return { leadsTo, roomType: RoomType.MIX_ROOM_LIVE, isChecked: false };
+  return ai
+    ? { leadsTo, roomType: RoomType.AI, isChecked: true, preDownload: 'ai' }
+    : { leadsTo, roomType: RoomType.MIX_ROOM_LIVE, isChecked: true, preDownload: 'mix' };
+}

@@ -1,0 +1,173 @@
+import { IPCEvent, roomControllerEvent } from '../../base/events/event-bus';
+import { inBackground } from '../../base/log/background';
+import { category } from '../../base/log/logger';
+import { appState, STATE } from '../../base/store/state-hub';
+import { behaviorLog, performanceInstance } from '../../monitoring/reports/reports';
+import { apmTool } from '../../monitoring/senders/apm';
+import { desktop } from '../../shell';
+import type { Window } from '../../shell/types';
+import {
+  BrowserViewNameAlias,
+  ExitRoomCloseType,
+  ExitRoomType,
+  IEntryEnum,
+  MainWindowOptions,
+} from '../../vocabulary';
+import { refuse } from '../entry/refusals';
+import type { RoomOptions } from '../entry/room-request';
+import { neighbours } from '../neighbours';
+import { displayAwake } from './display-awake';
+import { showHome } from './home-return';
+import type { MainWindow } from './main-window';
+import { reveal } from './room-reveal';
+import { openRoomWindow } from './room-window';
+
+const EV2AppInitLog = category('EV2AppInit');
+
+/** Without one of these there is no class to go on with. */
+const VITAL_PAGES: readonly string[] = [
+  MainWindowOptions.NAME,
+  BrowserViewNameAlias.ROOM,
+  BrowserViewNameAlias.COURSECONTAINER,
+];
+
+/** The window in which live and AI lessons run. There is one at most. */
+export class ClassroomController {
+  /** Kept after its class until the next one opens. */
+  mainManager: MainWindow | null = null;
+  private isClassSwitching = false;
+  private stopWatching = () => {};
+
+  get mainWindow(): Window | null {
+    return this.mainManager?.currentWindow ?? null;
+  }
+
+  /** Once, when the first home page is there. */
+  setup(): void {
+    roomControllerEvent.emit('setup');
+    this.realTimeClientSetup();
+  }
+
+  GoClassRoom(roomConfig: RoomOptions): void {
+    EV2AppInitLog.info('GoClassRoom', roomConfig);
+    const { enter } = roomConfig;
+    if (!enter) {
+      const text = '进教室参数异常(enter url)，请退出重新进入！';
+      inBackground('error box', desktop.showErrorBox('进教室异常', text));
+      showHome();
+      return;
+    }
+    performanceInstance.metricsReport({ hi: -2 });
+    try {
+      this.initAll(enter);
+    } catch (error) {
+      EV2AppInitLog.error('initALL', error);
+      refuse('window');
+    }
+    roomControllerEvent.emit('GoClassRoom');
+  }
+
+  private initAll(url: string): void {
+    this.endForgottenRoom();
+    const room = openRoomWindow('bw');
+    const window = room?.currentWindow;
+    if (!room || !window) return void refuse('window');
+    neighbours.pageChannels._setMainWindow(room);
+    this.mainManager = room;
+    this.bindEvent(window);
+    reveal(room, window, url);
+    displayAwake.start();
+    behaviorLog.openListenTask(room);
+  }
+
+  /** A room whose page never came can still be there, out of sight, when the student tries again. */
+  private endForgottenRoom(): void {
+    if (this.mainManager && !this.mainManager.isClosed) {
+      inBackground('forgotten room', this.mainManager.destory());
+    }
+  }
+
+  private bindEvent(window: Window): void {
+    window.on('close', () => {
+      const exit = appState.getState(STATE.ROOM.IS_EXIT_CLASS_ROOM);
+      EV2AppInitLog.info('liveRoomWindow close 3正常 1右键', exit);
+      const { action, origin } = ExitRoomCloseType;
+      apmTool._log2APM({ bus_interroom_exit: exit === action ? action : origin });
+      this.leave(ExitRoomType.fromWindowClose, { liveRoomWindow: window });
+    });
+    const onPageGone = (page: { name: string }) => {
+      EV2AppInitLog.info('roomControllerEvent render-process-gone', page);
+      if (!VITAL_PAGES.includes(page.name)) return neighbours.tellRoom('CONTAINER_TIMEOUT', page);
+      // Pages die in company: the class is entered again once.
+      this.stopWatching();
+      this.leave(ExitRoomType.fromWindowCrash, {});
+    };
+    roomControllerEvent.on('render-process-gone', onPageGone);
+    this.stopWatching = () => roomControllerEvent.off('render-process-gone', onPageGone);
+  }
+
+  private leave(from: ExitRoomType, options: object): void {
+    inBackground('leaving class', neighbours.entryHandle(IEntryEnum.ExitRoomEntry, { from, options }));
+  }
+
+  /** Another class takes the place of the open one. Answers whether that has begun. */
+  async switchRoom(roomConfig: RoomOptions): Promise<boolean> {
+    const { switchRoom, enter } = roomConfig;
+    if (!switchRoom || !enter) {
+      EV2AppInitLog.error('switchRoom error no arg: ', roomConfig);
+      return false;
+    }
+    const enterNext = () => {
+      this.isClassSwitching = false;
+      EV2AppInitLog.info('switchRoom GoClassRoom');
+      const request = [JSON.stringify({ enter })];
+      inBackground('switch of rooms', neighbours.entryHandle(IEntryEnum.GoClassRoomEntry, request, true));
+    };
+    const room = this.mainManager;
+    if (!room || room.isClosed) {
+      enterNext();
+      return true;
+    }
+    // The old class has still something to put away when it tells that it is closed.
+    const onClosed = () => setImmediate(enterNext);
+    roomControllerEvent.once('closeDone', onClosed);
+    this.isClassSwitching = true;
+    try {
+      await room.close();
+      return true;
+    } catch (error) {
+      roomControllerEvent.off('closeDone', onClosed);
+      this.isClassSwitching = false;
+      EV2AppInitLog.error('switchRoom', error);
+      return false;
+    }
+  }
+
+  /** `isClosing`: the window closes by itself, and only what belongs to it has to end. */
+  async doClose(window: Window | null, isClosing = false): Promise<void> {
+    this.stopWatching();
+    try {
+      if (!this.isClassSwitching) showHome();
+      if (window && !window.isDestroyed) window.page.send('closeClassWindow');
+      await this.mainManager?.close(isClosing);
+      roomControllerEvent.emit('reset');
+      EV2AppInitLog.info('2.0close done');
+    } catch (error) {
+      EV2AppInitLog.error('2.0 close error : ', error);
+    }
+    roomControllerEvent.emit('closeDone');
+  }
+
+  /** A page's own small connection to a class, before or without the lecture's. */
+  private realTimeClientSetup(): void {
+    const { realTimeClient } = neighbours;
+    IPCEvent.on('realTimeClient', ({ type, data }: { type: string; data: Record<string, unknown> }) => {
+      EV2AppInitLog.info(`realTimeClient ${type}`);
+      if (type === 'start') realTimeClient.start(data, this.mainManager);
+      else if (type === 'stop') realTimeClient.stop();
+    });
+    roomControllerEvent.on('closeDone', () => realTimeClient.stop());
+  }
+}
+
+export const EV2AppInit = new ClassroomController();

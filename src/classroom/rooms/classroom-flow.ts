@@ -1,0 +1,73 @@
+import { commonData } from '../../base/class-data/common-data';
+import { inBackground } from '../../base/log/background';
+import { category } from '../../base/log/logger';
+import { IEntryEnum, PC_STAGE_ENUM } from '../../vocabulary';
+import { neighbours } from '../neighbours';
+
+const PCStageLog = category('PCStage');
+
+/** The first page of a way into class; also shown where a step has none of its own. */
+const INIT = 'init';
+
+/** Whatever shows the pages: the classroom's window, or the page that asks. */
+export interface PageTarget {
+  loadURL(url: string): Promise<unknown>;
+  setBackgroundColor?(color: string): void;
+}
+interface PageLooks {
+  backgroundColor?: string;
+}
+
+/** The pages of a classroom lead the student from one to the next, and from one class to another. */
+export class ClassroomV2 {
+  _regEnterRoomIngPageRouter(flow: readonly string[]): void {
+    PCStageLog.debug('_regEnterRoomIngPageRouter', flow);
+    commonData.setEnterRoomFlowConfig(flow);
+  }
+
+  _regEnterRoomIngPageConfig(pageConfig: Record<string, string>): void {
+    PCStageLog.debug('_regEnterRoomIngPageConfig', pageConfig);
+    commonData.setEnterRoomPageConfig(pageConfig);
+  }
+
+  /** To the page of a step, or of the step after `from`. */
+  async _pageSwitch(from: string, to: string, config: PageLooks, target?: PageTarget): Promise<void> {
+    const { flow, pageConfig } = commonData.getEnterRoomConfig() as {
+      flow: string[];
+      pageConfig: Record<string, string>;
+    };
+    const step = to || flow[flow.indexOf(from) + 1] || INIT;
+    const url = pageConfig[step] || pageConfig[INIT] || '';
+    PCStageLog.debug('pageSwitch', url, config);
+    if (target) await this._jumpUrl(url, config, target);
+  }
+
+  async _jumpUrl(url: string, config: PageLooks | undefined, target: PageTarget): Promise<boolean> {
+    PCStageLog.debug('jumpUrl ', url, config);
+    try {
+      if (!url) throw new Error('no url jump!');
+      if (config?.backgroundColor) target.setBackgroundColor?.(config.backgroundColor);
+      return (await target.loadURL(url)) !== false;
+    } catch (error) {
+      PCStageLog.error('jumpUrl ', error);
+      return false;
+    }
+  }
+
+  /** The lesson moves on to another room: it takes the place of this one. */
+  _pcStageSwitch(stage: string, options: Record<string, unknown>): void {
+    PCStageLog.info('pcStageSwitch', stage, options);
+    const { url: enter, sanLive } = options;
+    const requests: Record<string, object> = {
+      [PC_STAGE_ENUM.AFTER_CLASS]: { enter, sanLive, switchRoom: true },
+      [PC_STAGE_ENUM.BEFORE_CLASS_LIVE]: { enter, sanLive, switchRoom: true },
+      [PC_STAGE_ENUM.SAN_LIVE_GO2_LIVE]: { enter, sanLive: false, switchRoom: true, ...options },
+    };
+    const request = Object.hasOwn(requests, stage) ? requests[stage] : undefined;
+    if (request) {
+      inBackground('next room', neighbours.entryHandle(IEntryEnum.GoClassRoomEntry, [request]));
+    } else PCStageLog.error('pcStageSwitch 暂不支持的切教室场景 stage=', stage);
+  }
+}
+
+export const classroomV2 = new ClassroomV2();

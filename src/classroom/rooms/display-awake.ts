@@ -1,0 +1,24 @@
+import { appState, STATE } from '../../base/store/state-hub';
+import { desktop } from '../../shell';
+import type { Unsubscribe } from '../../shell/types';
+
+const NOBODY = -1;
+
+let letSleep: Unsubscribe | undefined;
+let lastId = 0;
+
+/** Nobody touches the mouse during a class: the display stays on until it ends. Only one class holds it at a time. */
+export const displayAwake = {
+  start(): void {
+    displayAwake.stop();
+    letSleep = desktop.blockDisplaySleep();
+    lastId += 1;
+    appState.setState(STATE.APP.PREVENT_SLEEP_ID, lastId);
+  },
+
+  stop(): void {
+    letSleep?.();
+    letSleep = undefined;
+    appState.setState(STATE.APP.PREVENT_SLEEP_ID, NOBODY);
+  },
+};

@@ -1,0 +1,22 @@
+import { isMac } from '../../base/tools/environment';
+import { windowAdapter } from '../../home';
+import { displayAwake } from './display-awake';
+
+/** Leaving full screen is an animation on macOS (ms). */
+const FULL_SCREEN_ENDS = 1000;
+
+export function hideHome(): void {
+  const home = windowAdapter.beforeClassMainWindow();
+  home?.hide();
+  home?.setSkipTaskbar(true);
+}
+
+/** The student is back from class: his home page is in front, and the display may go off again. */
+export function showHome(): void {
+  displayAwake.stop();
+  const home = windowAdapter.beforeClassMainWindow();
+  if (!home || home.isDestroyed) return;
+  home.show();
+  home.setSkipTaskbar(false);
+  if (isMac) setTimeout(() => home.setFullScreen(false), FULL_SCREEN_ENDS);
+}

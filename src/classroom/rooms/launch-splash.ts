@@ -1,0 +1,53 @@
+import { inBackground } from '../../base/log/background';
+import { renderProtocol, studentAppConfig } from '../../config';
+import { windows } from '../../shell';
+import type { View, Window } from '../../shell/types';
+
+const SPLASH_LIMIT = 5000;
+/** The text: a number selects the usual splash. */
+const FENMAR = '3';
+
+export interface SplashOptions {
+  /** The room that is being loaded. */
+  remoteWin: Window;
+  bizType?: unknown;
+}
+
+/** A moving picture over a room whose page is still on its way, for five seconds at most. There is one at a time. */
+export class RoomLaunchBW {
+  private splash: View | undefined;
+  private room: Window | undefined;
+  private timer: NodeJS.Timeout | undefined;
+
+  launch({ remoteWin, bizType = '' }: SplashOptions): void {
+    this.destroy();
+    const splash = windows.createView({ userAgent: studentAppConfig._getUserAgent() });
+    this.splash = splash;
+    this.room = remoteWin;
+    const { width, height } = remoteWin.getContentSize();
+    splash.setBounds({ x: 0, y: 0, width, height });
+    splash.setAutoResize({ width: true, height: true });
+    remoteWin.addView(splash);
+    remoteWin.show();
+    remoteWin.once('closed', () => this.room === remoteWin && this.destroy());
+    const address =
+      bizType === FENMAR ? renderProtocol.loading_goClass_vrell : renderProtocol.loading_goClass;
+    inBackground('launch splash', splash.page.loadURL(address));
+    this.timer = setTimeout(() => this.destroy(), SPLASH_LIMIT);
+  }
+
+  /** Reveals the room. */
+  destroy(): void {
+    clearTimeout(this.timer);
+    const { splash, room } = this;
+    this.splash = undefined;
+    this.room = undefined;
+    if (room && !room.isDestroyed) {
+      room.show();
+      room.setSkipTaskbar(false);
+    }
+    splash?.destroy();
+  }
+}
+
+export const roomLaunch = new RoomLaunchBW();

@@ -1,0 +1,274 @@
+import { join } from 'node:path';
+import { roomControllerEvent } from '../../base/events/event-bus';
+import { BwmLog } from '../../base/log/logger';
+import { isMac } from '../../base/tools/environment';
+import { runtimeConfig, STATIC_PATH, studentAppConfig } from '../../config';
+import { behaviorLog, performanceInstance } from '../../monitoring/reports/reports';
+import { apmTool } from '../../monitoring/senders/apm';
+import { classifyAddress, doubleCloud } from '../../network';
+import { windows } from '../../shell';
+import { ShellError } from '../../shell/errors';
+import type { ProcessGoneDetails, Transferable, Unsubscribe, Window, WindowOptions } from '../../shell/types';
+import {
+  BrowserViewNameAlias,
+  ContainerFlag,
+  CR_TYPE,
+  CRASH_TYPE,
+  ExitRoomCloseType,
+  FlowHookId,
+  MainWindowOptions,
+  TargetType,
+  VERSION,
+} from '../../vocabulary';
+import {
+  _isTips_,
+  BrowserViewManager,
+  type BrowserViewOptions,
+  bridgeScript,
+  type EyeMode,
+  loadLocalPage,
+  setMenu,
+  type ViewIdentifier,
+} from '../../windows';
+import { pageOptions } from '../../windows/bridge-scripts';
+
+/** The page that sends, and what an answer to it is marked with. */
+export interface MessageSource {
+  sourceContainer: string;
+  sourceID: number;
+  _callback?: string;
+}
+export type BusListener = (eventName: string, data: Transferable, source: MessageSource) => unknown;
+/** A view's name, or a record; an empty record means every view. */
+export type BusTarget = string | { targetId?: number; targetName?: string };
+
+const DEFAULT_SIZE = { width: 1070, height: 680 };
+/** The engine's number for a load that another one has replaced. */
+const REPLACED = -3;
+
+/** One classroom window with its views, and the post between its pages and the services of the class. */
+export class MainWindow {
+  currentWindow: Window | null = null;
+  browserViewManager: BrowserViewManager | null = null;
+  isClosed = false;
+  private listeners: BusListener[] = [];
+  private eyeModeOptions: EyeMode = { isOpen: false };
+  private teardown: Promise<void> | undefined;
+
+  /** Nothing when it can't be made. */
+  createWindow(options: WindowOptions, script = 'bw'): Window | undefined {
+    report(FlowHookId.CREATE);
+    try {
+      const window = this.createPureWindow(options, script);
+      this.browserViewManager = new BrowserViewManager(window);
+      this.watch(window);
+      return window;
+    } catch (error) {
+      BwmLog.error('课中 BW 创建失败: ', error);
+      report(FlowHookId.CREATEERROR);
+      return undefined;
+    }
+  }
+
+  private createPureWindow(options: WindowOptions, script: string): Window {
+    if (isMac) setMenu();
+    const { width, height } = { ...DEFAULT_SIZE, ...options };
+    const window = windows.create({
+      title: runtimeConfig.appTitle,
+      icon: join(STATIC_PATH, runtimeConfig.icon),
+      minWidth: width,
+      minHeight: height,
+      ...options,
+      width,
+      height,
+      ...pageOptions({ bridge: bridgeScript(script) }, studentAppConfig._getUserAgent()),
+    });
+    this.currentWindow = window;
+    BwmLog.info('createPureWindow:执行成功');
+    report(FlowHookId.CREATED);
+    return window;
+  }
+
+  private watch(window: Window): void {
+    const { id, page } = window;
+    const log = (text: string, ...more: unknown[]) => BwmLog.info(`${text}_bwId:${id}`, page.url, ...more);
+    page.on('dom-ready', () => {
+      window.setTitle(runtimeConfig.appTitle);
+      log('BW页面DomReady');
+    });
+    page.on('bridge-error', (name, error) => BwmLog.error('bridge script', name, page.url, error));
+    page.on('did-start-loading', () => log('BW页面开始加载'));
+    page.on('did-finish-load', () => log('BW页面加载完成'));
+    page.on('did-fail-load', ({ description }) => {
+      BwmLog.error(`BW页面加载失败_bwId:${id}`, page.url, description);
+      report(FlowHookId.CRASHED);
+    });
+    page.on('process-gone', details => this.onProcessGone(details));
+    window.on('responsive', () => log('BW页面响应成功'));
+    window.on('unresponsive', () => BwmLog.error(`BW页面失去响应_bwId:${id}`, page.url));
+    window.on('restore', () => log('BW页面Restore'));
+    window.on('show', () => log('BW页面展示', page.userAgent));
+    window.on('close', () => page.closeDevTools());
+    window.on('closed', () => BwmLog.info(`BW页面关闭结束_bwId:${id}`));
+  }
+
+  private onProcessGone(details: ProcessGoneDetails): void {
+    performanceInstance.crashReport({
+      cr: CR_TYPE.BW,
+      elename: 'room-container',
+      eletype: CRASH_TYPE.IN_CLASS,
+      elereason: details.reason,
+      eleversion: VERSION.new,
+    });
+    apmTool._log2APM({ bus_interroom_exit: ExitRoomCloseType.crash });
+    report(FlowHookId.CRASHED);
+    const crashed = { name: MainWindowOptions.NAME, type: ContainerFlag.BW, ...details };
+    roomControllerEvent.emit('render-process-gone', crashed);
+  }
+
+  /** Takes a page address or a file. False when its page could not be loaded. */
+  async loadURL(url: string): Promise<boolean> {
+    const { currentWindow: window } = this;
+    try {
+      if (!window) throw new Error('no window');
+      const isPage = classifyAddress(url) === 'page';
+      const loading = isPage ? window.page.loadURL(_isTips_(url)) : loadLocalPage(window.page, url);
+      BwmLog.info(`BW加载URL_结束_${url}`);
+      await loading;
+      BwmLog.info(isPage ? '[融合教室] - loadURL done' : 'loadFile done', url);
+      return true;
+    } catch (error) {
+      BwmLog.error('BW加载URL_异常_', error);
+      return error instanceof ShellError && error.code === REPLACED;
+    }
+  }
+
+  /** Ends the views, what the course has set, and the window unless it is closing by itself. */
+  async close(isClosing = false): Promise<void> {
+    this.teardown ??= this.endClass();
+    await this.teardown;
+    if (!isClosing) this.currentWindowClose();
+    this.isClosed = true;
+  }
+
+  private async endClass(): Promise<void> {
+    report(FlowHookId.DESTORY);
+    BwmLog.info('退出直播教室_开始');
+    try {
+      await this.browserViewManager?.destroy();
+      await doubleCloud.removeCourseRules();
+      behaviorLog.closeListenTask();
+      this.listeners = [];
+      report(FlowHookId.DESTORYED);
+    } catch (error) {
+      BwmLog.error('退出直播教室_异常_', error);
+      report(FlowHookId.DESTORYERROR);
+    }
+  }
+
+  currentWindowClose(): void {
+    const { currentWindow: window } = this;
+    if (window && !window.isDestroyed) window.close();
+  }
+
+  /** At once, and without the questions of closing. */
+  async destory(): Promise<void> {
+    try {
+      this.listeners = [];
+      this.isClosed = true;
+      await this.browserViewManager?.destroy();
+      this.currentWindow?.destroy();
+      BwmLog.info('BW销毁_结束');
+    } catch (error) {
+      BwmLog.error('BW销毁_异常: ', error);
+    }
+  }
+
+  didFinishLoad(run: () => void): void {
+    this.currentWindow?.page.on('did-finish-load', run);
+  }
+
+  setBrowserViewResetZoom(): void {
+    if (this.currentWindow) this.currentWindow.page.zoomFactor = 1;
+    BwmLog.info('BWBV还原页面缩放比例');
+  }
+
+  maxSize(): void {
+    const { currentWindow: window } = this;
+    if (window?.isMaximized()) window.unmaximize();
+    else window?.maximize();
+    BwmLog.info('BW最大化_结束');
+  }
+
+  setBackgroundColor(color: string): void {
+    this.currentWindow?.setBackgroundColor(color);
+  }
+
+  getContentSize(): [width: number, height: number] | undefined {
+    const size = this.currentWindow?.getContentSize();
+    return size && [size.width, size.height];
+  }
+
+  // --- post
+
+  onMainMessage(listener: BusListener): Unsubscribe {
+    this.listeners = [...this.listeners, listener];
+    return () => {
+      this.listeners = this.listeners.filter(other => other !== listener);
+    };
+  }
+
+  /** From a page to the services, each of which begins at once; none waits for another or fails for it. */
+  send2MainProcess(eventName: string, data: Transferable, source: MessageSource): void {
+    for (const listener of this.listeners) {
+      const heard = (async () => listener(eventName, data, source))();
+      heard.catch(error => BwmLog.error('给主进程发送消息_异常_:', eventName, error));
+    }
+  }
+
+  send2RenderProcess(eventName: string, data: Transferable, target: BusTarget = {}): void {
+    const { targetId, targetName } = typeof target === 'string' ? { targetName: target } : target;
+    const one = targetId ? { targetId } : { targetName };
+    const name = targetId ? this.browserViewManager?.getNameById(targetId) : targetName;
+    const source = { targetName: name, sourceID: -1, sourceContainer: TargetType.MAINPROCESS };
+    void this.browserViewManager?.send2BrowserViewMessage(eventName, data, source, one);
+  }
+
+  /** To the window's own page. */
+  send2BWRenderProcess(eventName: string, data: Transferable, extra?: Transferable): void {
+    this.currentWindow?.page.send(eventName, data, extra);
+  }
+
+  /** To the room's page; dropped while there is none. */
+  send2RoomRenderer(channel: string, data: Transferable): void {
+    this.browserViews[BrowserViewNameAlias.ROOM]?.bv.page.send(channel, data);
+  }
+
+  // --- views
+
+  get browserViews(): BrowserViewManager['browserViews'] {
+    return this.browserViewManager?.browserViews ?? {};
+  }
+
+  checkAlive(name: string): boolean {
+    return name in this.browserViews;
+  }
+
+  addBrowserView(options: BrowserViewOptions) {
+    const created = this.browserViewManager?.createBrowserView(options);
+    this.eyeMode();
+    return created;
+  }
+
+  async destroyBrowserView(view: ViewIdentifier): Promise<boolean> {
+    return (await this.browserViewManager?.destroyBrowserView(view)) ?? false;
+  }
+
+  /** Kept for the views that are still to come. */
+  eyeMode(options = this.eyeModeOptions): void {
+    this.eyeModeOptions = options;
+    this.browserViewManager?.eyeMode(options);
+  }
+}
+
+const report = (hookid: FlowHookId) => performanceInstance.bwbvReport({ hookid, name: 'BW' });

@@ -1,0 +1,142 @@
+import { globalEventHub, IAppGlobalEventEnumV2 } from '../../base/events/lifecycle-hub';
+import { inBackground } from '../../base/log/background';
+import { GoClassRoomLog } from '../../base/log/logger';
+import { appState, STATE } from '../../base/store/state-hub';
+import { getUrlparams } from '../../base/tools/urls';
+import { runtimeConfig } from '../../config';
+import { performanceInstance } from '../../monitoring/reports/reports';
+import { HttpServer } from '../../network';
+import { windows } from '../../shell';
+import type { ProcessGoneDetails, Window } from '../../shell/types';
+import { CR_TYPE, CRASH_TYPE, VERSION } from '../../vocabulary';
+import { _isTips_, SuperWindow } from '../../windows';
+import { refuse } from '../entry/refusals';
+import { neighbours } from '../neighbours';
+import { bizTypeOf } from './biz-line';
+import { displayAwake } from './display-awake';
+import { hideHome, showHome } from './home-return';
+import { roomLaunch } from './launch-splash';
+import { interceptOfflineURL } from './offline-address';
+import { DRAG_STYLE, FLAT_STYLE, FULL_SCREEN_SCRIPT, hasFlatStyle } from './older-classroom-page';
+
+const NORMAL_SIZE = { width: 1070, height: 680 };
+/** The engine leaves full screen after it has told so. */
+const FULL_SCREEN_ENDS = 50;
+
+/**
+ * Opens a classroom of the first generation: a page of the service in a window of its own. Whatever goes wrong on the
+ * way, the student is back in front of the home page.
+ */
+export function goClassRoomV1(address: string): void {
+  HttpServer.serverRestart();
+  const open = windows.all();
+  GoClassRoomLog.info('checkActiveWindow : ', open.length);
+  if (open.length > 1) {
+    const current = open.at(-1)?.page.url;
+    console.warn(
+      '已经有教室打开，当前打开教室请求被拒绝当前打开的教室地址',
+      current,
+      '被拒绝的教室地址',
+      address,
+    );
+    return void refuse('window');
+  }
+  let window: Window | undefined;
+  try {
+    const isOffline = appState.getState(STATE.APP.IS_ONLINE) === 'offline';
+    const url = _isTips_(isOffline ? interceptOfflineURL(address) : address);
+    window = SuperWindow.createWindow({
+      frame: false,
+      show: false,
+      skipTaskbar: true,
+      movable: false,
+      resizable: true,
+    });
+    neighbours.serveOlderPages();
+    showRoom(window, url);
+  } catch (error) {
+    GoClassRoomLog.error('[三分屏教室]', error);
+    window?.destroy();
+    refuse('window');
+  }
+}
+
+function showRoom(window: Window, url: string): void {
+  load(window, url);
+  watchWindow(window);
+  watchPage(window, url);
+  window.maximize();
+  appState.setState(STATE.HOME.IS_MAX, true);
+  const { width, height } = window.getContentSize();
+  appState.setState(STATE.HOME.BOUNDS, [width, height]);
+  window.setResizable(false);
+  roomLaunch.launch({ remoteWin: window, bizType: bizTypeOf(getUrlparams(url, 'bizLine')) });
+  hideHome();
+  displayAwake.start();
+}
+
+function load({ page }: Window, url: string): void {
+  page.loadURL(url).then(
+    () => GoClassRoomLog.info('[三分屏教室] - loadURL done', url),
+    error => GoClassRoomLog.error('[三分屏教室] - loadURL error', error),
+  );
+}
+
+function watchWindow(window: Window): void {
+  window.on('close', showHome);
+  window.on('restore', () => GoClassRoomLog.info('最小化恢复'));
+  window.on('enter-html-full-screen', () => {
+    window.setResizable(true);
+    window.setFullScreen(true);
+  });
+  window.on('leave-html-full-screen', () => setTimeout(() => leaveFullScreen(window), FULL_SCREEN_ENDS));
+  window.on('unresponsive', () => noteAnomaly('教室-界面卡死的时候触发事件'));
+  window.on('responsive', () => noteAnomaly('教室-界面恢复卡死的时候触发'));
+}
+
+/** Back to the size that the room had when it opened. */
+function leaveFullScreen(window: Window): void {
+  if (window.isDestroyed) return;
+  const bounds = appState.getState(STATE.HOME.BOUNDS);
+  GoClassRoomLog.info('html api 退出全屏', bounds, window.getContentSize());
+  window.setFullScreen(false);
+  if (appState.getState(STATE.HOME.IS_MAX)) window.maximize();
+  else {
+    window.setSize(NORMAL_SIZE.width, NORMAL_SIZE.height);
+    window.center();
+  }
+  window.setResizable(false);
+}
+
+function watchPage(window: Window, url: string): void {
+  const { page } = window;
+  page.on('did-stop-loading', () => {
+    roomLaunch.destroy();
+    window.setTitle(runtimeConfig.appTitle);
+  });
+  page.on('did-finish-load', () => {
+    globalEventHub.emit(IAppGlobalEventEnumV2.APP_CLASSENTER);
+    const styles = hasFlatStyle(url) ? [FLAT_STYLE, DRAG_STYLE] : [DRAG_STYLE];
+    for (const style of styles) inBackground('style of the older classroom', page.insertCSS(style));
+    inBackground('full screen of the older classroom', page.executeJavaScript(FULL_SCREEN_SCRIPT));
+  });
+  page.on('process-gone', details => onPageGone(window, details));
+}
+
+/** An empty room helps nobody. */
+function onPageGone(window: Window, { reason }: ProcessGoneDetails): void {
+  noteAnomaly(`教室-渲染进程崩溃 ${window.page.url}`);
+  performanceInstance.crashReport({
+    cr: CR_TYPE.BW,
+    elename: 'viva',
+    eletype: CRASH_TYPE.IN_CLASS,
+    elereason: reason,
+    eleversion: VERSION.old,
+  });
+}
+
+/** The next performance report carries it. */
+function noteAnomaly(text: string): void {
+  GoClassRoomLog.info(text);
+  appState.setState(STATE.APP.APM_EE, text);
+}

@@ -1,0 +1,26 @@
+import { messages, windows } from '../../shell';
+import type { Window } from '../../shell/types';
+import { IpcRenderUIChannel, IpcRenderUIDialogEvent } from '../../vocabulary';
+import { type DialogOptions, modal } from '../../windows';
+
+/**
+ * Asks the student in a dialog over a window whose own page can't. Answers whether he confirmed; nothing when the
+ * question has gone without an answer, because the page has come after all or the window has closed.
+ */
+export async function ask(window: Window, options: DialogOptions): Promise<boolean | undefined> {
+  const asker = { page: window.page, window };
+  const id = await modal.create(asker, options);
+  const dialog = id === undefined ? null : windows.pageById(id);
+  if (!dialog) return undefined;
+  return new Promise(resolve => {
+    const stop = messages.on(IpcRenderUIChannel.UICallDialogEvent, ({ page }, button) => {
+      if (page !== dialog) return;
+      resolve(button === IpcRenderUIDialogEvent.ConfirmBtnClick);
+      modal.destroy(asker, dialog.id);
+    });
+    dialog.once('destroyed', () => {
+      stop();
+      resolve(undefined);
+    });
+  });
+}

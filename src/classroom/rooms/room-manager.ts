@@ -1,0 +1,94 @@
+import { inBackground } from '../../base/log/background';
+import { GoClassRoomLog } from '../../base/log/logger';
+import { loggerHelper } from '../../monitoring/uploads/log-archives';
+import { grayControl } from '../../settings/gray-control';
+import { desktop } from '../../shell';
+import type { Window } from '../../shell/types';
+import { IAPPStageEnum, IEntryEnum, OSKAL_KEY } from '../../vocabulary';
+import { refuse } from '../entry/refusals';
+import type { RoomOptions } from '../entry/room-request';
+import { neighbours } from '../neighbours';
+import { bizTypeOf } from './biz-line';
+import { displayAwake } from './display-awake';
+import { hideHome, showHome } from './home-return';
+import { roomLaunch } from './launch-splash';
+import type { MainWindow } from './main-window';
+import { layOut, openRoomWindow } from './room-window';
+import { mixRoomDataInit } from './second-generation';
+
+/** By then the last lines of the lesson are in the log. */
+const LOG_DELAY = 2000;
+/** The page has painted by then. */
+const SPLASH_AFTER_LOAD = 1000;
+
+/** The room in which a downloaded lesson is played again. There is one at most. */
+export class RoomManager {
+  private room: MainWindow | undefined;
+
+  /** At every sign-in. */
+  _bootstrap(): void {
+    neighbours.resetPreDownload();
+    const isNew = grayControl.queryGrayConfig(OSKAL_KEY.PC_ZOZODAD_REFACTOR);
+    GoClassRoomLog.info('v2进教室方案:', isNew ? '新版' : '旧版');
+  }
+
+  _offlineRoom(): boolean {
+    return this.room !== undefined;
+  }
+
+  _goOfflineRoom({ enter, uid = '', id = '', bizLine }: RoomOptions): void {
+    const path = enter?.split('///')[1];
+    if (!path) {
+      inBackground('error box', desktop.showErrorBox('进教室异常', '进教室参数异常，请退出重新进入！'));
+      return void showHome();
+    }
+    const room = openRoomWindow('offlineBwBridge');
+    const window = room?.currentWindow;
+    if (!room || !window) return void refuse('window');
+    this.room = room;
+    mixRoomDataInit();
+    neighbours.pageChannels._setMainWindow(room);
+    neighbours.resetThemes();
+    neighbours.lectures._bootstrap(true);
+    this.watch(window);
+    displayAwake.start();
+    window.setFullScreen(false);
+    inBackground(
+      'offline room',
+      room.loadURL(`vedozeroz://static/${path}?${new URLSearchParams({ uid, id })}`),
+    );
+    roomLaunch.launch({ remoteWin: window, bizType: bizTypeOf(bizLine) });
+    hideHome();
+  }
+
+  private watch(window: Window): void {
+    window.page.once('did-finish-load', () => {
+      layOut(window);
+      setTimeout(() => roomLaunch.destroy(), SPLASH_AFTER_LOAD);
+    });
+    // Nothing of the lesson is lost with it, and an empty room has no way out.
+    window.page.on('process-gone', () => window.close());
+    window.on('close', () => {
+      showHome();
+      neighbours.stage(IAPPStageEnum.APP_INDEX_PAGE, { from: IEntryEnum.ExitRoomEntry });
+    });
+    window.on('closed', () => this.stop());
+  }
+
+  /** The page's way out. */
+  async _exitRoom(): Promise<void> {
+    this.room?.send2BWRenderProcess('closeClassWindow', undefined);
+    await this.room?.close();
+  }
+
+  private stop(): void {
+    const { room } = this;
+    this.room = undefined;
+    neighbours.pageChannels._destroy();
+    neighbours.lectures._destroy();
+    if (room) inBackground('offline room', room.close(true));
+    setTimeout(() => inBackground('日志上报异常: ', loggerHelper._exit()), LOG_DELAY).unref();
+  }
+}
+
+export const roomManager = new RoomManager();

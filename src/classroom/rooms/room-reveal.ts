@@ -1,0 +1,69 @@
+import { inBackground } from '../../base/log/background';
+import { category } from '../../base/log/logger';
+import { appState, STATE } from '../../base/store/state-hub';
+import type { Window } from '../../shell/types';
+import { roomLaunch } from './launch-splash';
+import type { MainWindow } from './main-window';
+import { ask } from './question';
+import { layOut } from './room-window';
+
+const EV2AppInitLog = category('EV2AppInit');
+
+/** A page that comes sooner needs no splash before it (ms). */
+const SOON = 700;
+/** After this silence the student may choose not to wait any longer (ms). */
+const PATIENCE = 12_000;
+
+const NOT_OPENED = {
+  title: '教室还没有打开',
+  msg: '网络好像不太顺畅，要再试一次吗？',
+  confirmBtn: { text: '重新进入' },
+  closeBtn: { text: '返回首页' },
+};
+
+/** Loads a room's page. The room comes into sight with it; until then the student sees that it is on its way. */
+export function reveal(room: MainWindow, window: Window, url: string): void {
+  const timer = setTimeout(() => {
+    roomLaunch.launch({ remoteWin: window });
+    layOut(window);
+  }, SOON);
+  window.once('closed', () => clearTimeout(timer));
+  window.page.once('dom-ready', () => {
+    clearTimeout(timer);
+    layOut(window);
+    roomLaunch.destroy();
+    logArrival();
+  });
+  inBackground('room page', load(room, window, url));
+}
+
+function logArrival(): void {
+  const now = Date.now();
+  const asked = appState.getState(STATE.PERFORMANCE.GO_CLASS_START) || now;
+  EV2AppInitLog.info('融合 - 进教室流程： bw 展示', now);
+  EV2AppInitLog.info('融合 - 进教室流程： 进教室action - bw 展示', (now - asked) / 1000);
+}
+
+/** Tries until the page is there, or until the student has had enough. */
+async function load(room: MainWindow, window: Window, url: string): Promise<void> {
+  while (!(await arrives(room, window, url)) && !window.isDestroyed) {
+    roomLaunch.destroy();
+    layOut(window);
+    const goesOn = await ask(window, NOT_OPENED);
+    if (goesOn === undefined) return;
+    if (!goesOn) return window.close();
+  }
+}
+
+/** False for a failure, and for a page of which nothing has come in all that time. */
+function arrives(room: MainWindow, window: Window, url: string): Promise<boolean> {
+  return new Promise(resolve => {
+    const timer = setTimeout(() => resolve(false), PATIENCE);
+    const settle = (isThere: boolean) => {
+      clearTimeout(timer);
+      resolve(isThere);
+    };
+    window.page.once('dom-ready', () => settle(true));
+    inBackground('room page', room.loadURL(url).then(settle));
+  });
+}

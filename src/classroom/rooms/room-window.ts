@@ -1,0 +1,50 @@
+/** How a classroom window is opened and laid out, whatever room it is for. */
+
+import { time } from '../../base/http/server-time';
+import { BwmLog, feLogger } from '../../base/log/logger';
+import { isMac } from '../../base/tools/environment';
+import { WindowOptions } from '../../config';
+import { systemAdapter } from '../../monitoring/system/system';
+import { windows } from '../../shell';
+import type { Size, Window } from '../../shell/types';
+import { SignalPlayerIpcEvent } from '../../vocabulary';
+import { hideHome } from './home-return';
+import { MainWindow } from './main-window';
+
+/** The home page and one more, such as the developers'. */
+const MAX_OTHER_WINDOWS = 2;
+
+/** Nothing when too many windows are open, or when the system gives none. */
+export function openRoomWindow(bridge: string, size?: Size): MainWindow | undefined {
+  const count = windows.all().length;
+  BwmLog.info('checkActiveWindow : ', count);
+  if (count > MAX_OTHER_WINDOWS) {
+    BwmLog.error('checkActiveWindow : ', count);
+    return undefined;
+  }
+  const room = new MainWindow();
+  const fullscreen = !isMac && hasTaskBar();
+  const window = room.createWindow({ ...WindowOptions, ...size, fullscreen, show: false }, bridge);
+  if (!window) return undefined;
+  window.page.on('console-message', ({ text }) => feLogger('【ROOM BW】', text));
+  room.onMainMessage((name, data) => {
+    if (name === SignalPlayerIpcEvent.SYNC_MEDIA_TIMESTAMP) time._syncMediaTime(data);
+  });
+  return room;
+}
+
+/** Where there is no task bar to cover, a maximised window fills the screen as well. */
+function hasTaskBar(): boolean {
+  const { ResolutionX, ResolutionY, ResolutionWidth, ResolutionHeight } = systemAdapter.query();
+  return ResolutionX !== ResolutionWidth || ResolutionY !== ResolutionHeight;
+}
+
+/** Over the whole screen, in place of the home page. */
+export function layOut(window: Window): void {
+  window.setResizable(false);
+  window.setMovable(false);
+  if (isMac) window.setFullScreen(true);
+  else window.maximize();
+  window.show();
+  hideHome();
+}
