@@ -20,9 +20,8 @@ export const nextStateMap: Readonly<Record<Hooks, ContainerState>> = {
   DESTROY: ContainerState.DESTROYED,
 };
 
-/** The kind of signal that a hook carries out; loading is the first half of a bootstrap. */
+/** The kind of signal that a hook carries out. */
 export const convertTask2signalType: Readonly<Partial<Record<Hooks, ContainerSignalType>>> = {
-  LOAD: ContainerSignalType.Bootstrap,
   BOOTSTRAP: ContainerSignalType.Bootstrap,
   UPDATE: ContainerSignalType.Update,
   RESET: ContainerSignalType.Reset,

@@ -1,92 +1,75 @@
-import { sep } from 'node:path';
 import { inBackground } from '../base/log/background';
 import { ContainerSetupLog, ContainerSignalManagerLog } from '../base/log/logger';
+import { messageOf } from '../base/tools/failures';
 import { handleRetryContainer, IDGenerator } from '../base/tools/tasks';
-import { signInstance } from '../monitoring/reports/reports';
+import { type DispatchCounters, signInstance } from '../monitoring/reports/reports';
 import { containerProtocol } from '../network';
 import type { Page } from '../shell/types';
 import { ContainerSignalType, ContainerSignalTypeText, type Hooks, SignLogCode } from '../vocabulary';
+import { ConsumeRetries } from './consume-retries';
 import type { Container, ContainerTaskError, HookReport } from './container';
 import { type ContainerConfig, convertTask2signalType } from './container-config';
-import { type DispatchHook, executeHook, getTracePoint } from './container-helpers';
+import { type DispatchHook, executeHook } from './container-helpers';
 import type { ContainerRegister } from './container-register';
+import { commandDelivery, type Delivery, signalDelivery } from './delivery';
 import type { ClassSignal, SignalConsumeConfig } from './signals';
-
-type Params = Record<string, unknown>;
 
 export interface ContainerHooks {
   beforeSignalHandled?: DispatchHook;
   afterSignalHandled?: DispatchHook;
-  errorSignalHandled?: DispatchHook;
+  /** A start or update has failed for the last time. */
+  errorSignalHandled?: DispatchHook<ContainerTaskError>;
 }
 
-/** How often a consumption has been tried again. */
-export interface ConsumeRetry {
-  consumeId: string;
-  sig_no?: number | string;
-  retryCount: number;
+/** In what the home window, the live classroom and the AI classroom differ. */
+export interface DispatcherOptions {
+  /** How often a start or update that fails is tried again. */
+  retries?: number;
+  /** The course container starts anew before it is tried again. */
+  restartsCourse?: boolean;
+  /** Makes the counters of one class. */
+  counters?: () => DispatchCounters;
 }
-
-/** What one operation hands to its container, by the kind of operation. */
-interface Delivery {
-  signal: unknown;
-  start: Params;
-  update: Params;
-}
-
-/** Members of a signal's data that a starting page expects beside the signal's own. */
-const LIFTED = [
-  'tid',
-  'interactId',
-  'interactui',
-  'artInfo',
-  'desc',
-  'artCategory',
-  'liveRoomId',
-  'startTimeStamp',
-  'shareMap',
-];
 
 const typeText = (type: ContainerSignalType | undefined) => ContainerSignalTypeText[type ?? -1];
 const describe = ({ signal, signalType, conf }: SignalConsumeConfig) =>
   `sig_no=${signal.sig_no} type=${typeText(signalType)} container=${conf?.containerName}`;
 
-/**
- * Turns classroom signals and its owner's commands into container operations, one after the other. Home window and
- * classroom derive theirs and add retries and counting.
- */
+/** Turns classroom signals and its owner's commands into container operations, one after the other. */
 export class ContainerDispatcher {
-  protected _hooks: ContainerHooks = {};
-  protected _register!: ContainerRegister;
-  protected _retryopen = false;
-  /** The latest consumption of each container. */
-  protected readonly _currentConsumeMap = new Map<string, SignalConsumeConfig>();
-  /** By consume id; for the retries of home window and classroom. */
-  protected readonly _errorConsumeMap = new Map<string, ConsumeRetry>();
-  /** Ends of the consumptions that are under way. */
-  private readonly _consumeFlow = new Map<string, (result: boolean) => void>();
+  private hooks: ContainerHooks = {};
+  private register!: ContainerRegister;
+  private counters: DispatchCounters | undefined;
+  private readonly retries: ConsumeRetries;
   private readonly ids = new IDGenerator('consumeSignal_');
 
-  _bootstrap(register: ContainerRegister, ..._owner: unknown[]): void {
-    this._register = register;
-    this._retryopen = true;
+  constructor(private readonly options: DispatcherOptions = {}) {
+    this.retries = new ConsumeRetries(options);
+  }
+
+  _bootstrap(register: ContainerRegister): void {
+    this.register = register;
+    this.counters = this.options.counters?.();
   }
 
   _start(): void {
+    this.counters?.start();
     ContainerSetupLog.debug('dispatcher start');
   }
 
+  /** The counters send their totals. */
   _stop(): void {
-    this._currentConsumeMap.clear();
+    this.counters?.stop();
+    this.retries.forgetAll();
   }
 
   _registerContainerHook(hooks: ContainerHooks): void {
-    this._hooks = hooks;
+    this.hooks = hooks;
   }
 
   /** A page's report of a finished hook: each container knows its own page. */
   _dispatchHookFinished(sender: Page, report: HookReport): void {
-    for (const container of this._register.containerList) container.hookFinished(sender, report);
+    for (const container of this.register.containerList) container.hookFinished(sender, report);
   }
 
   // --- signals
@@ -94,7 +77,7 @@ export class ContainerDispatcher {
   /** A signal that fails costs only itself. */
   async _handleSignalDispatch(signals: ClassSignal[], _channel?: string): Promise<void> {
     for (const signal of signals) {
-      const config = this._register.queryConfigBySignalNo(signal);
+      const config = this.register.queryConfigBySignalNo(signal);
       if (!config.conf) continue;
       config.consumeId = this.ids.getNewId();
       try {
@@ -106,78 +89,24 @@ export class ContainerDispatcher {
   }
 
   private async handleSignal(config: SignalConsumeConfig): Promise<void> {
-    if (!(await this._handleBeforeSignalConsume(config))) {
+    if (!(await executeHook(this.hooks.beforeSignalHandled, config))) {
       ContainerSetupLog.error(`dispatch before 发往容器信令（容器管理）: ${describe(config)} can not next`);
       return;
     }
     ContainerSetupLog.info(`发往容器信令（容器管理）: ${describe(config)}`);
-    config.consumeResult = await this._handleSignalConsume(config);
-    await this._handleAfterSignalConsume(config);
+    config.consumeResult = await this.consume(config, 'handleSignalConsume', () => this.sendSignal(config));
+    await executeHook(this.hooks.afterSignalHandled, config);
+    this.count(config);
   }
 
-  protected _handleBeforeSignalConsume(config: SignalConsumeConfig): Promise<boolean> {
-    return executeHook(this._hooks.beforeSignalHandled, config);
-  }
-
-  protected async _handleAfterSignalConsume(config: SignalConsumeConfig): Promise<boolean> {
-    const result = await executeHook(this._hooks.afterSignalHandled, config);
-    this._countDispatchTask(config);
-    return result;
-  }
-
-  protected _handleSignalConsumeError(failure: SignalConsumeConfig): Promise<boolean> {
-    return executeHook(this._hooks.errorSignalHandled, failure);
-  }
-
-  protected _countDispatchTask(_config: SignalConsumeConfig): void {}
-
-  protected _handleSignalConsume(config: SignalConsumeConfig): Promise<boolean> {
-    return this.consume(config, 'handleSignalConsume', () => this._dispatchSignalToContainer(config));
-  }
-
-  /** Waits until somebody ends the consumption; a failure on the way ends it too. */
-  private async consume(
-    config: SignalConsumeConfig,
-    label: string,
-    dispatch: () => Promise<void>,
-  ): Promise<boolean> {
-    const { consumeId = '', container, conf, signalType } = config;
-    if (!conf || (!container && signalType !== ContainerSignalType.Bootstrap)) {
-      ContainerSetupLog.error(`${label} not match`);
-      return false;
-    }
-    this._currentConsumeMap.set(conf.containerName, config);
-    const done = `${label} finally done! consumeId=${consumeId} type=${typeText(signalType)}`;
-    const result = await new Promise<boolean>(resolve => {
-      this._consumeFlow.set(consumeId, resolve);
-      dispatch().catch((error: Error) => {
-        ContainerSetupLog.error(`${done} error=${error.message}`);
-        resolve(false);
-      });
-    });
-    this._consumeFlow.delete(consumeId);
-    ContainerSetupLog.info(`${done} result=${result}`);
-    return result;
-  }
-
-  protected _dispatchContainerResolve(consumeId: string, result: boolean): void {
-    const end = this._consumeFlow.get(consumeId);
-    if (end) end(result);
-    else ContainerSetupLog.error(`handleSignalConsume: consumeId=${consumeId} resolver is not exist!`);
-  }
-
-  protected async _dispatchSignalToContainer(config: SignalConsumeConfig): Promise<void> {
-    const { signal, conf } = config;
+  private async sendSignal(config: SignalConsumeConfig): Promise<boolean> {
+    const { signal } = config;
     this.trace(signal, SignLogCode.ContainerInitSign);
-    const common = commonParams(signal, conf);
-    const data = signal.data ?? {};
-    const pageInfo = { ...signal, ...Object.fromEntries(LIFTED.map(name => [name, data[name]])) };
-    await this.operate(config, {
-      signal,
-      start: { ...conf?.containerStartParams, ...pageInfo, ...common },
-      update: { ...signal, ...common },
-    });
-    this.trace(signal, SignLogCode.ContainerLoadSign);
+    try {
+      return await this.operate(config, signalDelivery(config));
+    } finally {
+      this.trace(signal, SignLogCode.ContainerLoadSign);
+    }
   }
 
   private trace(signal: Partial<ClassSignal>, step: SignLogCode): void {
@@ -188,89 +117,92 @@ export class ContainerDispatcher {
 
   async _handleCommandDispatch(
     command: ContainerSignalType,
-    { containerName, data = {} }: { containerName: string; data?: Params },
+    { containerName, data = {} }: { containerName: string; data?: Record<string, unknown> },
   ): Promise<boolean> {
     const label = `发往容器命令（容器管理）:command=${typeText(command)} name=${containerName}`;
     ContainerSetupLog.info(label);
     const config: SignalConsumeConfig = {
-      container: this._register.queryContainerByName(containerName),
-      conf: this._register.queryContainerRegisterConfig(containerName),
+      container: this.register.queryContainerByName(containerName),
+      conf: this.register.queryContainerRegisterConfig(containerName),
       consumeId: this.ids.getNewId(),
       commandData: data,
       command,
       signalType: command,
       signal: {},
     };
-    const result = await this._handleCommandConsume(command, config);
+    const result = await this.consume(config, 'handleCommandConsume', async () => {
+      ContainerSignalManagerLog.info('_dispatchCommandToContainer', JSON.stringify(data));
+      return this.operate(config, commandDelivery(config));
+    });
     config.consumeResult = result;
-    this._countDispatchTask(config);
+    this.count(config);
     ContainerSetupLog.info(`${label} 单次调度完成！ consumeResult=${result}`);
     return result;
   }
 
-  protected _handleCommandConsume(
-    _command: ContainerSignalType,
+  // --- both
+
+  /** Answers whether the container has done it, however many attempts that took. */
+  private async consume(
     config: SignalConsumeConfig,
+    label: string,
+    send: () => Promise<boolean>,
   ): Promise<boolean> {
-    return this.consume(config, 'handleCommandConsume', () => this._dispatchCommandToContainer(config));
+    const { consumeId, container, conf, signalType } = config;
+    if (!conf || (!container && signalType !== ContainerSignalType.Bootstrap)) {
+      ContainerSetupLog.error(`${label} not match`);
+      return false;
+    }
+    const done = `${label} finally done! consumeId=${consumeId} type=${typeText(signalType)}`;
+    try {
+      const result = await this.retries.run(config, send, failure =>
+        executeHook(this.hooks.errorSignalHandled, failure),
+      );
+      ContainerSetupLog.info(`${done} result=${result}`);
+      return result;
+    } catch (error) {
+      ContainerSetupLog.error(`${done} error=${messageOf(error)}`);
+      return false;
+    }
   }
 
-  protected async _dispatchCommandToContainer(config: SignalConsumeConfig): Promise<void> {
-    const { commandData: data = {}, conf } = config;
-    ContainerSignalManagerLog.info('_dispatchCommandToContainer', JSON.stringify(data));
-    const params = { ...data, ...containerProtocol._containerParamsFormat(data, 'command') };
-    await this.operate(config, {
-      signal: data,
-      start: { ...conf?.containerStartParams, ...params },
-      update: params,
-    });
-  }
-
-  // --- containers
-
-  /** Does to the container what the kind of signal asks for; a retry runs it again. */
-  private async operate(config: SignalConsumeConfig, delivery: Delivery): Promise<void> {
-    const { container, signalType, consumeId = '' } = config;
+  /** Does to the container what the kind of signal asks for; rejects when the container fails. */
+  private async operate(
+    { container, signalType }: SignalConsumeConfig,
+    delivery: Delivery,
+  ): Promise<boolean> {
+    const isDone = (hook: Hooks | undefined) =>
+      hook !== undefined && convertTask2signalType[hook] === signalType;
     switch (signalType) {
       case ContainerSignalType.Normal:
         ContainerSignalManagerLog.info('receiveSignal', JSON.stringify(delivery.signal));
         container?.receiveSignal([delivery.signal]);
-        return this._dispatchContainerResolve(consumeId, true);
+        return true;
       case ContainerSignalType.Reset:
-        return this.endWith(config, await container?.resetAsync());
+        return isDone(await container?.resetAsync());
       case ContainerSignalType.Close:
-        return this.endWith(config, await container?.destroyAsync());
+        return isDone(await container?.destroyAsync());
       case ContainerSignalType.Bootstrap:
-        return this.endOrRetry(config, this._handleContainerStart(container, delivery.start));
+        return isDone(await startContainer(container, delivery.start));
       case ContainerSignalType.Update:
-        return this.endOrRetry(config, container?.updateAsync({ params: delivery.update }));
+        return isDone(await container?.updateAsync({ params: delivery.update }));
       default:
-        return this._dispatchContainerResolve(consumeId, false);
+        return false;
     }
   }
 
-  private endWith({ signalType, consumeId = '' }: SignalConsumeConfig, hook: Hooks | undefined): void {
-    if (hook && convertTask2signalType[hook] === signalType) this._dispatchContainerResolve(consumeId, true);
+  private count(config: SignalConsumeConfig): void {
+    const { consumeId = '', consumeResult, signalType, conf } = config;
+    const retryCount = this.retries.take(consumeId);
+    ContainerSetupLog.debug(
+      retryCount > 0
+        ? `_countDispatchTask: ${consumeId} retry_count=${retryCount} result=${consumeResult}`
+        : `_countDispatchTask: ${consumeId} 发题直接成功 result=${consumeResult}`,
+    );
+    this.counters?.afterDispatch({ consumeResult, signalType: signalType ?? -1, conf }, { retryCount });
   }
 
-  private async endOrRetry(config: SignalConsumeConfig, work: Promise<Hooks> | undefined): Promise<void> {
-    try {
-      this.endWith(config, await work);
-    } catch (error) {
-      this._handleContainerError(config.consumeId ?? '', error as ContainerTaskError);
-    }
-  }
-
-  protected async _handleContainerStart(container: Container | undefined, params: Params): Promise<Hooks> {
-    if (!container) throw new Error('container is not exist');
-    return container.start({ params, x: 0, y: 0, width: 1, height: 1 });
-  }
-
-  /** Whoever replaces this has to end the consumption: the rest of its batch waits for it. */
-  protected _handleContainerError(consumeId: string, error: ContainerTaskError): void {
-    ContainerSetupLog.error(`_handleContainerError ${consumeId}, ${error.message}`);
-    this._dispatchContainerResolve(consumeId, false);
-  }
+  // --- permanent containers
 
   /** Starts the containers that stay for the whole lesson, all at once, and answers how each kind has fared. */
   async _initPermanentContainer(
@@ -280,7 +212,7 @@ export class ContainerDispatcher {
     const statuses = new Map<number, boolean>();
     await Promise.all(
       configs.map(async ({ containerName, sourceType }) => {
-        const container = this._register.queryContainerByName(containerName);
+        const container = this.register.queryContainerByName(containerName);
         if (!container) {
           ContainerSetupLog.error(`容器不存在: ${containerName}`);
           statuses.set(sourceType, false);
@@ -305,9 +237,9 @@ export class ContainerDispatcher {
   private countPermanentStart(conf: ContainerConfig | undefined, consumeResult: boolean): void {
     const start = { signalType: ContainerSignalType.Bootstrap, signal: {}, consumeId: 'Bootstrap' };
     try {
-      this._countDispatchTask({ ...start, conf, consumeResult });
+      this.count({ ...start, conf, consumeResult });
     } catch (error) {
-      ContainerSetupLog.error(`container.start markPoint error: ${(error as Error).message}`);
+      ContainerSetupLog.error(`container.start markPoint error: ${messageOf(error)}`);
     }
   }
 
@@ -316,7 +248,7 @@ export class ContainerDispatcher {
     const params = config.containerStartParams ?? {};
     try {
       const formatted = containerProtocol._containerParamsFormat(params, 'permanent');
-      const hook = await this._handleContainerStart(container, { ...params, ...formatted });
+      const hook = await startContainer(container, { ...params, ...formatted });
       ContainerSetupLog.debug('container.start onComplete!', sourceType, hook);
       return true;
     } catch (error) {
@@ -326,18 +258,10 @@ export class ContainerDispatcher {
   }
 }
 
-/** What every signal brings to its container beside itself. */
-function commonParams(signal: Partial<ClassSignal>, conf: ContainerConfig | undefined): Params {
-  const params = {
-    rootPath: conf?.rootPath,
-    sourceType: conf?.sourceType,
-    internalProgramPath: `${conf?.rootPath}${sep}`,
-    interactSourcePath: conf?.resourcePath,
-    signoData: signal,
-    interactId: signal.data?.interactId,
-    tracePoint: getTracePoint(signal),
-    resourceSplit: conf?.resourceSplit,
-    isAIClass: conf?.isAIClass,
-  };
-  return containerProtocol._containerParamsFormat(params, 'signal');
+async function startContainer(
+  container: Container | undefined,
+  params: Record<string, unknown>,
+): Promise<Hooks> {
+  if (!container) throw new Error('container is not exist');
+  return container.start({ params, x: 0, y: 0, width: 1, height: 1 });
 }

@@ -22,15 +22,15 @@ export function getTracePoint({ trace_id, sig_no, smt }: Partial<ClassSignal>) {
 }
 
 /** A hook lets the dispatch go on by calling `next`. */
-export type DispatchHook = (config: SignalConsumeConfig, next: () => void) => unknown;
+export type DispatchHook<Subject = SignalConsumeConfig> = (subject: Subject, next: () => void) => unknown;
 
-export async function executeHook(
-  hook: DispatchHook | undefined,
-  config: SignalConsumeConfig,
+export async function executeHook<Subject>(
+  hook: DispatchHook<Subject> | undefined,
+  subject: Subject,
 ): Promise<boolean> {
   if (!hook) return true;
   let passes = false;
-  await hook(config, () => {
+  await hook(subject, () => {
     passes = true;
   });
   return passes;

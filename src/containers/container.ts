@@ -58,6 +58,8 @@ function pending<T>(): Pending<T> {
 }
 
 type StateHandler = (container: Container) => void;
+/** Answers whether the hook is done or waits for the page's report. */
+type HookWork = () => Promise<'done' | 'waits'>;
 
 /**
  * One courseware package in a view of a window. Its page is driven by hooks, one at a time, each of which it has to
@@ -111,8 +113,10 @@ export class Container {
     });
   }
 
+  /** Goes before all that came while the page was loading: nothing else means anything to a page without parameters. */
   bootstrapAsync({ params }: { params?: Record<string, unknown> } = {}): Promise<Hooks> {
-    return this.queueHook(Hooks.BOOTSTRAP, ContainerState.BOOTSTRAPPING, params ?? {});
+    const work = this.hookWork(Hooks.BOOTSTRAP, ContainerState.BOOTSTRAPPING, params ?? {});
+    return this.queue(Hooks.BOOTSTRAP, work, 'next');
   }
 
   updateAsync({ params }: { params?: Record<string, unknown> } = {}): Promise<Hooks> {
@@ -143,30 +147,36 @@ export class Container {
   }
 
   private queueHook(hook: Hooks, state: ContainerState, params?: Record<string, unknown>): Promise<Hooks> {
+    return this.queue(hook, this.hookWork(hook, state, params));
+  }
+
+  private hookWork(hook: Hooks, state: ContainerState, params?: Record<string, unknown>): HookWork {
     const text = params && JSON.stringify(params);
-    return this.queue(hook, async () => {
+    return async () => {
       if (!this.viewInstance) throw new Error('容器实例不存在');
       this.changeState(state);
       this.trigger(hook, text);
       return 'waits';
-    });
+    };
   }
 
-  private queue(hook: Hooks, work: () => Promise<'done' | 'waits'>): Promise<Hooks> {
+  private queue(hook: Hooks, work: HookWork, place: 'last' | 'next' = 'last'): Promise<Hooks> {
     const outcome = pending<Hooks>();
-    this.tasks.add(hook, async () => {
+    const task = async () => {
       try {
         await this.runTask(hook, work);
         outcome.resolve(hook);
       } catch (error) {
         outcome.reject(error as Error);
       }
-    });
+    };
+    if (place === 'next') this.tasks.addNext(hook, task);
+    else this.tasks.add(hook, task);
     void this.tasks.run();
     return outcome.promise;
   }
 
-  private async runTask(hook: Hooks, work: () => Promise<'done' | 'waits'>): Promise<void> {
+  private async runTask(hook: Hooks, work: HookWork): Promise<void> {
     const running = pending<void>();
     const timer = setTimeout(() => running.reject(this.timedOut(hook)), CONTAINER_TIMEOUT_TIME);
     this.running = running;

@@ -1,9 +1,10 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { FakePage, resetFakeShell, sendFromPage } from '../../test/support/fake-shell';
-import type { Hooks } from '../vocabulary';
+import type { DispatchCounters } from '../monitoring/reports/reports';
+import { ContainerSignalType, type Hooks } from '../vocabulary';
 import type { Container } from './container';
 import { CONTAINER_TIMEOUT_TIME, type ContainerConfig, type HostWindowAdaptor } from './container-config';
 import { ContainerDispatcher } from './container-dispatcher';
@@ -28,6 +29,7 @@ class PlayedHost implements HostWindowAdaptor {
   readonly pages: FakePage[] = [];
   /** What a page has been told: hooks and signals, in order. */
   readonly told: string[] = [];
+  readonly scripts: string[] = [];
   behaviour: (page: FakePage, hook: Hooks) => void = finish;
 
   async load({ name }: { name: string }) {
@@ -46,6 +48,7 @@ class PlayedHost implements HostWindowAdaptor {
     this.views.delete(name);
   }
   private hear(page: FakePage, script: string): void {
+    this.scripts.push(script);
     const hook = /triggerHook\('(\w+)'/.exec(script)?.[1] as Hooks | undefined;
     this.told.push(hook ?? script.replace(/^void /, ''));
     if (hook) this.behaviour(page, hook);
@@ -86,8 +89,12 @@ const signals = (...numbers: number[]) => numbers.map(sig_no => ({ sig_no, data:
 
 /** Dispatches and lets as much time pass as the dispatch needs; answers how long that was. */
 async function dispatch(...numbers: number[]): Promise<number> {
+  return finished(dispatcher._handleSignalDispatch(signals(...numbers)));
+}
+
+async function finished(work: Promise<unknown>): Promise<number> {
   let isDone = false;
-  const done = dispatcher._handleSignalDispatch(signals(...numbers)).then(() => {
+  const done = work.then(() => {
     isDone = true;
   });
   const pages = host.pages.length;
@@ -116,6 +123,18 @@ test('a container is started, fed, changed, reset and ended by its signals, in o
   ]);
   expect(host.views.size).toBe(0);
   expect(course().state).toBe('DESTROYED');
+});
+
+test.each([
+  ['changes it', 2, ['BOOTSTRAP', 'UPDATE']],
+  ['ends it', 4, ['BOOTSTRAP', 'DESTROY']],
+])('a second batch that %s while the page loads comes after the start', async (_what, signal, hooks) => {
+  host.behaviour = allBut('LOAD');
+  const batches = [1, signal].map(number => dispatcher._handleSignalDispatch(signals(number)));
+  await vi.waitFor(() => expect(host.pages).toHaveLength(1));
+  finish(host.pages[0]!, 'LOAD');
+  await finished(Promise.all(batches));
+  expect(host.told).toEqual(hooks);
 });
 
 test('signals wait until the page is active, and then come in one delivery', async () => {
@@ -156,6 +175,61 @@ test('a crashed page holds up nothing', async () => {
   expect(await dispatch(1, 2, 2, 3, 4)).toBeLessThan(CONTAINER_TIMEOUT_TIME);
   expect(host.views.size).toBe(0);
   expect(host.told).toEqual(['BOOTSTRAP', 'UPDATE']);
+});
+
+describe('a start that fails is tried again', () => {
+  const counted: unknown[] = [];
+  const given: unknown[] = [];
+  const owner = (restartsCourse = false) => {
+    const counters = { start() {}, stop() {}, afterDispatch: (...facts: unknown[]) => counted.push(facts) };
+    dispatcher = new ContainerDispatcher({
+      retries: 3,
+      restartsCourse,
+      counters: () => counters as unknown as DispatchCounters,
+    });
+    dispatcher._bootstrap(register);
+    dispatcher._registerContainerHook({ errorSignalHandled: failure => given.push(failure.task) });
+  };
+  /** Its page stops in this hook so many times. */
+  const failing = (hook: Hooks, times: number) => {
+    let left = times;
+    host.behaviour = (page, now) => {
+      if (now !== hook) return finish(page, now);
+      left -= 1;
+      if (left < 0) finish(page, now);
+      else page.emit('process-gone', { reason: 'crashed' });
+    };
+  };
+  beforeEach(() => {
+    // Each attempt finds its package on the disk, and nothing here waits for a limit.
+    vi.useRealTimers();
+    counted.length = 0;
+    given.length = 0;
+  });
+
+  test.each<[Hooks, number, boolean, number, Hooks[]]>([
+    ['BOOTSTRAP', 3, true, 3, []],
+    ['BOOTSTRAP', 4, false, 3, ['BOOTSTRAP']],
+    // A page that doesn't even load is given up at once.
+    ['LOAD', 1, false, 0, []],
+  ])('%s fails %i times: it works %s after %i more attempts', async (hook, times, works, more, told) => {
+    owner();
+    failing(hook, times);
+    await dispatcher._handleSignalDispatch(signals(1));
+    expect(counted).toEqual([[expect.objectContaining({ consumeResult: works }), { retryCount: more }]]);
+    expect(given).toEqual(told);
+  });
+
+  test('the course container begins anew before an update is sent again, with its data', async () => {
+    await register.registerContainerConfig([packageNamed('courseContainer', folder)]);
+    owner(true);
+    await dispatcher._handleSignalDispatch(signals(1));
+    failing('UPDATE', 1);
+    const command = { containerName: 'courseContainer', data: { page: 3 } };
+    await dispatcher._handleCommandDispatch(ContainerSignalType.Update, command);
+    expect(host.told).toEqual(['BOOTSTRAP', 'UPDATE', 'BOOTSTRAP', 'UPDATE']);
+    expect(host.scripts.at(-1)).toContain('"page":3');
+  });
 });
 
 test('a page that reports everything twice is started once', async () => {

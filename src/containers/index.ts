@@ -1,6 +1,6 @@
 export { Container, ContainerTaskError, type HookReport, type StartParams } from './container';
 export * from './container-config';
-export { type ConsumeRetry, ContainerDispatcher, type ContainerHooks } from './container-dispatcher';
+export { ContainerDispatcher, type ContainerHooks, type DispatcherOptions } from './container-dispatcher';
 export {
   type DispatchHook,
   executeHook,

@@ -5,7 +5,7 @@ export { TrackingPoint, tracingInstance } from '../senders/tracing';
 export { baseCheckWork } from '../system/network-check';
 export { actionReport } from './action-report';
 export { behaviorLog } from './behavior-log';
-export { countDispatchLog } from './dispatch-counters';
+export { countDispatchLog, type DispatchCounters } from './dispatch-counters';
 export { goClassTrackingInstance } from './go-class-tracking';
 export { healthInstance } from './health';
 export { performanceInstance } from './performance';

@@ -1,0 +1,60 @@
+/** What signals and commands bring to their container. */
+import { sep } from 'node:path';
+import { containerProtocol } from '../network';
+import type { ContainerConfig } from './container-config';
+import { getTracePoint } from './container-helpers';
+import type { ClassSignal, SignalConsumeConfig } from './signals';
+
+type Params = Record<string, unknown>;
+
+/** One of these reaches the container, by the kind of operation. */
+export interface Delivery {
+  signal: unknown;
+  start: Params;
+  update: Params;
+}
+
+/** Members of a signal's data that a starting page expects beside the signal's own. */
+const LIFTED = [
+  'tid',
+  'interactId',
+  'interactui',
+  'artInfo',
+  'desc',
+  'artCategory',
+  'liveRoomId',
+  'startTimeStamp',
+  'shareMap',
+];
+
+export function signalDelivery({ signal, conf }: SignalConsumeConfig): Delivery {
+  const common = commonParams(signal, conf);
+  const data = signal.data ?? {};
+  const pageInfo = { ...signal, ...Object.fromEntries(LIFTED.map(name => [name, data[name]])) };
+  return {
+    signal,
+    start: { ...conf?.containerStartParams, ...pageInfo, ...common },
+    update: { ...signal, ...common },
+  };
+}
+
+export function commandDelivery({ commandData: data = {}, conf }: SignalConsumeConfig): Delivery {
+  const params = { ...data, ...containerProtocol._containerParamsFormat(data, 'command') };
+  return { signal: data, start: { ...conf?.containerStartParams, ...params }, update: params };
+}
+
+/** What every signal brings to its container beside itself. */
+function commonParams(signal: Partial<ClassSignal>, conf: ContainerConfig | undefined): Params {
+  const params = {
+    rootPath: conf?.rootPath,
+    sourceType: conf?.sourceType,
+    internalProgramPath: `${conf?.rootPath}${sep}`,
+    interactSourcePath: conf?.resourcePath,
+    signoData: signal,
+    interactId: signal.data?.interactId,
+    tracePoint: getTracePoint(signal),
+    resourceSplit: conf?.resourceSplit,
+    isAIClass: conf?.isAIClass,
+  };
+  return containerProtocol._containerParamsFormat(params, 'signal');
+}
