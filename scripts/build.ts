@@ -115,13 +115,24 @@ export async function pages(target: string): Promise<void> {
   ]);
 }
 
+/**
+ * Ties a component's styles to its elements. The plugin takes the path from the build's root into it, but all builds
+ * share one memory of components: parts that several pages use would lose their styles.
+ */
+const componentIdGenerator = (
+  _path: string,
+  source: string,
+  _isProduction: boolean,
+  hash: (text: string) => string,
+) => hash(source);
+
 async function buildPages(folder: string, input: string[], outDir: string): Promise<void> {
   await vite.build({
     root: join(root, folder),
     // Pages are opened from several addresses, the disk among them.
     base: './',
     configFile: false,
-    plugins: [vue()],
+    plugins: [vue({ features: { componentIdGenerator } })],
     logLevel: 'warn',
     build: {
       outDir,
