@@ -49,11 +49,11 @@ export interface LectureRoomConfig {
   sourceConfig?: Record<string, SourceTypePathEntry>;
   containerConfig: RuntimeContainerConf[];
   isAI: boolean;
-  isLIVE: boolean | 0;
+  isLIVE: boolean | number;
   /** A recorded lesson with signals of its own. */
-  isLBP: boolean | 0;
-  isREPLAY: boolean | 0;
-  isPlayBack: 0 | 1;
+  isLBP: boolean | number;
+  isREPLAY: boolean | number;
+  isPlayBack: number;
   enableSocketChannel6: boolean;
   enableLocalSignalPlayer: boolean;
   /** The first of these that is there says whether video is drawn natively below the views. */

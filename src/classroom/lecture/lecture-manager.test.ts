@@ -1,0 +1,146 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { appGlobalEvent } from '../../base/events/event-bus';
+import { globalEventHub, IAppGlobalEventEnumV2 } from '../../base/events/lifecycle-hub';
+import { appState, STATE } from '../../base/store/state-hub';
+import { RoomType } from '../../vocabulary';
+import type { MainWindow } from '../rooms/main-window';
+import { LectureManager } from './lecture-manager';
+import { aiRoomConfig, type LectureOptions, mixRoomConfig } from './room-config';
+import { type LectureServices, type PermanentStatus, RoomLecture } from './room-lecture';
+
+vi.mock('../../base/store/local-data', () => ({ localData: { set: vi.fn() } }));
+
+const NO_SOURCES = { containerConfig: [] };
+const OPTIONS: LectureOptions = { lessonId: 7, courseConfig: {} };
+
+/** What the services were told, in order. */
+let told: string[];
+let containersReady: (status: PermanentStatus) => void;
+const tellRoomPage = vi.fn();
+let manager: LectureManager;
+let broken: string | undefined;
+
+const service = (name: string) => ({
+  _bootstrap() {
+    told.push(`${name}+`);
+    if (broken === name) throw new Error(`${name} is broken`);
+  },
+  _start: async () => void told.push(`${name}!`),
+  _stop: () => void told.push(`${name}-`),
+  _whenPermanentInitDone: () => void told.push(`${name} ready`),
+});
+const windowOf = (name: string) => ({ name }) as unknown as MainWindow;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  told = [];
+  broken = undefined;
+  const waiting: ((status: PermanentStatus) => void)[] = [];
+  containersReady = status => waiting.splice(0).forEach(callback => void callback(status));
+  const whenPermanentInitDone = (callback: (status: PermanentStatus) => void) => void waiting.push(callback);
+  const services: LectureServices = {
+    socket: service('socket'),
+    signals: service('signals'),
+    updates: service('updates'),
+    containers: { ...service('containers'), whenPermanentInitDone },
+  };
+  tellRoomPage.mockClear();
+  manager = new LectureManager({
+    mixRoom: new RoomLecture('mixRoom', services, options => mixRoomConfig(options, NO_SOURCES)),
+    aiRoom: new RoomLecture('aiRoom', { ...services, aiPlayer: service('player') }, options =>
+      aiRoomConfig(options, NO_SOURCES),
+    ),
+    whenPermanentInitDone,
+    tellRoomPage,
+  });
+  appState.setState(STATE.ROOM.ROOM_TYPE, RoomType.MIX_ROOM_LIVE);
+});
+afterEach(() => {
+  vi.useRealTimers();
+  appGlobalEvent.removeAllListeners();
+  appState.reset([STATE.ROOM.ROOM_TYPE, STATE.ROOM.IS_SWITCH], true);
+});
+
+const leaveClass = () => globalEventHub.emit(IAppGlobalEventEnumV2.APP_BEFORE_CLASSEXIT);
+
+test('a live class connects when its lasting containers are open, and ends with everything stopped', async () => {
+  const entered = vi.fn();
+  globalEventHub.on(IAppGlobalEventEnumV2.APP_CLASSENTER, entered);
+  manager._lectureBootstrap(OPTIONS, windowOf('class'));
+  manager._lectureStart(OPTIONS);
+  expect(entered).toHaveBeenCalledOnce();
+  await vi.advanceTimersByTimeAsync(500);
+  expect(told).toEqual(['socket+', 'signals+', 'updates+', 'containers+', 'containers!']);
+
+  containersReady({ 81: true, 85: false });
+  expect(told.slice(5)).toEqual(['signals ready', 'socket!']);
+  const data = { status: 1, data: { 81: true, 85: false } };
+  expect(tellRoomPage).toHaveBeenCalledWith({ event: 'INIT_CONTAINER_SETUP', data });
+
+  leaveClass();
+  expect(told.slice(7)).toEqual(['socket-', 'signals-', 'containers-', 'updates-']);
+  expect(appState.getState(STATE.ROOM.ROOM_TYPE)).toBe(0);
+});
+
+test('an AI class has a player and connects at once', () => {
+  appState.setState(STATE.ROOM.ROOM_TYPE, RoomType.AI);
+  manager._lectureBootstrap({}, windowOf('class'));
+  manager._lectureStart({});
+  expect(told).toEqual(['socket+', 'signals+', 'updates+', 'player+', 'containers+', 'socket!']);
+});
+
+test('a page that begins again in its window starts nothing twice; another window starts anew', () => {
+  const window = windowOf('first');
+  expect(manager._lectureBootstrap(OPTIONS, window)).toBe(true);
+  expect(manager._lectureBootstrap({ ...OPTIONS, lessonId: 8 }, window)).toBeUndefined();
+  expect(told.filter(line => line === 'socket+')).toHaveLength(1);
+  expect(appState.getState(STATE.ROOM.GO_ROOM_OPTIONS)).toEqual(OPTIONS);
+  manager._lectureBootstrap(OPTIONS, windowOf('second'));
+  expect(told.filter(line => line === 'socket+')).toHaveLength(2);
+});
+
+test('a class that is left at once opens no container any more', async () => {
+  manager._lectureBootstrap(OPTIONS, windowOf('class'));
+  leaveClass();
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(told).not.toContain('containers!');
+});
+
+test('a switch of rooms keeps what is known of the next room', () => {
+  manager._lectureBootstrap(OPTIONS, windowOf('class'));
+  appState.setState(STATE.ROOM.IS_SWITCH, true);
+  leaveClass();
+  expect(told).toContain('socket-');
+  expect(appState.getState(STATE.ROOM.ROOM_TYPE)).toBe(RoomType.MIX_ROOM_LIVE);
+});
+
+test('services that fail to start are stopped, the page is told, and may try again', () => {
+  const window = windowOf('class');
+  broken = 'updates';
+  expect(() => manager._lectureBootstrap(OPTIONS, window)).toThrow('updates is broken');
+  expect(told).toContain('socket-');
+  broken = undefined;
+  expect(manager._lectureBootstrap(OPTIONS, window)).toBe(true);
+});
+
+test.each([
+  [
+    'a recorded lesson',
+    { container_conf: { type: 0 }, has_lesson_status: { type: 0 } },
+    [false, false, true, 1],
+  ],
+  ['a half-recorded lesson', { has_lesson_status: { type: 0 } }, [true, false, false, 0]],
+  [
+    'a live lesson',
+    { teacher_streamconf: { type: 0 }, container_conf: { type: 1 } },
+    [false, true, false, 0],
+  ],
+])('the course says that it is %s', (_what, courseConfig, expected) => {
+  const { isLBP, isLIVE, isREPLAY, isPlayBack } = mixRoomConfig({ courseConfig }, NO_SOURCES);
+  expect([isLBP, isLIVE, isREPLAY, isPlayBack]).toEqual(expected);
+});
+
+test('a page may set flags, but not where the lesson lies on the disk', () => {
+  const config = mixRoomConfig({ courseConfig: {}, isAI: true, containerConfig: ['/etc'] }, NO_SOURCES);
+  expect(config).toMatchObject({ isAI: true, containerConfig: [] });
+});

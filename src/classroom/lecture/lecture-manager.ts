@@ -1,0 +1,105 @@
+import { globalEventHub, IAppGlobalEventEnumV2 } from '../../base/events/lifecycle-hub';
+import { GoClassRoomLog } from '../../base/log/logger';
+import { localData } from '../../base/store/local-data';
+import { appState, STATE } from '../../base/store/state-hub';
+import { ILectureUpdateEventName, type LectureUpdateMessage, LocalDataKey, RoomType } from '../../vocabulary';
+import type { MainWindow } from '../rooms/main-window';
+import type { LectureOptions } from './room-config';
+import type { PermanentStatus, RoomLecture } from './room-lecture';
+
+const { ROOM } = STATE;
+const STATE_OF_A_ROOM = [
+  ROOM.GO_ROOM_OPTIONS,
+  ROOM.ROOM_TYPE,
+  ROOM.IS_SWITCH,
+  ROOM.LESSON_ID,
+  ROOM.COURSE_ID,
+  ROOM.CRCL,
+  ROOM.AI_MODEL_PATH,
+  ROOM.LECTURE_INFO,
+  ROOM.STREAM_ROOM_ID,
+];
+
+export interface LectureNeeds {
+  mixRoom: RoomLecture;
+  aiRoom: RoomLecture;
+  whenPermanentInitDone(callback: (status: PermanentStatus) => void): void;
+  tellRoomPage(message: LectureUpdateMessage): void;
+}
+
+/** Starts and stops what runs inside a class: as the room page asks, and at the latest when the class is left. */
+export class LectureManager {
+  private running: { lecture: RoomLecture; window: MainWindow } | undefined;
+
+  constructor(private readonly needs: LectureNeeds) {}
+
+  /** True when the services run, nothing when they ran already. A failure of theirs is the caller's. */
+  _lectureBootstrap(options: LectureOptions, window: MainWindow): true | undefined {
+    if (this.running?.window === window) {
+      GoClassRoomLog.info('LECTURE => RESTART');
+      return undefined;
+    }
+    GoClassRoomLog.info('LECTURE => BOOTSTRAP', options);
+    localData.set(LocalDataKey.D3D_TYPE, options.d3dType || 0);
+    appState.setState(ROOM.GO_ROOM_OPTIONS, options);
+    this.running?.lecture._close();
+    this.startServices(this.lectureOfRoom(), options, window);
+    globalEventHub.once(IAppGlobalEventEnumV2.APP_BEFORE_CLASSEXIT, this._lectureClose);
+    return true;
+  }
+
+  private startServices(lecture: RoomLecture, options: LectureOptions, window: MainWindow): void {
+    this.running = { lecture, window };
+    try {
+      lecture._bootstrap(options, window);
+      GoClassRoomLog.info('room bootstrap success');
+    } catch (error) {
+      GoClassRoomLog.error('room bootstrap error', (error as Error).message);
+      lecture._close();
+      this.running = undefined;
+      throw error;
+    }
+    this.onLecturePermanentInitDone(status => lecture._whenPermanentInitDone(status));
+    this.onLecturePermanentInitDone(status => this.reportPermanent(status));
+  }
+
+  private lectureOfRoom(): RoomLecture {
+    const { mixRoom, aiRoom } = this.needs;
+    return appState.getState(ROOM.ROOM_TYPE) === RoomType.MIX_ROOM_LIVE ? mixRoom : aiRoom;
+  }
+
+  /** The class counts as entered at once; its connection may follow later. */
+  _lectureStart(options: LectureOptions): void {
+    GoClassRoomLog.info('LECTURE => START', options);
+    this.running?.lecture._start();
+    globalEventHub.emit(IAppGlobalEventEnumV2.APP_CLASSENTER);
+  }
+
+  /** A switch to another room keeps what the next room needs to know. */
+  _lectureClose = (): void => {
+    this.running?.lecture._close();
+    GoClassRoomLog.info('LECTURE => CLOSE', appState.getState(ROOM.ROOM_TYPE));
+    if (appState.getState(ROOM.IS_SWITCH)) return;
+    this.running = undefined;
+    appState.reset(STATE_OF_A_ROOM, true);
+  };
+
+  /** Hears how the containers that stay for the whole class have started, at once when they have. */
+  onLecturePermanentInitDone(handler: (status: PermanentStatus) => void): void {
+    this.needs.whenPermanentInitDone(handler);
+  }
+
+  private reportPermanent(status: PermanentStatus): void {
+    const failed = Object.keys(status).filter(sourceType => !status[sourceType]);
+    const all = JSON.stringify(status);
+    GoClassRoomLog.info(
+      failed.length > 0
+        ? `直播间容器初始化 存在失败容器： ${JSON.stringify(failed)}, ${all}`
+        : `直播间容器初始化结果 ${all}`,
+    );
+    this.needs.tellRoomPage({
+      event: ILectureUpdateEventName.INIT_CONTAINER_SETUP,
+      data: { status: failed.length > 0 ? 1 : 0, data: status },
+    });
+  }
+}
