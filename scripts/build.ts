@@ -122,7 +122,7 @@ export async function pages(target: string): Promise<void> {
 const componentIdGenerator = (
   _path: string,
   source: string,
-  _isProduction: boolean,
+  _isProduction: boolean | undefined,
   hash: (text: string) => string,
 ) => hash(source);
 
