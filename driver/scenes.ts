@@ -12,14 +12,13 @@ import {
 import { BVInitBounds, beforeClassBvManager, windowAdapter } from '../src/home';
 import { windows } from '../src/shell';
 import type { BridgeScript, Window } from '../src/shell/types';
+import type { DialogOptions, ToastOptions } from '../src/vocabulary/contracts/overlays';
 import {
   type BrowserViewInfo,
   BrowserViewManager,
   type BrowserViewOptions,
-  type DialogOptions,
   loadLocalPage,
   modal,
-  type ToastOptions,
   toast,
   type ViewIdentifier,
 } from '../src/windows';

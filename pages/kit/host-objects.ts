@@ -1,3 +1,5 @@
+import type { IpcRenderUIDialogEvent } from '../../src/vocabulary/channels';
+
 /** The host objects that the bridge scripts put into the client's own pages, as far as these pages use them. */
 export interface QCefClient {
   addEventListener(channel: string, listener: (event: unknown, ...values: unknown[]) => void): void;
@@ -16,8 +18,8 @@ interface HostObjects {
     BeforeClassBvManager?: { closeBV(): void };
   };
   UIChannel?: {
-    dialogEvent(eventType: string): void;
-    dialogEvents: { ConfirmBtnClick: string; CloseBtnClick: string; RightCloseBtnClick: string };
+    dialogEvent(button: IpcRenderUIDialogEvent): void;
+    dialogEvents: typeof IpcRenderUIDialogEvent;
   };
 }
 

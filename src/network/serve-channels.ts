@@ -5,7 +5,13 @@ import type { Asker, Channel, Channels } from '../vocabulary/contracts/channel';
 import { isOwnPage } from './service-pages';
 import { isServicePage, isTrusted, logRefusal } from './trusted-senders';
 
-type Registry = Pick<Messages, 'on' | 'handle' | 'handleSync'>;
+/** What of the shell's messages a table needs. */
+interface RegistryMethods {
+  message: 'on';
+  request: 'handle';
+  question: 'handleSync';
+}
+type RegistryFor<Table extends Channels> = Pick<Messages, RegistryMethods[Table[keyof Table]['kind']]>;
 type Sender = Pick<MessageEvent, 'frame'>;
 
 /** Answers a request or question; a message is answered with `event.reply`, or not at all. */
@@ -34,30 +40,32 @@ export function mayAsk(asker: Asker, channel: string, sender: Sender): boolean {
 
 /** The function returned takes all channels of the table away again. */
 export function serve<Table extends Channels>(
-  messages: Registry,
+  messages: RegistryFor<Table>,
   table: Table,
   handlers: Handlers<Table>,
 ): Unsubscribe {
   const stops = Object.entries(table).map(([name, channel]) =>
-    register(messages, name, channel, handlers[name] as (event: MessageEvent, ...args: unknown[]) => unknown),
+    register(messages as Messages, name, channel, handlers[name] as AnyHandler),
   );
   return () => {
     for (const stop of stops) stop();
   };
 }
 
+type AnyHandler = (event: MessageEvent, ...args: unknown[]) => unknown;
+
 function register(
-  messages: Registry,
+  messages: Messages,
   name: string,
   { kind, from }: Channel,
-  handler: (event: MessageEvent, ...args: unknown[]) => unknown,
+  handler: AnyHandler,
 ): Unsubscribe {
   if (kind === 'message') {
     return messages.on(name, (event, ...args) => {
       if (mayAsk(from, name, event)) inBackground(name, (async () => handler(event, ...args))());
     });
   }
-  const answer = (event: MessageEvent, ...args: unknown[]) => {
+  const answer: AnyHandler = (event, ...args) => {
     // To a stranger it looks as if there were no such channel.
     if (!mayAsk(from, name, event)) throw new Error(`nobody answers "${name}"`);
     return handler(event, ...args);

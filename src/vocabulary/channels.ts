@@ -155,23 +155,7 @@ export const IpcSystemInfoChannel = named(
 );
 export type IpcSystemInfoChannel = ValueOf<typeof IpcSystemInfoChannel>;
 
-/** Native toasts and dialogs, asked for by a page. */
-export const HostUIChannel = named(
-  'UICallToastCreate',
-  'UICallToastDestroy',
-  'UICallDialogCreate',
-  'UICallDialogDestroy',
-);
-export type HostUIChannel = ValueOf<typeof HostUIChannel>;
-
-/** One-way channels of a native dialog: from its own view, and on to the page that opened it. */
-export const IpcRenderUIChannel = {
-  UICallDialogEvent: 'renderUIDialogEvent',
-  UIDialogOnClick: 'renderUIDialogOnClick',
-} as const;
-export type IpcRenderUIChannel = ValueOf<typeof IpcRenderUIChannel>;
-
-/** The button names that these two carry. */
+/** The buttons of a native dialog. */
 export const IpcRenderUIDialogEvent = {
   CloseBtnClick: 'closeBtnClick',
   ConfirmBtnClick: 'confirmBtnClick',

@@ -215,12 +215,6 @@ export const PAYLOAD_RULES: Readonly<Record<PayloadRule, readonly DacetClientInv
   ],
 };
 
-/** The one channel on which pages without isolation call their methods. */
-export const CommonMethods = named('DELEGATE_METHOD');
-
-/** [method, the asking window's key, payload]; the key comes back in the answer as `fromid`. */
-export type DelegateMessage = [method: string, windowKey: number | string, payload?: unknown];
-
 // ---------------------------------------------------------------------------------------------------------------
 // Pages with isolated globals: every name has a channel of its own.
 
@@ -239,65 +233,3 @@ export type IsolatedMethod =
 
 export const LECTURE_DOWNLOAD = named('startDownload', 'stopDownload', 'downloadNotes');
 export type LectureDownloadMethod = ValueOf<typeof LECTURE_DOWNLOAD>;
-
-/** Answered with a `V3Response`, in pages of both kinds. */
-export type V3Method =
-  'getLocalData' | 'setLocalData' | 'delLocalData' | 'useOpenDialog' | 'readFile' | ExerciseBookMethod;
-export type ExerciseBookMethod =
-  | 'exerciseBookProgramList'
-  | 'exerciseBookSourceList'
-  | 'exerciseBookOpenCocos'
-  | 'exerciseBookCloseCocos'
-  | 'exerciseBookCocosReset'
-  | 'closeAllExerciseBook'
-  | 'exerciseBookRemoveTid'
-  | 'exerciseBookChangeTid';
-
-export interface V3Response {
-  /** 0, or -1 for a failure. */
-  errNo: number;
-  errMsg: string;
-  data: unknown;
-}
-
-/** Before every key under which pages keep data through the v3 methods. */
-export const BEFORECLASS_DATA_PREFIX = 'BFDATA_';
-
-/** The event bus of pages without isolation. */
-export interface EmitEnvelope {
-  eventName: string;
-  data: unknown;
-  options: EmitOptions;
-}
-export interface EmitOptions {
-  targetType?: string;
-  targetName?: string;
-  targetId?: number;
-  _sourceID?: number;
-  _sourceContainer?: string;
-  [other: string]: unknown;
-}
-
-/** Pages and the persisted store. */
-export const STORE_CHANNEL = {
-  /** {action "get", "set" or "del", key, value}; the answer of "get" is the value. */
-  sync: 'store-sync',
-  async: 'store-async',
-  /** Answers a copy of the store; the page is told every change from then on, its own included. */
-  follow: 'store-follow',
-  changed: 'store-changed',
-  /** A change that the page has made in its copy. */
-  change: 'store-change',
-} as const;
-
-/** A page and the window that shows it. */
-export const HOST_WINDOW_CHANNEL = {
-  close: 'beforeClass:close',
-  /** From now on the page hears of the window's events. */
-  follow: 'beforeClass:follow',
-  /** "show" or "hide" */
-  event: 'bwEvent',
-} as const;
-
-/** The offline home page asks for the stored entries of the online one. */
-export const OFFLINE_SNAPSHOT_CHANNEL = 'offline-snapshot';

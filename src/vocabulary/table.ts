@@ -5,3 +5,11 @@ export function named<const Name extends string>(...names: Name[]): { readonly [
 
 /** The values of a table. */
 export type ValueOf<Table> = Table[keyof Table];
+
+/** A table with the same kind of value for every name. */
+export function tableOf<const Name extends string, Value>(
+  names: readonly Name[],
+  make: (name: Name) => Value,
+): Record<Name, Value> {
+  return Object.fromEntries(names.map(name => [name, make(name)])) as Record<Name, Value>;
+}

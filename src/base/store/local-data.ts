@@ -1,7 +1,8 @@
 import { join } from 'node:path';
 import { APP_USER_DATA_PATH } from '../../config';
+import type { StoreRecord } from '../../vocabulary/contracts/store';
 import { DocumentFile } from './document-file';
-import { StoreDocument, type StoreRecord } from './store-document';
+import { StoreDocument } from './store-document';
 
 /** The persisted store: one JSON document, read when it is first asked for. */
 export class LocalData extends StoreDocument {

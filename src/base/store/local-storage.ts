@@ -3,12 +3,8 @@ import { mkdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { APP_USER_LOCAL_CACHE_PATH } from '../../config';
 import { OFFLINE_LOCALSTORAGE_CACHED_KEYS } from '../../vocabulary';
+import type { StorageEntry } from '../../vocabulary/contracts/first-generation';
 import { readJSON, writeWhole } from './whole-files';
-
-export interface StorageEntry {
-  key: string;
-  val: unknown;
-}
 
 const kept: readonly string[] = OFFLINE_LOCALSTORAGE_CACHED_KEYS;
 

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { type StoreChange, StoreDocument } from './store-document';
+import type { StoreChange } from '../../vocabulary/contracts/store';
+import { StoreDocument } from './store-document';
 
 test('dotted keys reach into records and make them on the way', () => {
   const store = new StoreDocument();

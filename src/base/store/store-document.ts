@@ -2,22 +2,13 @@
  * The persisted data as one document of nested records, with the rules that every process shares. Pages build their
  * mirror from this class, so it imports nothing of the main process.
  */
+import type { StoreChange, StoreRecord } from '../../vocabulary/contracts/store';
 import { EmptyValueMap } from '../../vocabulary/stored-keys';
 
 export interface KeyValueStore {
   get(key: string): unknown;
   set(key: string, value?: unknown): void;
   del(key: string): void;
-}
-
-export type StoreRecord = Record<string, unknown>;
-
-/** A write as it happened, ready to be repeated on another copy of the document. */
-export interface StoreChange {
-  action: 'set' | 'del';
-  key: string;
-  /** In stored form; a "del" has none. */
-  value?: unknown;
 }
 
 /** Names that would reach an object's inner workings instead of its data. */

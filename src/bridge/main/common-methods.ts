@@ -1,7 +1,7 @@
 /** Methods that mean the same to pages of both kinds. */
 
 import { IpcLog } from '../../base/log/logger';
-import { qelLocalStorage, type StorageEntry } from '../../base/store/local-storage';
+import { qelLocalStorage } from '../../base/store/local-storage';
 import { appState, STATE } from '../../base/store/state-hub';
 import { APP_DATA_PATH, APP_USER_LOCAL_TEMP_PATH, renderProtocol } from '../../config';
 import { windowAdapter } from '../../home';
@@ -11,7 +11,7 @@ import { doubleCloud } from '../../network/rules/double-cloud';
 import { grayControl } from '../../settings/gray-control';
 import type { Page } from '../../shell/types';
 import { IEntryEnum, OSKAL_KEY } from '../../vocabulary';
-import type { ExerciseBookMethod } from '../../vocabulary/first-generation';
+import type { ExerciseBookMethod, StorageEntry } from '../../vocabulary/contracts/first-generation';
 import { hideTintText, showTintText } from '../../windows';
 import { dir } from './file-primitives';
 import { postForm, uploadPicture } from './http-for-pages';

@@ -1,14 +1,10 @@
 /** Calls of pages without isolation: one channel, the method named in the message, answers that carry the asker. */
 import { actionReport } from '../../monitoring/reports/reports';
-import { isServicePage, isTrusted, logRefusal } from '../../network/trusted-senders';
+import { mayAsk } from '../../network/serve-channels';
 import { windows } from '../../shell';
-import type { MessageEvent, Messages, Window } from '../../shell/types';
-import {
-  CommonMethods,
-  DacetClientInvokeMethod,
-  type DelegateMessage,
-  PAYLOAD_RULES,
-} from '../../vocabulary/first-generation';
+import type { MessageEvent, Window } from '../../shell/types';
+import { type DelegateMessage, METHODS_FOR_TRUSTED_PAGES } from '../../vocabulary/contracts/first-generation';
+import { DacetClientInvokeMethod, PAYLOAD_RULES } from '../../vocabulary/first-generation';
 import { DELEGATE_TEXTS } from './call-log';
 import { delegateMethods } from './delegate-methods';
 import type { PageCall } from './page-call';
@@ -19,30 +15,17 @@ type Method = DacetClientInvokeMethod;
 const KNOWN = new Set<string>(Object.values(DacetClientInvokeMethod));
 const SENDS_LIST = new Set<string>(PAYLOAD_RULES.all);
 
-/** They start programs. */
-const FOR_TRUSTED_PAGES = new Set<string>([
-  'PCTrySpawn',
-  'PCTryExec',
-  'PCTryExecFile',
-  'endUpdate',
-] satisfies Method[]);
+const FOR_TRUSTED_PAGES = new Set<string>(METHODS_FOR_TRUSTED_PAGES);
 
-export function serveDelegate(channels: Pick<Messages, 'on'>): void {
-  channels.on(CommonMethods.DELEGATE_METHOD, (event, message: DelegateMessage) => {
-    if (!Array.isArray(message)) throw new TypeError('a call is a list');
-    dispatch(event, message);
-  });
-}
-
-function dispatch(event: MessageEvent, message: DelegateMessage): void {
+export function dispatch(event: MessageEvent, message: DelegateMessage): void {
+  if (!Array.isArray(message)) throw new TypeError('a call is a list');
   const [name, asker] = message;
   if (!KNOWN.has(name)) return;
   actionReport.mark('v1', name);
   const method = delegateMethods[name as Method];
   if (!method) return;
-  const isAllowed = FOR_TRUSTED_PAGES.has(name) ? isTrusted(event) : isServicePage(event);
-  if (isAllowed) void runMethod(name, method, createCall(event, asker, argumentsOf(message)), DELEGATE_TEXTS);
-  else logRefusal(name, event);
+  if (FOR_TRUSTED_PAGES.has(name) && !mayAsk('trusted', name, event)) return;
+  void runMethod(name, method, createCall(event, asker, argumentsOf(message)), DELEGATE_TEXTS);
 }
 
 function argumentsOf([name, , ...payload]: DelegateMessage): unknown[] {

@@ -1,28 +1,23 @@
-import { inBackground } from '../../base/log/background';
-import type { MessageEvent, Messages } from '../../shell/types';
+/**
+ * The main process's end of the event bus of pages without isolation. It hears only what is meant for itself: nobody
+ * else has listeners on this bus.
+ */
+import type { MessageEvent, MessageListener, Messages, Unsubscribe } from '../../shell/types';
 import { TargetName, TargetType } from '../../vocabulary';
-import { DacetClientInvokeMethod, type EmitEnvelope } from '../../vocabulary/first-generation';
+import type { EmitEnvelope } from '../../vocabulary/contracts/first-generation';
 
-type EmitListener = (data: unknown, event: MessageEvent) => void | Promise<void>;
+/** Events are served like channels, by a table that says who may send them. */
+export class DacetClientEmitOnBackend implements Pick<Messages, 'on'> {
+  private readonly listeners = new Map<string, MessageListener>();
 
-/** The main process's end of the event bus of pages without isolation; nobody else has listeners on it. */
-export class DacetClientEmitOnBackend {
-  private readonly listeners = new Map<string, EmitListener>();
-
-  constructor(channels: Pick<Messages, 'on'>) {
-    channels.on(DacetClientInvokeMethod.Emit, (event, { eventName, data, options }: EmitEnvelope) => {
-      const { targetType, targetName } = options;
-      if (targetType !== TargetType.MAINPROCESS && targetName !== TargetName.MAINPROCESS) return;
-      const listener = this.listeners.get(eventName);
-      if (listener)
-        inBackground(
-          eventName,
-          Promise.resolve(data).then(value => listener(value, event)),
-        );
-    });
-  }
-
-  onMainMessage(eventName: string, listener: EmitListener): void {
+  on(eventName: string, listener: MessageListener): Unsubscribe {
     this.listeners.set(eventName, listener);
+    return () => this.listeners.delete(eventName);
   }
+
+  readonly receive = (event: MessageEvent, { eventName, data, options }: EmitEnvelope): void => {
+    const { targetType, targetName } = options;
+    if (targetType !== TargetType.MAINPROCESS && targetName !== TargetName.MAINPROCESS) return;
+    this.listeners.get(eventName)?.(event, data);
+  };
 }

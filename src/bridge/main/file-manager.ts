@@ -1,47 +1,49 @@
 /** Two ways to the same file operations: channels of isolated pages, the event bus of the others. */
 import { FileManagerLog } from '../../base/log/logger';
-import { isServicePage, isTrusted, logRefusal } from '../../network/trusted-senders';
-import type { Messages } from '../../shell/types';
+import { serve } from '../../network/serve-channels';
+import type { MessageEvent, Messages } from '../../shell/types';
 import { FILE_METHOD, IpcFileManagerChannel } from '../../vocabulary';
+import { prefixed } from '../../vocabulary/contracts/channel';
+import {
+  type FileManagerRequest,
+  type FileParams,
+  fileManagerRequests,
+} from '../../vocabulary/contracts/first-generation';
 import { encryptFileManagerMethod } from '../../vocabulary/first-generation';
+import { tableOf } from '../../vocabulary/table';
 import { describeRequest } from '../page/describe-request';
-import type { DacetClientEmitOnBackend } from './event-bus';
-import { busFileOperations, type FileParams, isolatedFileOperations } from './file-operations';
-
-interface FileManagerRequest {
-  params?: FileParams;
-  /** The answer is pushed instead, to a function that waits for it. */
-  callback: boolean;
-}
+import { busFileOperations, isolatedFileOperations } from './file-operations';
 
 export function serveFileChannels(messages: Pick<Messages, 'handle'>): void {
-  for (const method of Object.values(FILE_METHOD)) {
-    const channel = encryptFileManagerMethod(method);
-    messages.handle(channel, async (event, { params, callback }: FileManagerRequest) => {
-      if (!isTrusted(event)) {
-        logRefusal(channel, event);
-        throw new Error(`nobody answers "${channel}"`);
-      }
-      const result = await isolatedFileOperations[method](params ?? { path: '' });
-      const answer = { ...result, options: params };
-      if (!callback) return answer;
-      event.reply(params?.type ? `Ret${channel}_${params.type}` : channel, answer);
-      return undefined;
-    });
-  }
+  const answers = tableOf(
+    Object.values(FILE_METHOD),
+    method => (event: MessageEvent, request: FileManagerRequest) => answerIsolated(method, event, request),
+  );
+  serve(messages, fileManagerRequests, prefixed('fileManager_', answers));
 }
 
-const EVENT = IpcFileManagerChannel.FileManagerChannel;
+async function answerIsolated(
+  method: FILE_METHOD,
+  event: MessageEvent,
+  { params, callback }: FileManagerRequest,
+): Promise<unknown> {
+  const result = await isolatedFileOperations[method](params ?? { path: '' });
+  const answer = { ...result, options: params };
+  if (!callback) return answer;
+  const channel = encryptFileManagerMethod(method);
+  event.reply(params?.type ? `Ret${channel}_${params.type}` : channel, answer);
+  return undefined;
+}
 
 /** Every request gets one answer, at the page that asked. */
-export function serveFileBus(bus: DacetClientEmitOnBackend): void {
-  bus.onMainMessage(EVENT, async (data, event) => {
-    if (!isServicePage(event)) return logRefusal(EVENT, event);
-    FileManagerLog.info(`IpcFileManagerMain_start_{data: ${describeRequest(data)}}`);
-    const { event: method, data: request } = data as { event: string; data: { options: FileParams } };
-    const { options } = request;
-    event.reply(EVENT, { ...(await answerBus(method, options)), options }, {});
-  });
+export async function answerFileRequest(
+  event: MessageEvent,
+  request: { event: string; data: { options: FileParams } },
+): Promise<void> {
+  FileManagerLog.info(`IpcFileManagerMain_start_{data: ${describeRequest(request)}}`);
+  const { options } = request.data;
+  const answer = await answerBus(request.event, options);
+  event.reply(IpcFileManagerChannel.FileManagerChannel, { ...answer, options }, {});
 }
 
 async function answerBus(method: string, options: FileParams): Promise<object> {

@@ -4,7 +4,8 @@ import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { localData } from '../../base/store/local-data';
-import { busFileOperations, type FileParams, isolatedFileOperations } from './file-operations';
+import type { FileParams } from '../../vocabulary/contracts/first-generation';
+import { busFileOperations, isolatedFileOperations } from './file-operations';
 import { fileDelete, fileReader } from './file-primitives';
 
 vi.mock('../../shell', async () => (await import('../../../test/support/fake-shell')).fakeShell);

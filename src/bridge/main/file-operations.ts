@@ -10,26 +10,10 @@ import { pathStrFormat } from '../../base/tools/paths';
 import { APP_DESKTOP_PATH, getAllPathConfig } from '../../config';
 import { desktop } from '../../shell';
 import { type FILE_METHOD, LocalDataKey } from '../../vocabulary';
-import { dir, exists, type FileKind, fileDelete, fileReader, fileWriter, listDir } from './file-primitives';
+import type { FileParams } from '../../vocabulary/contracts/first-generation';
+import { dir, exists, fileDelete, fileReader, fileWriter, listDir } from './file-primitives';
 import { neighbours } from './neighbours';
 
-export interface FileParams {
-  path: string;
-  type?: string;
-  create?: boolean;
-  content?: unknown;
-  uid?: unknown;
-  fileList?: unknown[];
-  config?: FileConfig;
-}
-/** Each operation reads its own. */
-interface FileConfig {
-  encoding?: BufferEncoding;
-  type?: FileKind;
-  fullPath?: boolean;
-  empty?: boolean;
-  mode?: number;
-}
 type FileAnswer = Record<string, unknown>;
 type FileOperations = Record<FILE_METHOD, (params: FileParams) => Promise<FileAnswer>>;
 

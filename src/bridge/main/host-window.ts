@@ -1,36 +1,28 @@
 /** What a page has of the window it lies in: it can close it, and hears when it is shown and hidden. */
-
 import { beforeClassBvManager, windowAdapter } from '../../home';
-import { isServicePage, logRefusal } from '../../network/trusted-senders';
+import { serve } from '../../network/serve-channels';
 import type { MessageEvent, Messages, Page } from '../../shell/types';
-import { BEFORE_BROWSERVIEW_TYPE, BEFORE_EVENT_NAME } from '../../vocabulary';
-import { HOST_WINDOW_CHANNEL } from '../../vocabulary/first-generation';
+import { BEFORE_BROWSERVIEW_TYPE } from '../../vocabulary';
+import type { Told } from '../../vocabulary/contracts/channel';
+import { type HostWindowPushes, hostWindowMessages } from '../../vocabulary/contracts/first-generation';
 
 export function serveHostWindow(channels: Pick<Messages, 'on'>): void {
-  serve(channels, HOST_WINDOW_CHANNEL.close, ({ window }) => window?.close());
-  serve(channels, HOST_WINDOW_CHANNEL.follow, follow);
-  serve(channels, BEFORE_EVENT_NAME.CLOSE_BV, closeViews);
-}
-
-function serve(
-  channels: Pick<Messages, 'on'>,
-  channel: string,
-  listener: (event: MessageEvent) => void,
-): void {
-  channels.on(channel, event => {
-    if (isServicePage(event)) listener(event);
-    else logRefusal(channel, event);
+  serve(channels, hostWindowMessages, {
+    'beforeClass:close': ({ window }) => window?.close(),
+    'beforeClass:follow': follow,
+    CLOSE_BV: closeViews,
   });
 }
 
 const following = new WeakSet<Page>();
+const tell = (page: Told<HostWindowPushes>, happened: 'show' | 'hide') => page.send('bwEvent', happened);
 
 function follow({ page, window }: MessageEvent): void {
   // The home window tells its own page by itself.
   if (!window || following.has(page) || page === windowAdapter.beforeClassMainWindow()?.page) return;
   following.add(page);
   for (const name of ['show', 'hide'] as const) {
-    const stop = window.on(name, () => page.send(HOST_WINDOW_CHANNEL.event, name));
+    const stop = window.on(name, () => tell(page, name));
     page.once('destroyed', stop);
   }
 }

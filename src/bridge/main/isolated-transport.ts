@@ -1,9 +1,12 @@
 /** Calls of isolated pages: every method has its own channel, and all of them are about the home window. */
 
 import { windowAdapter } from '../../home';
-import { isTrusted, logRefusal } from '../../network/trusted-senders';
+import { serve } from '../../network/serve-channels';
 import type { MessageEvent, Messages } from '../../shell/types';
+import { prefixed } from '../../vocabulary/contracts/channel';
+import { isolatedCall } from '../../vocabulary/contracts/first-generation';
 import { encryptInvokeMethod, type IsolatedMethod } from '../../vocabulary/first-generation';
+import { tableOf } from '../../vocabulary/table';
 import { ISOLATED_TEXTS } from './call-log';
 import { isolatedMethods } from './isolated-methods';
 import { type PageCall, type PageMethod, waitsForAnswer, withoutCallbackRecord } from './page-call';
@@ -22,18 +25,26 @@ const NEVER_ECHOED = new Set<string>([
 ] satisfies IsolatedMethod[]);
 
 export function serveIsolatedMethods(channels: Pick<Messages, 'on'>): void {
-  for (const [name, method] of Object.entries(isolatedMethods)) invokeMethodProxy(channels, name, method);
+  const names = Object.keys(isolatedMethods) as IsolatedMethod[];
+  serve(
+    channels,
+    prefixed(
+      'invoke_',
+      tableOf(names, () => isolatedCall),
+    ),
+    prefixed(
+      'invoke_',
+      tableOf(names, name => invokeMethodProxy(name, isolatedMethods[name]!)),
+    ),
+  );
 }
 
-function invokeMethodProxy(channels: Pick<Messages, 'on'>, name: string, method: PageMethod): void {
-  const channel = encryptInvokeMethod(name);
-  channels.on(channel, (event, sent: unknown) => {
-    if (!isTrusted(event)) return logRefusal(channel, event);
+const invokeMethodProxy =
+  (name: IsolatedMethod, method: PageMethod) => (event: MessageEvent, sent: unknown) => {
     const args = Array.isArray(sent) ? sent : [];
-    if (waitsForAnswer(args) && !NEVER_ECHOED.has(name)) event.reply(channel, sent);
+    if (waitsForAnswer(args) && !NEVER_ECHOED.has(name)) event.reply(encryptInvokeMethod(name), sent);
     else void runMethod(name, method, createCall(event, withoutCallbackRecord(args)), ISOLATED_TEXTS);
-  });
-}
+  };
 
 function createCall(event: MessageEvent, args: unknown[]): PageCall {
   return {

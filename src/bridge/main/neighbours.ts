@@ -1,15 +1,11 @@
 /** What page calls set off in higher layers. Until `app` hands these over, such calls end as for a service not there. */
 import type { Page } from '../../shell/types';
 import type { IEntryEnum } from '../../vocabulary';
-import type { ExerciseBookMethod, LectureDownloadMethod } from '../../vocabulary/first-generation';
+import type { ExerciseBookMethod, PreDownloadReport } from '../../vocabulary/contracts/first-generation';
+import type { LectureDownloadMethod } from '../../vocabulary/first-generation';
 
 /** [the asking window's id, [telephone, uid, cookie]] */
 export type LoginArgs = [windowKey: number | string, user: unknown[]];
-export interface PreDownloadReport {
-  id: number;
-  /** 0 done, 1 failed, 2 stopped. */
-  status: 0 | 1 | 2;
-}
 
 export interface BridgeNeighbours {
   handleLogin(sender: Page, args: LoginArgs, isIsolated: boolean): Promise<void>;

@@ -1,41 +1,37 @@
 /** Courseware that pages have fetched ahead of class. The channels differ, the service behind them is one. */
-
-import { isServicePage, isTrusted, logRefusal } from '../../network/trusted-senders';
-import type { Messages } from '../../shell/types';
+import { serve } from '../../network/serve-channels';
+import type { MessageEvent, Messages } from '../../shell/types';
+import { prefixed } from '../../vocabulary/contracts/channel';
+import {
+  isolatedCall,
+  type PreDownloadRequest,
+  preDownloadMessages,
+} from '../../vocabulary/contracts/first-generation';
 import { encryptInvokeMethod } from '../../vocabulary/first-generation';
 import { neighbours } from './neighbours';
 import { waitsForAnswer } from './page-call';
 
-interface PreDownloadRequest {
-  lectureConfig: unknown;
-  /** The channel on which the page waits. */
-  __cbEvent: string;
-}
-
 export function servePreDownload(channels: Pick<Messages, 'on'>, version: 'v1' | 'v2'): void {
-  const startChannel = `${version}_startPreDownload`;
-  const stopChannel = `${version}_stopPreDownload`;
-  channels.on(startChannel, (event, { lectureConfig, __cbEvent }: PreDownloadRequest) => {
-    if (!isServicePage(event)) return logRefusal(startChannel, event);
-    neighbours.preDownload.startPreDownload(lectureConfig, report => event.reply(__cbEvent, report));
-  });
-  channels.on(stopChannel, event => {
-    if (isServicePage(event)) neighbours.preDownload.stopPreDownload();
-    else logRefusal(stopChannel, event);
-  });
+  const handlers = {
+    startPreDownload: (event: MessageEvent, { lectureConfig, __cbEvent }: PreDownloadRequest) =>
+      neighbours.preDownload.startPreDownload(lectureConfig, report => event.reply(__cbEvent, report)),
+    stopPreDownload: () => neighbours.preDownload.stopPreDownload(),
+  };
+  serve(channels, prefixed(`${version}_`, preDownloadMessages), prefixed(`${version}_`, handlers));
 }
 
 /** Starts only for a page that waits for the report. */
 export function serveIsolatedPreDownload(channels: Pick<Messages, 'on'>): void {
   const startChannel = encryptInvokeMethod('startPreDownload');
-  const stopChannel = encryptInvokeMethod('stopPreDownload');
-  channels.on(startChannel, (event, args: unknown[]) => {
-    if (!isTrusted(event)) return logRefusal(startChannel, event);
-    if (!Array.isArray(args) || !waitsForAnswer(args)) return;
-    neighbours.preDownload.startPreDownload(args[0], report => event.reply(startChannel, report));
-  });
-  channels.on(stopChannel, event => {
-    if (isTrusted(event)) neighbours.preDownload.stopPreDownload();
-    else logRefusal(stopChannel, event);
-  });
+  serve(
+    channels,
+    { invoke_startPreDownload: isolatedCall, invoke_stopPreDownload: isolatedCall },
+    {
+      invoke_startPreDownload: (event, args) => {
+        if (!Array.isArray(args) || !waitsForAnswer(args)) return;
+        neighbours.preDownload.startPreDownload(args[0], report => event.reply(startChannel, report));
+      },
+      invoke_stopPreDownload: () => neighbours.preDownload.stopPreDownload(),
+    },
+  );
 }

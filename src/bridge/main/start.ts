@@ -1,14 +1,21 @@
 /** The main process's side of the first host object. Both kinds of pages can be served side by side. */
 import { qelLocalStorage } from '../../base/store/local-storage';
 import { runtimeConfig } from '../../config';
+import { serve } from '../../network/serve-channels';
 import { messages } from '../../shell';
-import { OFFLINE_SNAPSHOT_CHANNEL } from '../../vocabulary/first-generation';
-import { serveDelegate } from './delegate-dispatcher';
+import {
+  busMessages,
+  sharedPageMessages,
+  snapshotQuestion,
+} from '../../vocabulary/contracts/first-generation';
+import { LECTURE_DOWNLOAD } from '../../vocabulary/first-generation';
+import { dispatch } from './delegate-dispatcher';
 import { DacetClientEmitOnBackend } from './event-bus';
-import { serveFileBus, serveFileChannels } from './file-manager';
+import { answerFileRequest, serveFileChannels } from './file-manager';
 import { serveHostWindow } from './host-window';
 import { serveIsolatedMethods } from './isolated-transport';
-import { serveLectureBus, serveLectureChannels } from './lecture-downloads';
+import { serveLectureChannels } from './lecture-downloads';
+import { neighbours } from './neighbours';
 import { serveIsolatedPreDownload, servePreDownload } from './pre-download';
 import { serveStore } from './store-channels';
 import { serveV3 } from './v3-methods';
@@ -28,19 +35,24 @@ const serveAllPages = once(() => {
   serveV3(messages);
   serveHostWindow(messages);
   // The student's record is among the entries: they are for the offline home page alone.
-  messages.handleSync(OFFLINE_SNAPSHOT_CHANNEL, ({ frame }) =>
-    frame.url === runtimeConfig.appOfflineMainHome ? qelLocalStorage.readFileSync() : undefined,
-  );
+  serve(messages, snapshotQuestion, {
+    'offline-snapshot': ({ frame }) =>
+      frame.url === runtimeConfig.appOfflineMainHome ? qelLocalStorage.readFileSync() : undefined,
+  });
 });
 
 /** For pages that share their globals with the bridge script. */
 export const ipcInit = once(() => {
   serveAllPages();
-  const bus = new DacetClientEmitOnBackend(messages);
-  serveFileBus(bus);
-  serveLectureBus(bus);
+  const bus = new DacetClientEmitOnBackend();
+  serve(bus, busMessages, {
+    FileManagerChannel: answerFileRequest,
+    IpcLectureDownloadChannel: (_event, { event: method, data }) => {
+      if (Object.hasOwn(LECTURE_DOWNLOAD, method)) neighbours.lectureDownloads[method](data);
+    },
+  });
+  serve(messages, sharedPageMessages, { DELEGATE_METHOD: dispatch, DACETEmit: bus.receive });
   servePreDownload(messages, 'v1');
-  serveDelegate(messages);
 });
 
 /** For isolated pages. */

@@ -1,56 +1,48 @@
 import { localData } from '../../base/store/local-data';
-import type { KeyValueStore, StoreChange } from '../../base/store/store-document';
-import { isServicePage, logRefusal } from '../../network/trusted-senders';
-import type { MessageEvent, Messages, Page } from '../../shell/types';
-import { STORE_CHANNEL } from '../../vocabulary/first-generation';
-
-interface StoreRequest extends Omit<StoreChange, 'action'> {
-  action: 'get' | 'set' | 'del';
-}
+import type { KeyValueStore } from '../../base/store/store-document';
+import { serve } from '../../network/serve-channels';
+import { isServicePage } from '../../network/trusted-senders';
+import type { Messages, Page } from '../../shell/types';
+import type { Told } from '../../vocabulary/contracts/channel';
+import {
+  type PageChange,
+  type StorePushes,
+  type StoreRequest,
+  storeChannels,
+} from '../../vocabulary/contracts/store';
 
 /** The persisted store for pages: their questions, and the copies that they keep of it. */
 export function serveStore(messages: Messages): void {
-  messages.handleSync(STORE_CHANNEL.sync, (event, request: StoreRequest) =>
-    useStore(event, request, undefined),
-  );
-  messages.handle(STORE_CHANNEL.async, (event, request: StoreRequest) => useStore(event, request, true));
-
   const followers = new Set<Page>();
-  messages.handleSync(STORE_CHANNEL.follow, event => {
-    // The view may have shown a page of the service before.
-    if (!isServicePage(event)) followers.delete(event.page);
-    refuseStrangers(event);
-    if (!followers.has(event.page)) {
-      followers.add(event.page);
-      event.page.once('destroyed', () => followers.delete(event.page));
-    }
-    return localData.toJSON();
-  });
-  messages.handle(STORE_CHANNEL.change, (event, change: StoreChange) => {
-    refuseStrangers(event);
-    localData.apply(change);
+  serve(messages, storeChannels, {
+    'store-sync': (_event, request) => useStore(request, undefined),
+    'store-async': (_event, request) => useStore(request, true),
+    'store-follow': ({ page }) => {
+      if (!followers.has(page)) {
+        followers.add(page);
+        page.once('destroyed', () => followers.delete(page));
+      }
+      return localData.toJSON();
+    },
+    'store-change': (_event, change) => localData.apply(change),
   });
   localData.onChange(change => {
-    for (const page of followers) page.send(STORE_CHANNEL.changed, change);
+    for (const page of followers) {
+      // A view may show a stranger's page by now.
+      const isFriend = isServicePage({ frame: { isMainFrame: true, url: page.url } });
+      if (isFriend) tell(page, change);
+      else followers.delete(page);
+    }
   });
 }
 
-function useStore(
-  event: MessageEvent,
-  { action, key, value }: StoreRequest,
-  done: true | undefined,
-): unknown {
-  refuseStrangers(event);
+const tell = (page: Told<StorePushes>, change: PageChange) => page.send('store-changed', change);
+
+function useStore({ action, key, value }: StoreRequest, done: true | undefined): unknown {
   const store: KeyValueStore = localData;
   if (action === 'get') return store.get(key);
   if (action === 'set') store.set(key, value);
   else if (action === 'del') store.del(key);
   else return undefined;
   return done;
-}
-
-function refuseStrangers(event: MessageEvent): void {
-  if (isServicePage(event)) return;
-  logRefusal('localData', event);
-  throw new Error('localData is not available to this page');
 }

@@ -1,7 +1,7 @@
 /** What pages keep in the client's persisted store. */
 import { localData } from '../../base/store/local-data';
 import { CloudRulesKey, FILE_DIR, LocalDataKey } from '../../vocabulary';
-import { BEFORECLASS_DATA_PREFIX, type DacetClientListenMethod } from '../../vocabulary/first-generation';
+import type { DacetClientListenMethod } from '../../vocabulary/first-generation';
 import { readRecord } from './page-call';
 
 /** The client's own entries: a page file of such a name would take the place of settings. */
@@ -50,6 +50,8 @@ export function shareData(data: unknown, cover: boolean): void {
 
 export const readSharedData = () => localData.get(LocalDataKey.SHARED_DATA);
 
+/** Before every key under which pages keep data through the v3 methods. */
+const BEFORECLASS_DATA_PREFIX = 'BFDATA_';
 const pageKey = (key: unknown) => BEFORECLASS_DATA_PREFIX + String(key ?? '');
 
 export const pageData = {

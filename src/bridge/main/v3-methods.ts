@@ -1,8 +1,10 @@
 /** The third way to call, for pages of both kinds: one request, one answer, and failures are answers too. */
 import { type OpenDialogRequest, showOpenDialog } from '../../base/files/open-dialog';
-import { isServicePage, logRefusal } from '../../network/trusted-senders';
+import { serve } from '../../network/serve-channels';
 import type { MessageEvent, Messages } from '../../shell/types';
-import { encryptV3Method, type V3Method, type V3Response } from '../../vocabulary/first-generation';
+import { prefixed } from '../../vocabulary/contracts/channel';
+import { type V3Method, type V3Response, v3Requests } from '../../vocabulary/contracts/first-generation';
+import { tableOf } from '../../vocabulary/table';
 import { fileReader } from './file-primitives';
 import { neighbours } from './neighbours';
 import { pageData } from './stored-for-pages';
@@ -63,14 +65,13 @@ class Response implements V3Response {
 const done = (_: unknown) => true;
 
 export function serveV3(messages: Pick<Messages, 'handle'>): void {
-  for (const [name, method] of Object.entries(methods)) {
-    const channel = encryptV3Method(name);
-    messages.handle(channel, (event, params) => {
-      if (isServicePage(event)) return answer(method, params ?? {}, event);
-      logRefusal(channel, event);
-      throw new Error(`nobody answers "${channel}"`);
-    });
-  }
+  const names = Object.keys(methods) as V3Method[];
+  const answers = tableOf(
+    names,
+    name => (event: MessageEvent, params?: Record<string, unknown>) =>
+      answer(methods[name], params ?? {}, event),
+  );
+  serve(messages, v3Requests, prefixed('invoke_v3_', answers));
 }
 
 async function answer(

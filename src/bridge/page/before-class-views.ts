@@ -1,8 +1,8 @@
-import type { PagePort } from '../../shell/page';
-import { BEFORE_EVENT_NAME } from '../../vocabulary/views';
+import type { hostWindowMessages } from '../../vocabulary/contracts/first-generation';
+import type { TypedPort } from './typed-port';
 
 /** The web pages that lie over the home page. */
-export const createBeforeClassViews = (port: Pick<PagePort, 'send'>) => ({
+export const createBeforeClassViews = (port: Pick<TypedPort<typeof hostWindowMessages>, 'send'>) => ({
   /** Closes them all. */
-  closeBV: () => port.send(BEFORE_EVENT_NAME.CLOSE_BV),
+  closeBV: () => port.send('CLOSE_BV'),
 });

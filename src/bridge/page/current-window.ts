@@ -1,5 +1,7 @@
 import type { PagePort } from '../../shell/page';
-import { HOST_WINDOW_CHANNEL } from '../../vocabulary/first-generation';
+import type { Hears } from '../../vocabulary/contracts/channel';
+import type { HostWindowPushes, hostWindowMessages } from '../../vocabulary/contracts/first-generation';
+import type { TypedPort } from './typed-port';
 
 /** The window that shows the page; for a view, the window it lies in. */
 export interface HostWindow {
@@ -8,16 +10,20 @@ export interface HostWindow {
   on(event: string, listener: () => void): void;
 }
 
-export function createHostWindow(port: Pick<PagePort, 'windowId' | 'send' | 'on'>): HostWindow {
+type WindowPort = Pick<PagePort, 'windowId'> &
+  Pick<TypedPort<typeof hostWindowMessages>, 'send'> &
+  Hears<HostWindowPushes>;
+
+export function createHostWindow(port: WindowPort): HostWindow {
   let isFollowing = false;
   return {
     id: port.windowId,
-    close: () => port.send(HOST_WINDOW_CHANNEL.close),
+    close: () => port.send('beforeClass:close'),
     on: (event, listener) => {
-      port.on(HOST_WINDOW_CHANNEL.event, (happened: string) => {
+      port.on('bwEvent', happened => {
         if (happened === event) listener();
       });
-      if (!isFollowing) port.send(HOST_WINDOW_CHANNEL.follow);
+      if (!isFollowing) port.send('beforeClass:follow');
       isFollowing = true;
     },
   };

@@ -1,10 +1,11 @@
 import type { PagePort } from '../../shell/page';
 import { TargetType } from '../../vocabulary/channels';
-import {
-  DacetClientInvokeMethod,
-  type EmitEnvelope,
-  type EmitOptions,
-} from '../../vocabulary/first-generation';
+import type {
+  EmitEnvelope,
+  EmitOptions,
+  sharedPageMessages,
+} from '../../vocabulary/contracts/first-generation';
+import type { TypedPort } from './typed-port';
 
 /** Who sends, as the receivers are told. */
 export interface ContainerIdentity {
@@ -17,7 +18,7 @@ export const TO_MAIN_PROCESS: EmitOptions = { targetType: TargetType.MAINPROCESS
 /** The page's end of the event bus: events of one name in both directions. */
 export class DacetClientEmitOn {
   constructor(
-    private readonly port: Pick<PagePort, 'send' | 'on'>,
+    private readonly port: Pick<TypedPort<typeof sharedPageMessages>, 'send'> & Pick<PagePort, 'on'>,
     private readonly sender: ContainerIdentity,
   ) {}
 
@@ -35,7 +36,7 @@ export class DacetClientEmitOn {
       },
     };
     try {
-      this.port.send(DacetClientInvokeMethod.Emit, envelope);
+      this.port.send('DACETEmit', envelope);
     } catch (error) {
       console.error('DacetClientEmitOn emit', error, eventName);
     }

@@ -1,11 +1,7 @@
 /** What the home window's bridge scripts do for their page beside the host object. */
-import type { PagePort } from '../../shell/page';
-import { OFFLINE_SNAPSHOT_CHANNEL } from '../../vocabulary/first-generation';
+import type { StorageEntry, snapshotQuestion } from '../../vocabulary/contracts/first-generation';
+import type { TypedPort } from './typed-port';
 
-export interface StorageEntry {
-  key: string;
-  val: string;
-}
 type Invoke = (method: string, ...args: unknown[]) => void;
 
 const ERROR_PAGE = 'chrome-error://chromewebdata/';
@@ -25,10 +21,10 @@ export function readLocalStorage(): StorageEntry[] {
 }
 
 /** The offline home page starts with what the online one had stored, the signed-in student among it. */
-export function restoreOfflineStorage(port: Pick<PagePort, 'requestSync'>): void {
+export function restoreOfflineStorage(port: Pick<TypedPort<typeof snapshotQuestion>, 'requestSync'>): void {
   if (!location.pathname.endsWith(`/${OFFLINE_HOME}index.html`) || location.search || location.hash) return;
   try {
-    const entries: StorageEntry[] | null = port.requestSync(OFFLINE_SNAPSHOT_CHANNEL);
+    const entries = port.requestSync('offline-snapshot');
     for (const { key, val } of entries ?? []) {
       localStorage.setItem(key, key === USER_RECORD ? withLocalAvatar(val) : val);
     }

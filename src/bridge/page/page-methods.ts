@@ -1,13 +1,12 @@
 import type { PagePort } from '../../shell/page';
+import type { sharedPageMessages, V3Response } from '../../vocabulary/contracts/first-generation';
 import {
-  CommonMethods,
   type DacetClientInvokeMethod,
-  type DelegateMessage,
   encryptV3Method,
   PAYLOAD_RULES,
   type PayloadRule,
-  type V3Response,
 } from '../../vocabulary/first-generation';
+import type { TypedPort } from './typed-port';
 
 /** A method as pages call it: nothing comes back, answers are events. */
 export type PageMethod = (...args: unknown[]) => void;
@@ -57,14 +56,16 @@ const PAYLOADS: Record<PayloadRule, (args: unknown[]) => [payload?: unknown]> = 
 };
 
 /** The table `InvokeMethodBody` of pages without isolation: one body for each name. */
-export function createPageMethods(port: Pick<PagePort, 'send'>, asker: () => number | string): PageMethods {
+export function createPageMethods(
+  port: Pick<TypedPort<typeof sharedPageMessages>, 'send'>,
+  asker: () => number | string,
+): PageMethods {
   const methods: PageMethods = Object.create(null);
   for (const [rule, names] of Object.entries(PAYLOAD_RULES) as [PayloadRule, DacetClientInvokeMethod[]][]) {
     for (const name of names) {
       methods[name] = (...args) => {
         logCall(name, args);
-        const message: DelegateMessage = [name, asker(), ...PAYLOADS[rule](args)];
-        port.send(CommonMethods.DELEGATE_METHOD, message);
+        port.send('DELEGATE_METHOD', [name, asker(), ...PAYLOADS[rule](args)]);
       };
     }
   }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import type { StoreChange } from '../../base/store/store-document';
 import type { PagePort } from '../../shell/page';
+import type { StoreChange } from '../../vocabulary/contracts/store';
 import { createPageStore } from './page-store';
 
 test("a page's own write stays, also when another's earlier one arrives after it", () => {

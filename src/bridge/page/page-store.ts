@@ -2,14 +2,17 @@
  * The persisted store as a page sees it. The page gets a copy when it begins, and the main process keeps it current,
  * so that reading costs nothing. What the page writes is in its copy at once and goes on to the main process.
  */
-import {
-  type KeyValueStore,
-  type StoreChange,
-  StoreDocument,
-  type StoreRecord,
-} from '../../base/store/store-document';
+import { type KeyValueStore, StoreDocument } from '../../base/store/store-document';
 import type { PagePort } from '../../shell/page';
-import { STORE_CHANNEL } from '../../vocabulary/first-generation';
+import type { Hears } from '../../vocabulary/contracts/channel';
+import type {
+  StoreChange,
+  StorePushes,
+  StoreRecord,
+  StoreRequest,
+  storeChannels,
+} from '../../vocabulary/contracts/store';
+import type { TypedPort } from './typed-port';
 
 export interface PageStore extends KeyValueStore {
   getAsync(key: string): Promise<unknown>;
@@ -17,10 +20,12 @@ export interface PageStore extends KeyValueStore {
   delAsync(key: string): Promise<unknown>;
 }
 
-export function createPageStore(port: PagePort): PageStore {
+type StorePort = Pick<PagePort, 'isRootFrame'> & TypedPort<typeof storeChannels> & Hears<StorePushes>;
+
+export function createPageStore(port: StorePort): PageStore {
   const { get, set, del } = port.isRootFrame ? mirror(port) : askedStore(port);
-  const ask = (action: string, key: string, value?: unknown) =>
-    port.request(STORE_CHANNEL.async, { action, key, value });
+  const ask = (action: StoreRequest['action'], key: string, value?: unknown) =>
+    port.request('store-async', { action, key, value });
   /** Pages count on these never failing. */
   const guarded = (write: () => void) => {
     try {
@@ -39,13 +44,13 @@ export function createPageStore(port: PagePort): PageStore {
   };
 }
 
-function mirror(port: PagePort): KeyValueStore {
+function mirror(port: StorePort): KeyValueStore {
   const copy = new StoreDocument(beginning(port));
   // The main process has not met these yet: they come after every change that it announces meanwhile.
   const underway = new Map<string, StoreChange>();
   let isReceiving = false;
 
-  port.on(STORE_CHANNEL.changed, (change: StoreChange & { id?: string }) => {
+  port.on('store-changed', change => {
     if (underway.delete(change.id ?? '')) return;
     isReceiving = true;
     copy.apply(change);
@@ -57,7 +62,7 @@ function mirror(port: PagePort): KeyValueStore {
     const id = String(Math.random());
     underway.set(id, change);
     port
-      .request(STORE_CHANNEL.change, { ...change, id })
+      .request('store-change', { ...change, id })
       .catch(error => console.error('localData', error))
       .finally(() => underway.delete(id));
   });
@@ -69,9 +74,9 @@ function mirror(port: PagePort): KeyValueStore {
 }
 
 /** A page that may not see the store gets its host object all the same. */
-function beginning(port: PagePort): StoreRecord {
+function beginning(port: StorePort): StoreRecord {
   try {
-    return port.requestSync(STORE_CHANNEL.follow);
+    return port.requestSync('store-follow');
   } catch (error) {
     console.error('localData', error);
     return {};
@@ -79,10 +84,10 @@ function beginning(port: PagePort): StoreRecord {
 }
 
 /** Frames within a page are not told of changes: they ask each time. */
-function askedStore(port: PagePort): KeyValueStore {
+function askedStore(port: StorePort): KeyValueStore {
   return {
-    get: key => port.requestSync(STORE_CHANNEL.sync, { action: 'get', key }),
-    set: (key, value) => port.requestSync(STORE_CHANNEL.sync, { action: 'set', key, value }),
-    del: key => port.requestSync(STORE_CHANNEL.sync, { action: 'del', key }),
+    get: key => port.requestSync('store-sync', { action: 'get', key }),
+    set: (key, value) => port.requestSync('store-sync', { action: 'set', key, value }),
+    del: key => port.requestSync('store-sync', { action: 'del', key }),
   };
 }

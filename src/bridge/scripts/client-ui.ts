@@ -1,10 +1,14 @@
 /** Dialogs and toasts that the client itself draws over a window: they tell which button was clicked. */
 import { port } from '../../shell/page';
-import { IpcRenderUIChannel, IpcRenderUIDialogEvent } from '../../vocabulary/channels';
+import { IpcRenderUIDialogEvent } from '../../vocabulary/channels';
+import type { dialogMessages } from '../../vocabulary/contracts/overlays';
+import { typedPort } from '../page/typed-port';
+
+const { send } = typedPort<typeof dialogMessages>(port);
 
 const UIChannel = Object.freeze({
   dialogEvents: IpcRenderUIDialogEvent,
-  dialogEvent: (eventType: string) => port.send(IpcRenderUIChannel.UICallDialogEvent, eventType),
+  dialogEvent: (button: IpcRenderUIDialogEvent) => send('renderUIDialogEvent', button),
 });
 
 Object.defineProperty(globalThis, 'UIChannel', { value: UIChannel, enumerable: true });

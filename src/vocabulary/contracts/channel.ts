@@ -38,16 +38,16 @@ export const askedBy = (from: Asker) => ({
   question: <Of extends Shape>(): Channel<'question', Of> => ({ kind: 'question', from }),
 });
 
-type Prefixed<Prefix extends string, Table extends Channels> = {
+type Prefixed<Prefix extends string, Table> = {
   readonly [Name in keyof Table & string as `${Prefix}${Name}`]: Table[Name];
 };
 
-/** The same rows under longer names. */
-export function prefixed<const Prefix extends string, Table extends Channels>(
+/** The same rows under longer names: of a table of channels, or of those who serve them. */
+export function prefixed<const Prefix extends string, Table extends object>(
   prefix: Prefix,
   table: Table,
 ): Prefixed<Prefix, Table> {
-  const rows = Object.entries(table).map(([name, channel]) => [prefix + name, channel]);
+  const rows = Object.entries(table).map(([name, row]) => [prefix + name, row]);
   return Object.fromEntries(rows) as Prefixed<Prefix, Table>;
 }
 
@@ -59,3 +59,14 @@ export type Gotten<C> = C extends Channel<Kind, infer Of> ? ReturnType<Of> : nev
 export type NamesOf<Table extends Channels, K extends Kind> = {
   [Name in keyof Table & string]: Table[Name] extends Channel<K> ? Name : never;
 }[keyof Table & string];
+
+type Pushes<Of> = { [Name in keyof Of]: Shape };
+
+/** A page as the main process tells it something unasked; `Of` says what, name by name. */
+export interface Told<Of extends Pushes<Of>> {
+  send<Name extends keyof Of & string>(channel: Name, ...values: Parameters<Of[Name]>): void;
+}
+/** The page's end of that. */
+export interface Hears<Of extends Pushes<Of>> {
+  on<Name extends keyof Of & string>(channel: Name, listener: Of[Name]): () => void;
+}

@@ -1,6 +1,7 @@
 /** What pages of a classroom and the views in its window can ask through `EV2Client`. */
 import type { BrowserViewStatus, BrowserViewType } from '../views';
 import { askedBy } from './channel';
+import { overlayRequests } from './overlays';
 
 /** The hosting window and the page itself, which most requests carry. */
 export interface CallerIds {
@@ -270,42 +271,6 @@ export const viewRequests = {
   Ev2ChangeD3DChildWindowVisible: request<(config: object) => Answer>(),
   Ev2DestoryD3DChildWindow: request<(config: object) => Answer>(),
   Ev2ChangeD3DChildWindow: request<(config: object) => Answer>(),
-};
-
-// ---------------------------------------------------------------------------------------------------------------
-// Dialogs and toasts that the client draws over the window
-
-export interface DialogButton {
-  text?: string;
-}
-export interface DialogOptions {
-  /** HTML, as the message is. */
-  title?: string;
-  msg?: string;
-  /** 2 has a close button in its corner too. */
-  type?: number;
-  mask?: boolean;
-  left?: boolean;
-  confirmBtn?: DialogButton;
-  closeBtn?: DialogButton;
-  rightCloseBtn?: unknown;
-  /** Colours; they select the page that can be coloured. */
-  skin?: Record<string, string>;
-}
-export interface ToastOptions {
-  msg?: string;
-  loading?: boolean;
-  /** Milliseconds. */
-  duration?: number;
-  position?: { top?: string; left?: string };
-}
-
-export const overlayRequests = {
-  /** Takes the JSON text of `DialogOptions`. Answers the dialog's id, 0 for none. */
-  UICallDialogCreate: request<(options: string) => number | undefined>(),
-  UICallDialogDestroy: request<(id: number) => boolean>(),
-  UICallToastCreate: request<(options: ToastOptions) => number | undefined>(),
-  UICallToastDestroy: request<(id: number) => boolean>(),
 };
 
 // ---------------------------------------------------------------------------------------------------------------

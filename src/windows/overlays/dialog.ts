@@ -1,27 +1,14 @@
 import { join } from 'node:path';
 import { renderProtocol, STATIC_PATH } from '../../config';
+import { serve } from '../../network/serve-channels';
 import { messages, network } from '../../shell';
-import { IpcRenderUIChannel } from '../../vocabulary';
+import type { Told } from '../../vocabulary/contracts/channel';
+import { type DialogOptions, type DialogPushes, dialogMessages } from '../../vocabulary/contracts/overlays';
 import { dialogBounds } from './overlay-bounds';
 import { type RoomWindow, UITYPE } from './overlay-hub';
 import { type OverlayRequest, OverlayViews } from './overlay-views';
 
 const MODAL_HTML_DEFAULT = join(STATIC_PATH, 'clientUI/ui_dialog_default.html');
-
-/** What a page asks for; the dialog's own page gets every member. */
-export interface DialogOptions {
-  /** HTML, as the message is. */
-  title?: string;
-  msg?: string;
-  type?: number;
-  mask?: boolean;
-  left?: boolean;
-  confirmBtn?: { text?: string };
-  closeBtn?: { text?: string };
-  rightCloseBtn?: unknown;
-  /** Colours; they select the page that can be coloured. */
-  skin?: Record<string, string>;
-}
 
 export class Modal {
   private readonly views = new OverlayViews(UITYPE.DIALOG);
@@ -54,8 +41,11 @@ export class Modal {
     this.isPrepared = true;
     network.allowFiles(STATIC_PATH);
     // A click closes nothing: the page that asked for the dialog decides. It gets the button and the dialog's id.
-    messages.on(IpcRenderUIChannel.UICallDialogEvent, ({ page }, button) => {
-      this.views.find(page.id)?.asker.send(IpcRenderUIChannel.UIDialogOnClick, button, page.id);
+    serve(messages, dialogMessages, {
+      renderUIDialogEvent: ({ page }, button) => {
+        const asker: Told<DialogPushes> | undefined = this.views.find(page.id)?.asker;
+        asker?.send('renderUIDialogOnClick', button, page.id);
+      },
     });
   }
 }

@@ -1,4 +1,5 @@
 import type { Rectangle, Size } from '../../shell/types';
+import type { ToastOptions } from '../../vocabulary/contracts/overlays';
 
 const MARGIN = 20;
 const MODAL_SIZE = { width: 355, height: 200 };
@@ -24,15 +25,6 @@ export function dialogBounds(content: Size, mask: boolean, type: number | undefi
   // The picture of this type hangs over the edge of the box: the room for it comes below.
   const picture = type === MODAL_TYPE.ImgDialog ? 2 * MARGIN : 0;
   return rounded((content.width - width) / 2, (content.height - height) / 2, width, height + picture);
-}
-
-export interface ToastOptions {
-  msg?: string;
-  loading?: boolean;
-  /** Milliseconds. */
-  duration?: number;
-  /** Percentages such as "30%". */
-  position?: { top?: string; left?: string };
 }
 
 export function toastBounds(content: Size, { msg = '', loading, position = {} }: ToastOptions): Rectangle {

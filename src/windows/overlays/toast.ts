@@ -1,5 +1,6 @@
 import { renderProtocol } from '../../config';
-import { type ToastOptions, toastBounds } from './overlay-bounds';
+import type { ToastOptions } from '../../vocabulary/contracts/overlays';
+import { toastBounds } from './overlay-bounds';
 import { type RoomWindow, UITYPE } from './overlay-hub';
 import { type OverlayRequest, OverlayViews } from './overlay-views';
 

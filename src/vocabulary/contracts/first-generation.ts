@@ -1,0 +1,172 @@
+/**
+ * Pages of the home window and the views over it reach the client through `DacetClient`. Pages that share their globals
+ * with the bridge script call all methods on one channel; isolated pages have a channel for each name.
+ */
+import { FILE_METHOD } from '../files';
+import {
+  type DacetClientInvokeMethod,
+  LECTURE_DOWNLOAD,
+  type LectureDownloadMethod,
+} from '../first-generation';
+import { tableOf } from '../table';
+import { askedBy, prefixed } from './channel';
+
+const { request, message, question } = askedBy('service');
+const acting = askedBy('trusted');
+
+/** [method, the asking window's key, payload]; the key comes back in the answer as `fromid`. */
+export type DelegateMessage = [method: string, windowKey: number | string, payload?: unknown];
+
+export interface EmitOptions {
+  targetType?: string;
+  targetName?: string;
+  targetId?: number;
+  _sourceID?: number;
+  _sourceContainer?: string;
+  [other: string]: unknown;
+}
+export interface EmitEnvelope {
+  eventName: string;
+  data: unknown;
+  options: EmitOptions;
+}
+
+export const sharedPageMessages = {
+  DELEGATE_METHOD: message<(call: DelegateMessage) => void>(),
+  /** The event bus. */
+  DACETEmit: message<(envelope: EmitEnvelope) => void>(),
+};
+
+/** Of the methods on the common channel, those that start programs. */
+export const METHODS_FOR_TRUSTED_PAGES: readonly DacetClientInvokeMethod[] = [
+  'PCTrySpawn',
+  'PCTryExec',
+  'PCTryExecFile',
+  'endUpdate',
+];
+
+/** Events of that bus that the main process hears. */
+export const busMessages = {
+  FileManagerChannel: message<(request: BusRequest<FILE_METHOD, { options: FileParams }>) => unknown>(),
+  IpcLectureDownloadChannel: message<(request: BusRequest<LectureDownloadMethod>) => unknown>(),
+};
+interface BusRequest<Method, Data = unknown> {
+  event: Method;
+  data: Data;
+}
+
+// ---------------------------------------------------------------------------------------------------------------
+// Isolated pages
+
+/** Every method travels alike: its arguments, and last {callback: whether the page waits for an answer}. */
+export const isolatedCall = acting.message<(args: unknown[]) => unknown>();
+
+export interface FileManagerRequest {
+  params?: FileParams;
+  /** The answer is pushed instead, to a function that waits for it. */
+  callback: boolean;
+}
+export interface FileParams {
+  path: string;
+  type?: string;
+  create?: boolean;
+  content?: unknown;
+  uid?: unknown;
+  fileList?: unknown[];
+  config?: FileConfig;
+}
+/** Each operation reads its own. */
+interface FileConfig {
+  encoding?: BufferEncoding;
+  type?: 'file' | 'dir' | 'other';
+  fullPath?: boolean;
+  empty?: boolean;
+  mode?: number;
+}
+
+export const fileManagerRequests = prefixed(
+  'fileManager_',
+  tableOf(Object.values(FILE_METHOD), () => acting.request<(request: FileManagerRequest) => unknown>()),
+);
+
+export const lectureMessages = prefixed(
+  'lecture_',
+  tableOf(Object.values(LECTURE_DOWNLOAD), () =>
+    acting.message<(request?: { event?: string; data?: unknown }) => unknown>(),
+  ),
+);
+
+// ---------------------------------------------------------------------------------------------------------------
+// Pages of both kinds
+
+export const EXERCISE_BOOK_METHODS = [
+  'exerciseBookProgramList',
+  'exerciseBookSourceList',
+  'exerciseBookOpenCocos',
+  'exerciseBookCloseCocos',
+  'exerciseBookCocosReset',
+  'closeAllExerciseBook',
+  'exerciseBookRemoveTid',
+  'exerciseBookChangeTid',
+] as const;
+export type ExerciseBookMethod = (typeof EXERCISE_BOOK_METHODS)[number];
+
+const V3_METHODS = [
+  'getLocalData',
+  'setLocalData',
+  'delLocalData',
+  'useOpenDialog',
+  'readFile',
+  ...EXERCISE_BOOK_METHODS,
+] as const;
+export type V3Method = (typeof V3_METHODS)[number];
+
+export interface V3Response {
+  /** 0, or -1 for a failure. */
+  errNo: number;
+  errMsg: string;
+  data: unknown;
+}
+
+export const v3Requests = prefixed(
+  'invoke_v3_',
+  tableOf(V3_METHODS, () => request<(params?: Record<string, unknown>) => V3Response>()),
+);
+
+/** A page and the window that shows it. */
+export const hostWindowMessages = {
+  'beforeClass:close': message<() => void>(),
+  /** From now on the page hears of the window's events. */
+  'beforeClass:follow': message<() => void>(),
+  /** Closes the web pages over the home page. */
+  CLOSE_BV: message<() => void>(),
+};
+export interface HostWindowPushes {
+  bwEvent(event: 'show' | 'hide'): void;
+}
+
+export interface StorageEntry {
+  key: string;
+  val: string;
+}
+/** The offline home page asks for the stored entries of the online one. */
+export const snapshotQuestion = {
+  'offline-snapshot': question<() => StorageEntry[] | undefined>(),
+};
+
+export interface PreDownloadRequest {
+  lectureConfig: unknown;
+  uuid: number;
+  /** The channel on which the page waits. */
+  __cbEvent: string;
+}
+export interface PreDownloadReport {
+  id: number;
+  /** 0 done, 1 failed, 2 stopped. */
+  status: 0 | 1 | 2;
+}
+/** Courseware fetched ahead of class. Each generation of pages has channels of its own: "v1_startPreDownload". */
+export const preDownloadMessages = {
+  startPreDownload: message<(request: PreDownloadRequest) => PreDownloadReport>(),
+  stopPreDownload: message<(id?: unknown) => void>(),
+};

@@ -1,0 +1,37 @@
+/** The persisted store, which the main process and all pages share. */
+import { askedBy } from './channel';
+
+export type StoreRecord = Record<string, unknown>;
+
+/** A write as it happened, ready to be repeated on another copy of the document. */
+export interface StoreChange {
+  action: 'set' | 'del';
+  key: string;
+  /** In stored form; a "del" has none. */
+  value?: unknown;
+}
+export interface StoreRequest {
+  action: 'get' | 'set' | 'del';
+  key: string;
+  value?: unknown;
+}
+/** The page that made it knows it again by the id. */
+export interface PageChange extends StoreChange {
+  id?: string;
+}
+
+const { request, question } = askedBy('service');
+
+export const storeChannels = {
+  /** The answer of a "get" is the value. */
+  'store-sync': question<(request: StoreRequest) => unknown>(),
+  'store-async': request<(request: StoreRequest) => unknown>(),
+  /** Answers a copy of the store; the page is told every change from then on, its own included. */
+  'store-follow': question<() => StoreRecord>(),
+  /** What the page has changed in its copy. */
+  'store-change': request<(change: PageChange) => void>(),
+};
+
+export interface StorePushes {
+  'store-changed'(change: PageChange): void;
+}
