@@ -1,7 +1,9 @@
+import { serve } from '../../network/serve-channels';
 import { messages, windows } from '../../shell';
 import type { Window } from '../../shell/types';
-import { IpcRenderUIChannel, IpcRenderUIDialogEvent } from '../../vocabulary';
-import { type DialogOptions, modal } from '../../windows';
+import { IpcRenderUIDialogEvent } from '../../vocabulary';
+import { type DialogOptions, dialogMessages } from '../../vocabulary/contracts/overlays';
+import { modal } from '../../windows';
 
 /**
  * Asks the student in a dialog over a window whose own page can't. Answers whether he confirmed; nothing when the
@@ -13,10 +15,12 @@ export async function ask(window: Window, options: DialogOptions): Promise<boole
   const dialog = id === undefined ? null : windows.pageById(id);
   if (!dialog) return undefined;
   return new Promise(resolve => {
-    const stop = messages.on(IpcRenderUIChannel.UICallDialogEvent, ({ page }, button) => {
-      if (page !== dialog) return;
-      resolve(button === IpcRenderUIDialogEvent.ConfirmBtnClick);
-      modal.destroy(asker, dialog.id);
+    const stop = serve(messages, dialogMessages, {
+      renderUIDialogEvent: ({ page }, button) => {
+        if (page !== dialog) return;
+        resolve(button === IpcRenderUIDialogEvent.ConfirmBtnClick);
+        modal.destroy(asker, dialog.id);
+      },
     });
     dialog.once('destroyed', () => {
       stop();
