@@ -2,11 +2,12 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import { FakePage, resetFakeShell, sendFromPage } from '../../test/support/fake-shell';
+import { resetFakeShell } from '../../test/support/fake-shell';
+import { allBut, finish, PlayedHost } from '../../test/support/played-containers';
 import type { DispatchCounters } from '../monitoring/reports/reports';
 import { ContainerSignalType, type Hooks } from '../vocabulary';
 import type { Container } from './container';
-import { CONTAINER_TIMEOUT_TIME, type ContainerConfig, type HostWindowAdaptor } from './container-config';
+import { CONTAINER_TIMEOUT_TIME, type ContainerConfig } from './container-config';
 import { ContainerDispatcher } from './container-dispatcher';
 import { ContainerRegister } from './container-register';
 
@@ -22,46 +23,6 @@ let folder: string;
 let host: PlayedHost;
 let register: ContainerRegister;
 let dispatcher: ContainerDispatcher;
-
-/** A window whose containers' pages acknowledge their hooks as `behaviour` says. */
-class PlayedHost implements HostWindowAdaptor {
-  readonly views = new Map<string, FakePage>();
-  readonly pages: FakePage[] = [];
-  /** What a page has been told: hooks and signals, in order. */
-  readonly told: string[] = [];
-  readonly scripts: string[] = [];
-  behaviour: (page: FakePage, hook: Hooks) => void = finish;
-
-  async load({ name }: { name: string }) {
-    const page = new FakePage('view', {});
-    this.views.set(name, page);
-    this.pages.push(page);
-    page.answer = script => this.hear(page, script);
-    // A quick page reports before the window has handed it over.
-    this.behaviour(page, 'LOAD');
-    return { page, remove: () => void this.destroyBrowserView(name) };
-  }
-  checkAlive(name: string): boolean {
-    return this.views.has(name);
-  }
-  async destroyBrowserView(name: string): Promise<void> {
-    this.views.delete(name);
-  }
-  private hear(page: FakePage, script: string): void {
-    this.scripts.push(script);
-    const hook = /triggerHook\('(\w+)'/.exec(script)?.[1] as Hooks | undefined;
-    this.told.push(hook ?? script.replace(/^void /, ''));
-    if (hook) this.behaviour(page, hook);
-  }
-}
-
-const finish = (page: FakePage, hookName: Hooks) => sendFromPage(page, 'hookFinished', { hookName });
-/** Answers every hook but these. */
-const allBut =
-  (...silent: Hooks[]) =>
-  (page: FakePage, hook: Hooks) => {
-    if (!silent.includes(hook)) finish(page, hook);
-  };
 
 beforeEach(async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });

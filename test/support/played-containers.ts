@@ -1,0 +1,44 @@
+/** Courseware pages as containers see them, without a browser. */
+import type { HostWindowAdaptor } from '../../src/containers/container-config';
+import type { Hooks } from '../../src/vocabulary';
+import { FakePage, sendFromPage } from './fake-shell';
+
+/** A window whose containers' pages acknowledge their hooks as `behaviour` says. */
+export class PlayedHost implements HostWindowAdaptor {
+  readonly views = new Map<string, FakePage>();
+  readonly pages: FakePage[] = [];
+  /** What a page has been told: hooks and signals, in order. */
+  readonly told: string[] = [];
+  readonly scripts: string[] = [];
+  behaviour: (page: FakePage, hook: Hooks) => void = finish;
+
+  async load({ name }: { name: string }) {
+    const page = new FakePage('view', {});
+    this.views.set(name, page);
+    this.pages.push(page);
+    page.answer = script => this.hear(page, script);
+    // A quick page reports before the window has handed it over.
+    this.behaviour(page, 'LOAD');
+    return { page, remove: () => void this.destroyBrowserView(name) };
+  }
+  checkAlive(name: string): boolean {
+    return this.views.has(name);
+  }
+  async destroyBrowserView(name: string): Promise<void> {
+    this.views.delete(name);
+  }
+  private hear(page: FakePage, script: string): void {
+    this.scripts.push(script);
+    const hook = /triggerHook\('(\w+)'/.exec(script)?.[1] as Hooks | undefined;
+    this.told.push(hook ?? script.replace(/^void /, ''));
+    if (hook) this.behaviour(page, hook);
+  }
+}
+
+export const finish = (page: FakePage, hookName: Hooks) => sendFromPage(page, 'hookFinished', { hookName });
+/** Answers every hook but these. */
+export const allBut =
+  (...silent: Hooks[]) =>
+  (page: FakePage, hook: Hooks) => {
+    if (!silent.includes(hook)) finish(page, hook);
+  };
