@@ -1,0 +1,209 @@
+/** Sounds of a classroom page. They play in the page, each under an id, and tell the caller's function what becomes of them. */
+
+export const AudioStatusCode = {
+  SUCCESS: 200,
+  PLAYBACK_ENDED: 202,
+  NOT_FOUND: 404,
+  INTERNAL_ERROR: 500,
+} as const;
+
+interface AudioParams {
+  srcName?: string;
+  audioId?: string;
+  /** Only 1 repeats the sound; any other number but 0 merely keeps its player. */
+  loop?: number;
+  /** Seconds. */
+  position?: number;
+  speed?: number;
+  /** Fetched while it plays. */
+  longAudio?: boolean;
+}
+export interface AudioCallbackRecord {
+  code: (typeof AudioStatusCode)[keyof typeof AudioStatusCode];
+  name: string;
+  url: string | undefined;
+  audioId: string | undefined;
+  data: object;
+  message?: string;
+}
+type AudioCallback = (record: AudioCallbackRecord) => void;
+interface AudioPlayerEntry extends Required<Pick<AudioParams, 'srcName' | 'audioId'>> {
+  audio: HTMLAudioElement;
+  cb: AudioCallback | undefined;
+}
+type AudioMethod = (params: AudioParams, cb?: AudioCallback) => void;
+
+export interface AudioHost {
+  /** In a meeting the room's page plays for all others. */
+  isMeeting(): boolean;
+  callH5PluginAction(action: string, params: unknown, done?: AudioCallback): void;
+}
+
+export function createAudioMethods(host: AudioHost) {
+  const playList = new Map<string, AudioPlayerEntry>();
+
+  /** The element is told to load nothing, which gives its memory back. */
+  const cleanupAudio = (id: string) => {
+    const entry = playList.get(id);
+    playList.delete(id);
+    if (!entry) return;
+    try {
+      entry.audio.pause();
+      entry.audio.src = '';
+      entry.audio.load();
+    } catch (error) {
+      console.warn('清理音频资源失败', id, error);
+    }
+  };
+
+  const playedByRoom =
+    (name: 'startAudio' | 'closeAudio', method: AudioMethod): AudioMethod =>
+    (params, cb) => {
+      if (!host.isMeeting()) return method(params, cb);
+      host.callH5PluginAction(name, params, cb);
+      console.log(`会议模式代理调用${name}, 参数:`, JSON.stringify(params));
+    };
+
+  const startAudio: AudioMethod = (params, cb) => {
+    const { srcName = '', loop = 0, position = 0, longAudio = false } = params;
+    const audioId = params.audioId || srcName;
+    const tell = (code: AudioCallbackRecord['code']) => ({
+      code,
+      name: 'startAudio',
+      url: srcName,
+      audioId,
+      data: {},
+    });
+    console.log('AudioManager_startAudio_start_开始播放', srcName, audioId);
+    cleanupAudio(audioId);
+    const audio = new Audio(srcName);
+    audio.loop = loop === 1;
+    if (longAudio) audio.preload = 'metadata';
+    const entry: AudioPlayerEntry = { audio, cb: isFunction(cb) ? cb : undefined, srcName, audioId };
+    playList.set(audioId, entry);
+    audio.addEventListener('ended', () => {
+      // Taking a player down ends it too, and another sound may have its id by now.
+      if (playList.get(audioId) !== entry) return;
+      entry.cb?.(tell(AudioStatusCode.PLAYBACK_ENDED));
+      if (!loop) cleanupAudio(audioId);
+      console.log('AudioManager_startAudio_end_播放结束', srcName, audioId);
+    });
+    audio.play().then(
+      () => console.log('音频开始播放成功', audioId),
+      error => console.warn('音频播放Promise错误', audioId, messageOf(error)),
+    );
+    if (position > 0) startAt(audio, position);
+    entry.cb?.(tell(AudioStatusCode.SUCCESS));
+  };
+
+  /** A sound that pauses isn't closed: pages rely on finding it again. */
+  const closeAudio: AudioMethod = ({ srcName = '', audioId: given }, cb) => {
+    const audioId = given || srcName;
+    console.log('AudioManager_closeAudio_start_停止播放', audioId);
+    const isPlaying = playList.get(audioId)?.audio.paused === false;
+    if (isPlaying) cleanupAudio(audioId);
+    console.log('AudioManager_closeAudio_end_停止播放完成', audioId);
+    const code = isPlaying ? AudioStatusCode.SUCCESS : AudioStatusCode.NOT_FOUND;
+    if (isFunction(cb)) cb({ code, name: 'closeAudio', url: srcName, audioId, data: {} });
+  };
+
+  /** For a sound that has been started; what the method answers goes out with the record. */
+  const player =
+    (name: string, method: (audio: HTMLAudioElement, params: AudioParams) => unknown): AudioMethod =>
+    (params, cb) => {
+      const { srcName: url, audioId } = params;
+      const about = { name, url, audioId };
+      const audio = playList.get(audioId ?? '')?.audio;
+      const tell: AudioCallback = record => isFunction(cb) && cb(record);
+      console.log(`AudioManager_start_${name}`, url, audioId);
+      if (!audio) {
+        tell({ code: AudioStatusCode.NOT_FOUND, ...about, data: {}, message: '音频资源未找到' });
+        console.log('AudioManager_end_找不到资源_', name, url, audioId);
+        return;
+      }
+      try {
+        const data = method(audio, params);
+        tell({ code: AudioStatusCode.SUCCESS, ...about, data: data ?? {} });
+        console.log('AudioManager_end_成功_', name, url, audioId);
+      } catch (error) {
+        console.error('AudioManager_error_', name, error);
+      }
+    };
+
+  return {
+    startAudio: timed(playedByRoom('startAudio', guarded('startAudio', startAudio))),
+    closeAudio: timed(playedByRoom('closeAudio', guarded('closeAudio', closeAudio))),
+    pauseAudio: timed(player('pauseAudio', audio => audio.pause())),
+    resumeAudio: timed(player('resumeAudio', resume)),
+    seekAudio: timed(
+      player('seekAudio', (audio, { position = -1 }) => {
+        if (position >= 0 && position < audio.duration) audio.currentTime = position;
+      }),
+    ),
+    speedAudio: timed(
+      player('speedAudio', (audio, { speed = 0 }) => {
+        if (speed >= 0.1 && speed <= 16) audio.playbackRate = speed;
+      }),
+    ),
+    getAudioCurPosition: timed(
+      player('getAudioCurPosition', audio => ({ total: Math.floor(audio.currentTime) })),
+    ),
+    getAudioDuration: timed(player('getAudioDuration', audio => ({ duration: Math.floor(audio.duration) }))),
+    getAudioStatus: timed(
+      player('getAudioStatus', audio => ({
+        isPlaying: !audio.paused && !audio.ended,
+        isPaused: audio.paused,
+        currentTime: audio.currentTime,
+        duration: audio.duration,
+        playbackRate: audio.playbackRate,
+      })),
+    ),
+  };
+}
+
+const isFunction = (value: unknown): value is AudioCallback => typeof value === 'function';
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : '未知错误');
+
+function startAt(audio: HTMLAudioElement, position: number): void {
+  const seek = () => {
+    if (position < audio.duration) audio.currentTime = position;
+  };
+  if (audio.readyState >= HTMLMediaElement.HAVE_CURRENT_DATA) seek();
+  else audio.addEventListener('loadedmetadata', seek, { once: true });
+}
+
+function resume(audio: HTMLAudioElement, { audioId }: AudioParams): void {
+  if (!audio.paused) return;
+  audio.play().catch(error => console.warn('恢复播放失败', audioId, messageOf(error)));
+}
+
+/** A sound that can't be started or closed is told to the caller before his call fails. */
+const guarded =
+  (name: 'startAudio' | 'closeAudio', method: AudioMethod): AudioMethod =>
+  (params, cb) => {
+    try {
+      method(params, cb);
+    } catch (error) {
+      const what = name === 'startAudio' ? 'error_播放音频失败:' : 'error_停止音频失败:';
+      console.error(`AudioManager_${name}_${what}`, error);
+      const { srcName: url, audioId } = params ?? {};
+      const code = AudioStatusCode.INTERNAL_ERROR;
+      if (isFunction(cb)) {
+        cb({ code, name, url, audioId: audioId || url, data: {}, message: messageOf(error) });
+      }
+      throw error;
+    }
+  };
+
+/**
+ * The promise that pages get tells only that the call is over. A page that gives no function finds the first record in
+ * the promise's failure, whatever its code: pages were written for it.
+ */
+function timed(method: AudioMethod) {
+  const call = (...args: [params: AudioParams, cb?: AudioCallback]) =>
+    new Promise<void>((resolve, reject) => {
+      method(args[0], args.length > 1 ? args[1] : reject);
+      resolve();
+    });
+  return Object.assign(call, { multiCallback: true });
+}

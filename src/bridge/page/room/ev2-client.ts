@@ -1,0 +1,59 @@
+/** `EV2Client`, the host object of a classroom's pages: the window's own page and the views in it. */
+import type { PagePort } from '../../../shell/page';
+import type { TargetType } from '../../../vocabulary/channels';
+import { PC_STAGE_ENUM } from '../../../vocabulary/rooms';
+import { createHostWindow, type HostWindow } from '../current-window';
+import { type BusMember, IpcFunc } from './event-bus';
+import { createNativeUi } from './native-ui';
+import type { PageData } from './page-data';
+import { createPageMethods } from './page-methods';
+import { createMonitor, createSystem } from './services';
+import { createViewManager } from './view-manager';
+
+/** What every page of a classroom has. The bridge scripts add what their kind of page needs beside it. */
+export class EV2Client implements BusMember {
+  readonly currentWindow: HostWindow;
+  readonly currentWebContents: { readonly id: number };
+  readonly invokeMethod: ReturnType<typeof createPageMethods>;
+  readonly bvManager: ReturnType<typeof createViewManager>;
+  readonly clientUI: ReturnType<typeof createNativeUi>;
+  readonly system: ReturnType<typeof createSystem>;
+  readonly monitor: ReturnType<typeof createMonitor>;
+  readonly invokeEmitOn: IpcFunc;
+  readonly PC_STAGE_ENUM = PC_STAGE_ENUM;
+  readonly __containerId__: number;
+  readonly __browserWindowId__: number;
+  readonly __containerType__ = '';
+  readonly __apiVersion__ = '2.6';
+  /** Pages call the members of this object directly. */
+  readonly openContextBridge = false;
+  /** Filled in by the main process when the page has loaded. */
+  __browserViewName__ = '';
+
+  constructor(
+    port: PagePort,
+    data: PageData,
+    readonly __container__: TargetType,
+  ) {
+    this.currentWindow = createHostWindow(port);
+    this.currentWebContents = { id: port.pageId };
+    this.__containerId__ = port.pageId;
+    this.__browserWindowId__ = port.windowId;
+    const ids = () => ({ bwId: this.__browserWindowId__, bvId: this.__containerId__ });
+    this.invokeEmitOn = new IpcFunc(port, this);
+    this.invokeMethod = createPageMethods(port, {
+      ids,
+      bus: this.invokeEmitOn,
+      store: { get: key => data.store.get(key) },
+      isMeeting: () => Boolean(data.common.getSwitchConfig('meetingMode')?.status),
+    });
+    this.bvManager = createViewManager(port, ids);
+    this.clientUI = createNativeUi(port);
+    this.system = createSystem(port);
+    this.monitor = createMonitor(port);
+  }
+
+  close(): void {
+    this.currentWindow.close();
+  }
+}

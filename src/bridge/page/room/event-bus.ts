@@ -1,0 +1,90 @@
+/** The page's end of the event bus that joins the pages of a classroom window and the main process. */
+
+import type { PagePort } from '../../../shell/page';
+import type { Unsubscribe } from '../../../shell/types';
+import type {
+  EmitExtInfo,
+  EmitTarget,
+  RoomEmitEnvelope,
+} from '../../../vocabulary/contracts/second-generation';
+
+/** Who sends, as it stands when an event is sent. */
+export interface BusMember {
+  readonly __container__?: string;
+  readonly __containerId__?: number;
+}
+type Reply = (data: unknown) => void;
+type Target = string | EmitTarget;
+/** Data whose sender asked for a reply carries the function that sends it. */
+type Received = { __callback__?: Reply };
+// biome-ignore lint/suspicious/noExplicitAny: every event has its own data
+export type BusListener = (data: any, extInfo: EmitExtInfo) => void;
+
+export const TO_MAIN_PROCESS: EmitTarget = { targetType: 'mainProcess' };
+
+/** A sender hears every reply that comes so soon after the first one. */
+const REPLY_TIME = 100;
+/** Lets the receiver's other work go first. */
+const REPLY_DELAY = 10;
+
+export class IpcFunc {
+  private replyChannels = 0;
+
+  constructor(
+    private readonly port: Pick<PagePort, 'send' | 'on'>,
+    private readonly member: BusMember,
+  ) {}
+
+  /** `emit(name, data)`, `(name, data, reply or target)` or `(name, data, reply, target)`; a text names a view. */
+  emit(eventName: string, data?: unknown, ...rest: unknown[]): void {
+    const { reply, target } = readRest(rest);
+    const { __container__, __containerId__ } = this.member;
+    const options: RoomEmitEnvelope['options'] = {
+      ...(typeof target === 'string' ? { targetName: target } : target),
+      _sourceID: __containerId__,
+      _sourceContainer: __container__,
+    };
+    if (reply) {
+      const channel = `EV2EmitReturnData_${eventName}_${__containerId__}_${this.replyChannels++}`;
+      this.awaitReplies(channel, reply);
+      options._callback = { channel };
+    }
+    try {
+      this.port.send('EV2Emit', { eventName, data, options } satisfies RoomEmitEnvelope);
+    } catch (error) {
+      console.error((error as Error).message, data);
+    }
+  }
+
+  on(eventName: string, listener: BusListener): Unsubscribe {
+    return this.port.on(eventName, (data: unknown, extInfo?: EmitExtInfo) => {
+      if (extInfo?._callback && typeof data === 'object' && data !== null) {
+        (data as Received).__callback__ = reply => this.reply(extInfo, reply);
+      }
+      listener(data, { ...extInfo });
+    });
+  }
+
+  private awaitReplies(channel: string, reply: Reply): void {
+    let isFirst = true;
+    const stop = this.on(channel, data => {
+      if (isFirst) setTimeout(stop, REPLY_TIME);
+      isFirst = false;
+      reply(data);
+    });
+  }
+
+  private reply(extInfo: EmitExtInfo, data: unknown): void {
+    const { sourceID: targetId, sourceContainer: targetType, _callback } = extInfo;
+    const channel = _callback?.channel;
+    if (channel) setTimeout(() => this.emit(channel, data, { targetId, targetType }), REPLY_DELAY);
+    else console.log('emiton 兼容 callback 异常', extInfo);
+  }
+}
+
+function readRest(rest: unknown[]): { reply?: Reply; target?: Target } {
+  const [first, second] = rest as [Reply & Target, Target];
+  const reply = typeof first === 'function' && rest.length <= 2 ? first : undefined;
+  if (rest.length === 2) return { reply, target: second };
+  return reply ? { reply } : { target: first };
+}

@@ -1,0 +1,141 @@
+/**
+ * Page methods that never fail: when nobody has answered, the console tells, and the page gets what stands for the
+ * answer. Which value that is differs from method to method, and pages rely on it.
+ */
+import type {
+  PackageRequest,
+  ProgramRequest,
+  ProxiedForm,
+  ProxiedRequest,
+  roomRequests,
+  TextReading,
+  ViewIdentifier,
+} from '../../../vocabulary/contracts/second-generation';
+import type { PC_STAGE_ENUM } from '../../../vocabulary/rooms';
+import type { TypedPort } from '../typed-port';
+
+async function forgiven<Answer, Otherwise>(
+  label: string,
+  otherwise: Otherwise,
+  ask: () => Promise<Answer>,
+): Promise<Answer | Otherwise> {
+  try {
+    return await ask();
+  } catch (error) {
+    console.log(label, error);
+    return otherwise;
+  }
+}
+
+/** The answer's data. */
+const dataOf = async <Data>(answer: Promise<{ data?: Data }>) => (await answer)?.data;
+const done = async (answer: Promise<unknown>) => {
+  await answer;
+  return true as const;
+};
+
+export function createForgivingRequests(room: Pick<TypedPort<typeof roomRequests>, 'request'>) {
+  const { request } = room;
+  return {
+    // requests to the service
+    httpRequst: (options: ProxiedForm) =>
+      forgiven('httpRequst代理请求失败', undefined, async () => {
+        const data = await dataOf(request('EV2HttpRequest', options));
+        const lines = [
+          `httpRequst代理请求-url:${options.url}`,
+          `httpRequst代理请求-params:${JSON.stringify(options.params)}`,
+          'httpRequst代理请求返回给业务方数据：',
+          JSON.stringify(data),
+        ];
+        console.log(lines.join('\n'));
+        return data;
+      }),
+    async core_httpRequest(options: ProxiedRequest, callback?: (answer: object) => void) {
+      const answer = await request('EV2CoreHttpRequest', options).then(
+        received => ({ ...received, errorTips: received.errorTips ?? '', data: received.data ?? null }),
+        error => ({ errorTips: messageOf(error), data: null, errCode: -1 }),
+      );
+      if (typeof callback === 'function') callback(answer);
+      return answer;
+    },
+
+    // files
+    fileReader: (
+      filePath: string,
+      opts?: TextReading['opts'] | null,
+      callback?: (data: { content: string } | undefined) => void,
+    ) =>
+      forgiven('fileReader', '', async () => {
+        const { errNo, errMsg, data } = await request('EV2FileReader', { filePath, opts: opts ?? {} });
+        if (errNo === 1) console.log('fileReader:  ', errMsg);
+        if (typeof callback !== 'function') return data;
+        callback(data);
+        return undefined;
+      }),
+    AssetsCheck: ({ path }: { path: string }) =>
+      request('AssetsCheck', path).then(
+        ([folder]) => {
+          const children = JSON.stringify(folder?.children ?? {});
+          console.log(`[CocosFramework][logcat]】 AssetsCheck: path=${path}\n${children}`);
+          return true;
+        },
+        error => {
+          console.error('[CocosFramework][logcat] AssetsCheck', error);
+          return true;
+        },
+      ),
+    getPCPathConfig: () => forgiven('getPCPathConfig', {}, () => dataOf(request('GetPCPathConfig'))),
+    getChildrenPath: (parentPath: string, desc = true) =>
+      forgiven('getChildrenPath', {}, () => dataOf(request('GetChildrenPath', { parentPath, desc }))),
+    downloadFile: (config: PackageRequest) =>
+      forgiven('downloadFile', {}, () => dataOf(request('PCDownloadFile', { config }))),
+    getScreenShotPath: () =>
+      forgiven('getScreenShotPath', undefined, () => dataOf(request('EV2GetScreenShotPath'))),
+
+    // data and reports
+    getMemoryData: (key: string) =>
+      forgiven('getMemoryData', undefined, () => dataOf(request('PCGetMemoryData', { key }))),
+    setMemoryData: (key: string, value: unknown) =>
+      forgiven('setMemoryData', undefined, () => done(request('PCSetMemoryData', { key, value }))),
+    getBaseOrigin: () => forgiven('getBaseOrigin', undefined, () => dataOf(request('EV2GetBaseOrigin'))),
+    markPoint: (type: string, data: unknown) =>
+      forgiven('markPoint', undefined, () => dataOf(request('EV2MarkPoint', { type, data }))),
+    executeMethod: (method: string, options?: unknown) =>
+      forgiven('executeMethod', null, () => dataOf(request('EV2ExecuteMethod', { method, options }))),
+    /** Answers nothing: what it starts tells of itself by signals. */
+    realTimeClient: (type: 'start' | 'stop', data?: unknown) =>
+      forgiven('realTimeClient', undefined, async () => {
+        await request('EV2RealTimeClient', { type, data });
+      }),
+
+    // the way into class and between its pages
+    goClassRoom: (options: string) =>
+      forgiven('goClassRoom', '', () => done(request('EV2GoClassRoom', [options]))),
+    pageSwitch: (from: string, to?: string, config?: object) =>
+      forgiven('pageSwitch', undefined, () => request('EV2PageSwitch', { from, to, config })),
+    jumpUrl: (to?: string, config?: unknown) =>
+      forgiven('jumpUrl error: ', false, () => request('EV2jumpUrl', { to, config })),
+    PCStageSwitch: (stage: PC_STAGE_ENUM, options?: object) =>
+      forgiven('PCStageSwitch', false, () => done(request('PCStageSwitch', { stage, options }))),
+    registerEnterRoomFlowConfig: (config: unknown) =>
+      forgiven('registerEnterRoomFlowConfig', false, () =>
+        done(request('EV2RegEnterRoomFlowConfig', config)),
+      ),
+    registerEnterRoomPageConfig: (config: unknown) =>
+      done(request('EV2RegEnterRoomPageConfig', config)).catch(() => undefined),
+    setBvFocus: (view: ViewIdentifier) =>
+      forgiven('setBvFocus error: ', true, () => {
+        console.log(`setBvFocus: ${JSON.stringify(view)}`);
+        return done(request('Ev2SetBvFocus', view));
+      }),
+
+    // programs
+    trySpawn: (program: ProgramRequest) =>
+      forgiven('trySpawn', true, () => done(request('PCTrySpawn', program))),
+    tryExec: (command: string) => forgiven('tryExec', true, () => done(request('PCTryExec', command))),
+    tryExecFile: (program: string) =>
+      forgiven('tryExecFile', true, () => done(request('PCTryExecFile', program))),
+  };
+}
+
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));

@@ -1,0 +1,64 @@
+/**
+ * `liveNlog` for views: their log records go to the room's page, which reports them. The first ones come before there
+ * is a room, and before the view knows its own name, which is filled in after its page has loaded.
+ */
+import { BrowserViewNameAlias } from '../../../vocabulary/views';
+import type { IpcFunc } from './event-bus';
+
+interface LogClient {
+  readonly __container__?: string;
+  readonly __containerId__?: number;
+  readonly __browserViewName__?: string;
+  readonly invokeEmitOn: IpcFunc;
+  readonly invokeMethod: { liveNlog?: (record: object) => void };
+  readonly bvManager: {
+    getBrowserViewInfo(view: { name: string }): Promise<{ data?: { id?: number } | null }>;
+  };
+}
+
+const { ROOM } = BrowserViewNameAlias;
+const NAME_INTERVAL = 1000;
+const NAME_LOOKUPS = 21;
+
+const log = (...texts: unknown[]) => console.log('==== 兼容性liveNlog 实现 ==== ', ...texts);
+
+export function __liveNlogCompatible(client: LogClient): void {
+  const { __container__: container, __containerId__: id } = client;
+  if (container !== 'browserView' || !id) {
+    log(`${JSON.stringify({ container, id, name: client.__browserViewName__ })} 不需要兼容`);
+    return;
+  }
+  let waiting: object[] = [];
+  let isNamed = false;
+  let isRoomThere = false;
+
+  const deliver = () => {
+    if (!isNamed || !isRoomThere) return;
+    const records = waiting;
+    waiting = [];
+    for (const record of records) client.invokeEmitOn.emit('liveNlog', { ...record }, ROOM);
+  };
+
+  const findName = (lookups: number) => {
+    isNamed = Boolean(client.__browserViewName__);
+    if (isNamed) {
+      log(client.__browserViewName__, lookups);
+      deliver();
+    } else if (lookups < NAME_LOOKUPS) setTimeout(() => findName(lookups + 1), NAME_INTERVAL);
+    else log('最大检测时间完成 不检测了', lookups);
+  };
+
+  const findRoom = async () => {
+    const { data } = await client.bvManager.getBrowserViewInfo({ name: ROOM });
+    isRoomThere ||= Boolean(data?.id);
+    log(isRoomThere ? '找到room了' : '还未找到room');
+    deliver();
+  };
+
+  client.invokeMethod.liveNlog = record => {
+    waiting.push(record);
+    if (isRoomThere) deliver();
+    else findRoom().catch(error => log('还未找到room', error));
+  };
+  findName(1);
+}

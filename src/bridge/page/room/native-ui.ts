@@ -1,0 +1,76 @@
+import { IpcRenderUIDialogEvent } from '../../../vocabulary/channels';
+import type { Hears } from '../../../vocabulary/contracts/channel';
+import type {
+  DialogButton,
+  DialogOptions,
+  DialogPushes,
+  overlayRequests,
+  ToastOptions,
+} from '../../../vocabulary/contracts/overlays';
+import type { TypedPort } from '../typed-port';
+
+type Close = () => void;
+interface ClickableButton extends DialogButton {
+  onClick?(close: Close): unknown;
+}
+export interface PageDialogOptions extends DialogOptions {
+  confirmBtn?: ClickableButton;
+  closeBtn?: ClickableButton;
+  rightCloseBtn?: ClickableButton;
+  mounted?(close: Close): void;
+}
+
+/** Only this type has a close button in its corner. */
+const WITH_CORNER_BUTTON = 2;
+
+/** `EV2Client.clientUI`: toasts and dialogs that the client draws over the whole window. */
+export function createNativeUi(
+  port: Pick<TypedPort<typeof overlayRequests>, 'request'> & Hears<DialogPushes>,
+) {
+  return {
+    toast(options: string | ToastOptions): { close: Close } {
+      const record = typeof options === 'string' ? { msg: options } : { ...options };
+      return { close: closing(port.request('UICallToastCreate', record), 'UICallToastDestroy') };
+    },
+
+    dialog(options: PageDialogOptions): { close: Close } {
+      const opened = port.request('UICallDialogCreate', JSON.stringify(options));
+      const hide = closing(opened, 'UICallDialogDestroy');
+      // A click tells which dialog it was made in: each acts on its own.
+      const stop = port.on('renderUIDialogOnClick', async (button, dialog) => {
+        if (dialog !== (await opened)) return;
+        const clicked = buttonOf(options, button);
+        if (clicked) await (clicked.onClick ? clicked.onClick(close) : close());
+      });
+      const close = () => {
+        stop();
+        hide();
+      };
+      options.mounted?.(close);
+      return { close };
+    },
+  };
+
+  /** Works once, also before the overlay has appeared. */
+  function closing(
+    opened: Promise<number | undefined>,
+    channel: 'UICallToastDestroy' | 'UICallDialogDestroy',
+  ): Close {
+    opened.catch(error => console.error(channel, error));
+    let isClosed = false;
+    return () => {
+      if (isClosed) return;
+      isClosed = true;
+      opened.then(id => (id ? port.request(channel, id) : false)).catch(() => {});
+    };
+  }
+}
+
+/** What was clicked; a button that the page doesn't describe closes the dialog. */
+function buttonOf(options: PageDialogOptions, name: string): ClickableButton | undefined {
+  const { type, closeBtn = {}, confirmBtn = {}, rightCloseBtn = {} } = options;
+  if (name === IpcRenderUIDialogEvent.CloseBtnClick) return closeBtn;
+  if (name === IpcRenderUIDialogEvent.ConfirmBtnClick) return confirmBtn;
+  const isCorner = name === IpcRenderUIDialogEvent.RightCloseBtnClick && type === WITH_CORNER_BUTTON;
+  return isCorner ? rightCloseBtn : undefined;
+}

@@ -1,0 +1,111 @@
+/** `EV2Client.invokeMethod`: what a classroom page can ask of the client. Each method is one message on one channel. */
+import type { PagePort } from '../../../shell/page';
+import type {
+  CallerIds,
+  RecordingRequest,
+  roomMessages,
+  roomRequests,
+} from '../../../vocabulary/contracts/second-generation';
+import type { PageStore } from '../page-store';
+import { injectPreDownload } from '../pre-download';
+import { typedPort } from '../typed-port';
+import { asking } from './asking';
+import { createAudioMethods } from './audio';
+import type { IpcFunc } from './event-bus';
+import { createForgivingRequests } from './forgiving-requests';
+import { createStreams } from './streams';
+
+export interface MethodHost {
+  /** Read at each call. */
+  ids(): CallerIds;
+  readonly bus: IpcFunc;
+  readonly store: Pick<PageStore, 'get'>;
+  isMeeting(): boolean;
+}
+
+type PluginAction = (action: string, params?: unknown, done?: (result: never) => void) => void;
+
+export function createPageMethods(port: PagePort, host: MethodHost) {
+  const room = typedPort<typeof roomRequests>(port);
+  const callH5PluginAction: PluginAction = () => {};
+  const methods = {
+    ...createRequests(room, host.ids),
+    ...createForgivingRequests(room),
+    ...createStreams(typedPort<typeof roomMessages>(port), port, host.bus),
+    ...createAudioMethods({
+      isMeeting: host.isMeeting,
+      callH5PluginAction: (...args) => methods.callH5PluginAction(...args),
+    }),
+
+    // Answered in the page
+    createCourseBV: async (arg: unknown) => ({
+      funcName: 'EV2CreateCourseBV',
+      arg,
+      errNo: 0,
+      errMsg: 'success',
+    }),
+    logcat(record: unknown): void {
+      try {
+        console.log(`【logcat action】 ${JSON.stringify(record)}`);
+      } catch (error) {
+        console.log('【logcat action】失败', error);
+      }
+    },
+    /** Views that can reach the room's page put the way there in its place. */
+    callH5PluginAction,
+  };
+  injectPreDownload('v2', methods as never, port, host.store);
+  return methods;
+}
+
+/** The page gets the main process's answer as it comes, and its failure too. */
+function createRequests(room: ReturnType<typeof typedPort<typeof roomRequests>>, ids: () => CallerIds) {
+  const { withIds, withOptions, asGiven } = asking(room, ids);
+  return {
+    // window
+    max: withIds('EV2Max'),
+    mini: withIds('EV2Mini'),
+    isMax: withIds('EV2IsMax'),
+    getContentSize: withIds('EV2GetContentSize'),
+    setBrowserViewResetZoom: withIds('EV2SetBrowserViewResetZoom'),
+    errorRefresh: withIds('ErrorRefresh'),
+    isSupportEyepro: withIds('EV2IsSupportEyepro'),
+    eyeproMode: withOptions('EV2EyeproMode'),
+
+    // system and data
+    isNetWorkAlive: withIds('EV2IsNetWorkAlive'),
+    isSystemIdle: asGiven('EV2IsSystemIdle'),
+    getOSVersion: withIds('EV2GetOSVersion'),
+    getAppInfo: withIds('GetAppInfo'),
+    apmSwitchMatch: withIds('EV2ApmSwitchMatch'),
+    feStorageLocalData: withOptions('EV2FeStorageLocalData'),
+
+    // files
+    getAppDataTempDirectory: withIds('EV2GetAppDataTempDirectory'),
+    uploadFile: withOptions('EV2UploadFile'),
+    explorer: withOptions('EV2Explorer'),
+    deletePic: withOptions('EV2DeletePic'),
+    screenShot: withOptions('EV2ScreenShot'),
+    saveImg: asGiven('EV2SaveImg'),
+    readFileAsBase64: asGiven('EV2ReadFileAsBase64'),
+    videoSaveFromRoom: (recording: Omit<RecordingRequest, 'ids'>) =>
+      room.request('videoSaveFromRoom', { ids: ids(), ...recording }),
+
+    // class
+    exitClassRoom: withIds('EV2ExitClassRoom'),
+    lectureBootstrap: withOptions('LectureBootstrap'),
+    lectureStart: withOptions('LectureStart'),
+    lectureClose: withOptions('LectureClose'),
+    lectureSwitch: withOptions('LectureSwitch'),
+    lectureRestart: withOptions('LectureRestart'),
+    getFeedbackData: asGiven('EV2GetFeedbackData'),
+
+    // windows of the media engine
+    getNativeWindowHandleID: asGiven('Ev2GetNativeWindowHandleID'),
+    setRenderD3DException: asGiven('Ev2SetRenderD3DException'),
+    createD3DChildWindow: asGiven('Ev2CreateD3DChildWindow'),
+    changeD3DChildWindow: asGiven('Ev2ChangeD3DChildWindow'),
+    changeD3DChildWindowVisible: asGiven('Ev2ChangeD3DChildWindowVisible'),
+    destoryD3DChildWindow: asGiven('Ev2DestoryD3DChildWindow'),
+  };
+}

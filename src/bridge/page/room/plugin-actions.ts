@@ -1,0 +1,123 @@
+/**
+ * Plug-in actions: a page in any view asks, the page in the view "room" carries them out and answers. Pages made for
+ * other hosts find `h5PluginAction` and `CALLBACK_NATIVE` where they look for them.
+ */
+import { IpcChannelEventName } from '../../../vocabulary/channels';
+import { BrowserViewNameAlias } from '../../../vocabulary/views';
+import { uniqueMoment } from '../unique-moment';
+import type { IpcFunc } from './event-bus';
+
+type Done = (result: unknown) => void;
+type PluginAction = (action: string, params?: object, done?: Done) => unknown;
+
+interface PluginRequest {
+  action: string;
+  params: object | undefined;
+  /** The event that brings the result. */
+  __cb?: string;
+  __containerId?: number;
+  /** The asking view; none when its address doesn't name it. */
+  __origin?: string;
+}
+
+export interface PluginPage {
+  readonly location: { search: string; pathname: string };
+  readonly parent: object;
+  h5PluginAction?: PluginAction;
+  CALLBACK_NATIVE?: (notice: unknown) => unknown;
+  /** Comes with the page's own library, sooner or later. */
+  NATIVE_CALLBACK?: (notice: unknown) => unknown;
+}
+
+interface PluginClient {
+  readonly __containerId__?: number;
+  readonly invokeEmitOn: IpcFunc;
+  readonly invokeMethod: { callH5PluginAction: PluginAction };
+}
+
+const EVENT = IpcChannelEventName.FEH5PLUGIN;
+const { ROOM, COURSECONTAINER, SHULTCONTAINER, FENMAR, NOBOOK, GGB } = BrowserViewNameAlias;
+/** These answer their frames' actions by themselves. */
+const WITHOUT_FORWARDING: readonly string[] = [COURSECONTAINER, SHULTCONTAINER, FENMAR, NOBOOK, GGB];
+const SELF_SERVING_PATH = 'xq-plugin';
+
+const LOOKUP_INTERVAL = 100;
+const LOOKUPS = 50;
+
+export function hackH5PluginActionIfNotExist(client: PluginClient, page: PluginPage): void {
+  const query = new URLSearchParams(page.location.search);
+  const name = query.get('__browserViewName__') ?? undefined;
+  const parentName = query.get('__parentBVName__') ?? undefined;
+  console.log('HACK_H5Plugin', name, parentName);
+  const askRoom = createSender(client, name);
+
+  if (parentName) {
+    const answersItself =
+      WITHOUT_FORWARDING.includes(name ?? '') || page.location.pathname.includes(SELF_SERVING_PATH);
+    const forward: PluginAction = (action, params, done) => {
+      if (answersItself) return;
+      console.log('HACK_H5Plugin SEND_2_PARENT : ', action);
+      askRoom(action, params, done);
+    };
+    try {
+      Object.assign(page.parent, { h5PluginAction: forward });
+    } catch (error) {
+      console.log('__hookHybridSDK： window.parent.h5PluginAction处理错误 =>', messageOf(error));
+    }
+  }
+  answerActions(client.invokeEmitOn, page);
+  client.invokeMethod.callH5PluginAction = (action, params, done) => {
+    console.log('HACK_H5Plugin_SEND_2_ROOM:', action, params);
+    if (name !== ROOM) askRoom(action, params, done);
+  };
+  nameNativeEntry(page);
+}
+
+function createSender({ invokeEmitOn: bus, __containerId__ }: PluginClient, name: string | undefined) {
+  return (action: string, params: object | undefined, done: Done | undefined) => {
+    const __cb = `${action}_${uniqueMoment()}`;
+    // An action may tell more than once: a sound that it has begun, and that it has ended.
+    bus.on(__cb, result => {
+      try {
+        done?.(result);
+      } catch (error) {
+        console.log('HACK_H5Plugin_SEND_2_ROOM: execute cb error', error);
+      }
+    });
+    const request: PluginRequest = { action, params, __cb, __containerId: __containerId__, __origin: name };
+    bus.emit(EVENT, request, ROOM);
+  };
+}
+
+function answerActions(bus: IpcFunc, page: PluginPage): void {
+  bus.on(EVENT, ({ action, params, __cb, __containerId, __origin }: PluginRequest) => {
+    console.log('HACK_H5Plugin_GET_EVENT:', action, params, ', from =', __origin);
+    const done: Done = result => {
+      console.log('HACK_H5Plugin_CB_EVENT : ', action);
+      if (__cb) bus.emit(__cb, result, __origin);
+    };
+    try {
+      page.h5PluginAction!(action, { ...params, containerId: __containerId }, done);
+    } catch (error) {
+      console.log('__hookHybridSDK： window.h5PluginAction 执行错误 =>', messageOf(error));
+    }
+  });
+}
+
+/** The main process calls `CALLBACK_NATIVE`; pages bring it along under either name, often long after they have loaded. */
+function nameNativeEntry(page: PluginPage, lookups = 1): void {
+  const found = page.CALLBACK_NATIVE ?? page.NATIVE_CALLBACK;
+  if (found) {
+    console.log(page.CALLBACK_NATIVE ? 'CALLBACK_NATIVE ready' : 'NATIVE_CALLBACK ready', lookups);
+    page.CALLBACK_NATIVE = found;
+  } else if (lookups < LOOKUPS) {
+    setTimeout(() => nameNativeEntry(page, lookups + 1), LOOKUP_INTERVAL);
+  } else {
+    page.CALLBACK_NATIVE = notice => {
+      console.log('HACK_H5Plugin CALLBACK_NATIVE : ', notice);
+      return page.NATIVE_CALLBACK!(notice);
+    };
+  }
+}
+
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));

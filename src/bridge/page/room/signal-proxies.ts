@@ -1,0 +1,201 @@
+/** What a classroom page can ask of the signal players, the signals and the containers, all over the event bus. */
+import { ContainerManagerIpcEvent } from '../../../vocabulary/containers';
+import {
+  AISignalPlayerIpcEvent,
+  SignalManagerIpcEvent,
+  SignalPlayerIpcEvent,
+} from '../../../vocabulary/signals';
+import { type IpcFunc, TO_MAIN_PROCESS } from './event-bus';
+
+interface BusClient {
+  readonly invokeEmitOn: IpcFunc;
+  readonly __container__?: string;
+  readonly __containerId__?: number;
+}
+type Settle = (data: never) => void;
+interface PlayerAnswer {
+  type: string;
+  data: never;
+}
+
+/** Answers name only the kind of request: the oldest caller of that kind gets the next one. */
+class Waiting {
+  private readonly callers = new Map<string, Settle[]>();
+
+  async<Data>(type: string, ask: () => void): Promise<Data> {
+    return new Promise(resolve => {
+      this.callers.set(type, [...(this.callers.get(type) ?? []), resolve as Settle]);
+      ask();
+    });
+  }
+
+  has(type: string): boolean {
+    return (this.callers.get(type)?.length ?? 0) > 0;
+  }
+
+  settle({ type, data }: PlayerAnswer): boolean {
+    const settle = this.callers.get(type)?.shift();
+    settle?.(data);
+    return Boolean(settle);
+  }
+}
+
+class PlayerRequests {
+  protected readonly waiting = new Waiting();
+
+  constructor(protected readonly client: BusClient) {}
+
+  protected tell(event: string, data: unknown = {}): void {
+    this.client.invokeEmitOn.emit(event, data, TO_MAIN_PROCESS);
+  }
+  protected ask<Data>(event: string): Promise<Data> {
+    return this.waiting.async(event, () => this.tell(event));
+  }
+}
+
+/** Plays the signals of a lesson along its media. */
+export class BvSignalPlayer extends PlayerRequests {
+  constructor(client: BusClient) {
+    super(client);
+    client.invokeEmitOn.on(SignalPlayerIpcEvent.RETURN_DATA, (answer: PlayerAnswer) => {
+      if (!this.waiting.settle(answer))
+        console.log('BvSignalPlayer:', answer.type, '没有对应的 resolve！！！');
+    });
+  }
+
+  update = (time: number) => this.tell(SignalPlayerIpcEvent.UPDATE, time);
+  seek = (time: number) => this.tell(SignalPlayerIpcEvent.SEEK, time);
+  signTimeSync = (timeStamp: number, createTime: number, ntpOffset: number) =>
+    this.tell(SignalPlayerIpcEvent.SYNC_MEDIA_TIMESTAMP, { timeStamp, createTime, ntpOffset });
+  getAllSignals = () => this.ask<unknown[]>(SignalPlayerIpcEvent.GET_DATA);
+  getVideoThumbnail = () => this.ask<unknown>(SignalPlayerIpcEvent.GET_VIDEO_THUMBNAIL);
+}
+
+interface PlayResult {
+  status: 0 | 1;
+  errmsg?: string;
+  data?: object;
+}
+
+/** The player of a lesson without a teacher. */
+export class AiSignalPlayer extends PlayerRequests {
+  private readonly errorListeners: ((error: unknown) => void)[] = [];
+
+  constructor(client: BusClient) {
+    super(client);
+    client.invokeEmitOn.on(AISignalPlayerIpcEvent.RETURN_DATA, (answer: PlayerAnswer) =>
+      this.receive(answer),
+    );
+  }
+
+  getAllSignals = () => this.ask<unknown[]>(AISignalPlayerIpcEvent.AI_GET_SIGNALIST);
+  getRoomContainers = () => this.ask<unknown>(AISignalPlayerIpcEvent.AI_GET_ROOM_CONTAINER);
+  getMenuList = () => this.ask<unknown>(AISignalPlayerIpcEvent.AI_GET_MENU_LIST);
+  getVideoThumbnail = () => this.ask<unknown>(AISignalPlayerIpcEvent.AI_GET_VIDEO_THUMBNAIL);
+  onContainerError = (listener: (error: unknown) => void): void => void this.errorListeners.push(listener);
+
+  /** One at a time: a call during another one is refused, the one after that is sent. */
+  playAction = (action?: { action?: 'send' | 'close'; data?: object }): Promise<PlayResult> | undefined => {
+    if (!action?.action || !action.data) {
+      console.log('AI_PLAY_ACTION 参数错误', action);
+      return undefined;
+    }
+    console.log('AI_PLAY_ACTION start', JSON.stringify(action));
+    if (this.isPlaying) {
+      console.log('AI_PLAY_ACTION resolve last playAction');
+      this.isPlaying = false;
+      return Promise.resolve({ status: 1, errmsg: '当前有尚未处理的action', data: {} });
+    }
+    this.isPlaying = true;
+    const event = AISignalPlayerIpcEvent.AI_PLAY_ACTION;
+    return this.waiting
+      .async<object>(event, () => this.tell(event, { ...action }))
+      .then(data => ({ status: 0, ...data }));
+  };
+  private isPlaying = false;
+
+  private receive(answer: PlayerAnswer): void {
+    const { type, data } = answer;
+    if (type === AISignalPlayerIpcEvent.AI_CONTAINER_ERROR_CB) {
+      for (const listener of this.errorListeners) listener(data);
+      return;
+    }
+    if (type === AISignalPlayerIpcEvent.AI_PLAY_ACTION) {
+      console.log('收到AI_PLAY_ACTION的返回数据', JSON.stringify(data));
+      this.isPlaying = false;
+    }
+    if (!this.waiting.settle(answer)) console.log(type, '没有对应的resolve！！！');
+  }
+}
+
+type SignalListener = (signal: never) => void;
+/** Of the whole page, whichever object registered them. */
+const signalListeners = new Map<number | string, SignalListener[]>();
+
+/** Classroom signals by their numbers. */
+export class BvSignalManager {
+  constructor(private readonly client: BusClient) {
+    client.invokeEmitOn.on(SignalManagerIpcEvent.CALL_EVENT, ({ cbKey, data }) => {
+      for (const listener of [...(signalListeners.get(cbKey) ?? [])]) {
+        try {
+          listener(data as never);
+        } catch (error) {
+          console.error('信令管理：信令回调出错', error);
+        }
+      }
+    });
+  }
+
+  signRegister = (signo: number, listener: SignalListener): SignalListener => {
+    const listeners = signalListeners.get(signo) ?? [];
+    signalListeners.set(signo, [...listeners, listener]);
+    if (listeners.length === 0) this.tell(SignalManagerIpcEvent.REGISTER_EVENT, signo);
+    return listener;
+  };
+
+  /** Ends every listener of the number. */
+  signUnregister = (signo: number): void => {
+    signalListeners.delete(signo);
+    this.tell(SignalManagerIpcEvent.UNREGISTER_EVENT, signo);
+  };
+
+  getCbs = () => signalListeners;
+
+  private tell(event: string, cbKey: number): void {
+    const { __container__: containerType, __containerId__: containerID } = this.client;
+    this.client.invokeEmitOn.emit(event, { cbKey, containerType, containerID }, TO_MAIN_PROCESS);
+  }
+}
+
+interface CloseAnswer {
+  cbKey: number;
+  errstr?: string;
+  data: unknown;
+}
+
+/** Resets or ends a container. */
+export class BvContainerManager {
+  private nextKey = 0;
+  private readonly waiting = new Map<number, (answer: CloseAnswer) => void>();
+
+  constructor(private readonly client: BusClient) {
+    client.invokeEmitOn.on(ContainerManagerIpcEvent.RETURN, (answer: CloseAnswer) => {
+      const settle = this.waiting.get(answer.cbKey);
+      this.waiting.delete(answer.cbKey);
+      if (settle) settle(answer);
+      else console.warn('未找到对应回调handler');
+    });
+  }
+
+  close = (options: { name: string; type: number }): Promise<unknown> => {
+    const cbKey = this.nextKey++;
+    return new Promise((resolve, reject) => {
+      this.waiting.set(cbKey, ({ errstr, data }) => (errstr ? reject(errstr) : resolve(data)));
+      this.client.invokeEmitOn.emit(
+        ContainerManagerIpcEvent.ENSURE_CLOSE,
+        { cbKey, data: options },
+        TO_MAIN_PROCESS,
+      );
+    });
+  };
+}

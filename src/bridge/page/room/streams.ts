@@ -1,0 +1,89 @@
+/** Page methods that are told something for as long as the page lives, and those that wait for no answer. */
+import type { PagePort } from '../../../shell/page';
+import type { NamesOf } from '../../../vocabulary/contracts/channel';
+import type { HookReport, roomMessages } from '../../../vocabulary/contracts/second-generation';
+import type { TypedPort } from '../typed-port';
+import { uniqueMoment } from '../unique-moment';
+import type { IpcFunc } from './event-bus';
+
+// biome-ignore lint/suspicious/noExplicitAny: each stream has its own data
+type Listener = (data: any) => void;
+
+const TO_MAIN = { targetName: 'mainProcess' };
+
+export function createStreams(
+  streams: Pick<TypedPort<typeof roomMessages>, 'send' | 'on'>,
+  port: Pick<PagePort, 'send' | 'request' | 'on'>,
+  bus: IpcFunc,
+) {
+  const listen = (channel: NamesOf<typeof roomMessages, 'message'>, listener: Listener) => {
+    streams.on(channel, data => listener(data));
+  };
+  /** Answers the function that stops the download. */
+  const download =
+    (channel: 'EV2Courseware2' | 'EV2CoursewareAI') => async (data: unknown, listener: Listener) => {
+      const uuid = uniqueMoment();
+      streams.send(channel, { data, uuid });
+      listen(channel, listener);
+      return () => streams.send(channel, { action: 'stop', uuid });
+    };
+  let followsContainers = false;
+
+  return {
+    downloadLecture: download('EV2Courseware2'),
+    courseware: download('EV2Courseware2'),
+    coursewareAI: download('EV2CoursewareAI'),
+    startIdleDownload(settings?: object | Listener, listener?: Listener): void {
+      const onlyListener = typeof settings === 'function';
+      streams.send('EV2StartIdleDownload', onlyListener ? {} : (settings ?? {}));
+      const given = onlyListener ? (settings as Listener) : listener;
+      if (given) listen('EV2StartIdleDownload', given);
+    },
+    generalGetFile(folder: { path: string }, listener: Listener): void {
+      streams.send('EV2GeneralGetFile', folder);
+      listen('EV2GeneralGetFile', listener);
+    },
+    beforeBwClose(listener: () => void): void {
+      streams.send('EV2BeforeBwClose');
+      listen('EV2BeforeBwClose', listener);
+    },
+    watchSignalContainerChange(listener: Listener): void {
+      if (!followsContainers) streams.send('EV2ContainerPeriod');
+      console.log(followsContainers ? 'has bind' : 'bind done');
+      followsContainers = true;
+      listen('EV2ContainerPeriod', listener);
+    },
+    notice(listener: (text: string) => void): void {
+      streams.send('EV2Notice');
+      listen('EV2Notice', listener);
+    },
+
+    /** Between the running lesson and the room's page. */
+    lectureUpdate(listener: (data: unknown, reply: (data: unknown) => void) => void): void {
+      bus.on('MainUpdate2RoomRender', data =>
+        listener(data, reply => bus.emit('RoomRenderUpdate2Main', reply, TO_MAIN)),
+      );
+    },
+    lectureRenderUpdate: (data: unknown) => bus.emit('RoomRenderUpdate2Main', data, TO_MAIN),
+
+    hookFinished(report: HookReport): void {
+      unheard(port.request('hookFinished', report));
+    },
+    recoverFinished(): void {
+      unheard(port.request('recoverFinished'));
+    },
+    // Pages call these two; the client has nothing to do with what they tell.
+    registerContainerConfig(config: unknown): void {
+      unheard(port.request('EV2RegisterContainerConfig', config));
+    },
+    EV2ReadyPage(data: unknown, listener: Listener): void {
+      port.send('EV2ReadyPage', data);
+      port.on('EV2ReadyPage', listener);
+    },
+  };
+}
+
+/** The page doesn't wait, and a failure has nobody to tell. */
+function unheard(answer: Promise<unknown>): void {
+  answer.catch(() => {});
+}

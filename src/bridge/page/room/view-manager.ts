@@ -1,0 +1,67 @@
+import type {
+  CallerIds,
+  ViewBounding,
+  ViewIdentifier,
+  ViewRequest,
+  viewRequests,
+} from '../../../vocabulary/contracts/second-generation';
+import type { TypedPort } from '../typed-port';
+import { asking } from './asking';
+
+/** Told of a new view unless the page gives another. */
+const Z_INDEX = 4999;
+const MINI: ViewBounding = { x: 0, y: 0, width: 0, height: 0 };
+
+type Layer = 'EV2SetTopBrowserView' | 'EV2SetBottomBrowserView';
+
+/** `EV2Client.bvManager`: the views of the window, of which the room's page builds its screen. */
+export function createViewManager(port: TypedPort<typeof viewRequests>, ids: () => CallerIds) {
+  const { withIds, withOptions, asGiven } = asking(port, ids);
+  const layer = (channel: Layer) => (options: string | ViewIdentifier) =>
+    port.request(channel, { ...ids(), options });
+  const getBrowserViewIdNameMap = asGiven('EV2GetBrowserViewIdNameMap');
+  const getBrowserViewInfo = asGiven('EV2GetBrowserViewInfo');
+  const updateBrowserView = withOptions('EV2UpdateBrowserView');
+  const existing = async ({ id, name }: ViewIdentifier) => {
+    const { errNo, data } = await getBrowserViewInfo({ id, name });
+    return errNo === 0 ? data : null;
+  };
+
+  return {
+    createBrowserView: (options: ViewRequest) =>
+      port.request('EV2CreateBrowserView', { ...ids(), zIndex: Z_INDEX, ...options }),
+    destroyBrowserView: withOptions('EV2DestroyBrowserView'),
+    updateBrowserView,
+    setTopBrowserView: layer('EV2SetTopBrowserView'),
+    setBottomBrowserView: layer('EV2SetBottomBrowserView'),
+    showBrowserView: withOptions('EV2ShowBrowserView'),
+    hideBrowserView: withOptions('EV2HideBrowserView'),
+    destroyAllBrowserView: withIds('EV2DestroyAllBrowserView'),
+    /** Answers the names by their ids, whatever its own name promises. */
+    getBrowserViews: getBrowserViewIdNameMap,
+    getBrowserViewIdNameMap,
+    getTopBrowserView: asGiven('EV2GetTopBrowserView'),
+    getBottomBrowserView: asGiven('EV2GetBottomBrowserView'),
+    getBrowserViewInfo,
+    setBrowserViewStatus: withOptions('EV2SetBrowserViewStatus'),
+    insertCssToBrowserView: asGiven('EV2InsertCssToBrowserView'),
+    removeBrowserViewInsertedCss: asGiven('EV2RemoveBrowserViewInsertedCss'),
+    executeJavaScript: asGiven('EV2ExecuteJavaScript'),
+    judgeTopBrowserView(...views: (string | ViewIdentifier)[]) {
+      console.log('judgeTopBrowserView', views);
+      const options = views.toReversed();
+      console.log('judgeTopBrowserViewOptions', options);
+      return port.request('EV2JudgeTopBrowserView', options);
+    },
+    callbackNative: (name: string, data: unknown) =>
+      port
+        .request('EV2CallbackNative', { ...ids(), name, data })
+        .catch(error => console.log('IPCEV2CallbackNative:', error)),
+
+    // For overlays that stay in the window and shrink to nothing while they have nothing to show.
+    hasBrowserView: async (view: ViewIdentifier) => Boolean(await existing(view)),
+    getBounding: async (view: ViewIdentifier) => (await existing(view))?.bounding,
+    setDefaultSizeBrowserView: updateBrowserView,
+    setMiniSizeBrowserView: ({ id, name }: ViewIdentifier) => updateBrowserView({ id, name, bounding: MINI }),
+  };
+}
