@@ -109,6 +109,8 @@ export function chooseRoad({ options, isOffline, urlArguments }: RoomRequest): R
   const leadsTo = 'classroom';
   if (ai && isTeacher) return { leadsTo, roomType: RoomType.AI, isChecked: false };
   if (options.switchRoom) return { leadsTo, roomType: RoomType.MIX_ROOM_LIVE, isChecked: false };
+  // Without an address there is nothing to check: the classroom says so.
+  if (!options.enter) return { leadsTo, roomType: RoomType.MIX_ROOM_LIVE, isChecked: false };
   return ai
     ? { leadsTo, roomType: RoomType.AI, isChecked: true, preDownload: 'ai' }
     : { leadsTo, roomType: RoomType.MIX_ROOM_LIVE, isChecked: true, preDownload: 'mix' };
