@@ -1,19 +1,136 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { FakeWindow, fakeShell, made, resetFakeShell } from '../../test/support/fake-shell';
+import { FakeWindow, made, resetFakeShell } from '../../test/support/fake-shell';
 import { roomControllerEvent } from '../base/events/event-bus';
 import { appState, STATE } from '../base/store/state-hub';
 import { studentAppConfig } from '../config';
 import { windowAdapter } from '../home';
 import { doubleCloud } from '../network';
-import { ExitRoomType, IAPPStageEnum, IEntryEnum, RoomType } from '../vocabulary';
+import { ExitRoomType, IEntryEnum, RoomType } from '../vocabulary';
 import { exitRoomEntry } from './entry/exit-room';
 import { goClassRoomEntry } from './entry/go-class-room';
 import { AppBusinessManager } from './entry/stage-machine';
 import { connectClassroom } from './neighbours';
 import { EV2AppInit } from './rooms/classroom-controller';
 
-vi.mock('../shell', async () => (await import('../../test/support/fake-shell')).fakeShell);
+const blockers = vi.hoisted(() => ({ active: 0 }));
+vi.mock('../shell', async () => {
+  const { fakeShell } = await import('../../test/support/fake-shell');
+  const blockDisplaySleep = () => {
+    blockers.active++;
+    return () => void blockers.active--;
+  };
+  return { ...fakeShell, desktop: { blockDisplaySleep, showErrorBox: vi.fn(async () => {}) } };
+});
 vi.mock('../monitoring/reports/reports');
 vi.mock('../monitoring/senders/apm');
 vi.mock('../monitoring/uploads/log-archives');
 vi.mock('../settings/gray-control');
+
+const LIVE = 'https://class.example/room?lessonId=7&courseId=8';
+const AI = 'https://class.example/room?lessonId=9&ai=1&isTeacher=1';
+
+const manager = new AppBusinessManager({
+  goClassRoom: goClassRoomEntry,
+  exitRoom: exitRoomEntry,
+  submodules: [],
+  localLoadManager: { _initProtocol: () => {} },
+});
+manager.bindEvent();
+connectClassroom({
+  entryHandle: (...request) => manager.entryHandle(...request),
+  stage: (...change) => manager.stage(...change),
+});
+
+let home: FakeWindow;
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: Date.now() + 3_600_000 });
+  resetFakeShell();
+  studentAppConfig._bootstrap();
+  appState.reset();
+  home = new FakeWindow();
+  made.windows.push(home);
+  vi.spyOn(windowAdapter, 'beforeClassMainWindow').mockReturnValue(home);
+  vi.spyOn(windowAdapter, 'checkUpdate').mockResolvedValue({ IS_UPDATE: 0 });
+  vi.spyOn(doubleCloud, 'getCourseRules').mockResolvedValue(true);
+  vi.spyOn(doubleCloud, 'removeCourseRules').mockResolvedValue();
+});
+
+const openRooms = () => made.windows.filter(window => window !== home && !window.isDestroyed);
+
+async function enter(url = LIVE): Promise<FakeWindow> {
+  await manager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, { enter: url }]);
+  await vi.advanceTimersByTimeAsync(0);
+  const room = made.windows.at(-1)!;
+  room.page.emit('dom-ready');
+  return room;
+}
+
+test('the room comes into sight with its page, and only then the home page goes', async () => {
+  await manager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, { enter: LIVE }]);
+  await vi.advanceTimersByTimeAsync(0);
+  const [room] = openRooms();
+  expect([room!.isVisible(), home.isVisible()]).toEqual([false, true]);
+  room!.page.emit('dom-ready');
+  expect([room!.isVisible(), home.isVisible(), blockers.active]).toEqual([true, false, 1]);
+  expect(appState.getState(STATE.ROOM.ROOM_TYPE)).toBe(RoomType.MIX_ROOM_LIVE);
+  room!.close();
+});
+
+const leaveByPage = () =>
+  manager.entryHandle(IEntryEnum.ExitRoomEntry, {
+    from: ExitRoomType.fromActionV2,
+    options: { config: {}, v2MainWindow: EV2AppInit.mainManager },
+  });
+
+test.each<[string, (room: FakeWindow) => unknown]>([
+  ['the page asks', leaveByPage],
+  ['the page asks twice', () => Promise.all([leaveByPage(), leaveByPage()])],
+  ['the window is closed', room => room.close()],
+])('back on the home page with nothing left behind: %s', async (_how, leave) => {
+  const room = await enter();
+  EV2AppInit.mainManager!.addBrowserView({ name: 'room', url: 'https://class.example/room' });
+  await leave(room);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(openRooms()).toEqual([]);
+  expect(home.isVisible()).toBe(true);
+  expect(made.views.every(view => view.isDestroyed)).toBe(true);
+  expect(blockers.active).toBe(0);
+  expect(appState.getState(STATE.ROOM.ROOM_TYPE)).toBe(0);
+});
+
+test('a crash of several pages at once leads back into the class once', async () => {
+  const lost = await enter();
+  await vi.advanceTimersByTimeAsync(6000);
+  for (const name of ['room', 'courseContainer']) roomControllerEvent.emit('render-process-gone', { name });
+  lost.page.emit('process-gone', { reason: 'crashed' });
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(lost.isDestroyed).toBe(true);
+  expect(openRooms().map(({ page }) => page.url)).toEqual([LIVE]);
+  expect(made.windows).toHaveLength(3);
+  openRooms()[0]!.close();
+});
+
+test('another class takes the place of the open one, also one that opens without being checked', async () => {
+  const before = await enter();
+  await vi.advanceTimersByTimeAsync(6000);
+  home.hide();
+  const shown = vi.spyOn(home, 'show');
+  await manager.entryHandle(IEntryEnum.GoClassRoomEntry, [{ enter: AI, switchRoom: true }], true);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(before.isDestroyed).toBe(true);
+  expect(openRooms().map(({ page }) => page.url)).toEqual([AI]);
+  expect(shown).not.toHaveBeenCalled();
+  expect(appState.getState(STATE.ROOM.ROOM_TYPE)).toBe(RoomType.AI);
+  openRooms()[0]!.close();
+});
+
+test('a refused switch of rooms ends in front of the home page', async () => {
+  await enter();
+  await vi.advanceTimersByTimeAsync(6000);
+  vi.mocked(doubleCloud.getCourseRules).mockResolvedValue(false);
+  await manager.entryHandle(IEntryEnum.GoClassRoomEntry, [{ enter: LIVE, switchRoom: true }]);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(openRooms()).toEqual([]);
+  expect([home.isVisible(), blockers.active]).toEqual([true, 0]);
+});

@@ -2,10 +2,15 @@ import { expect, test } from 'vitest';
 import { RoomType } from '../../vocabulary';
 import { chooseRoad, type GoClassRoomArgs, readRequest } from './room-request';
 
-const room = (query: string, more: object = {}) => ({ enter: `https://class.example/room?${query}`, ...more });
+const room = (query: string, more: object = {}) => ({
+  enter: `https://class.example/room?${query}`,
+  ...more,
+});
 const { MIX_ROOM_LIVE, AI, SAN_LIVE, SAN_OFFLINE, MIX_ROOM_OFFLINE } = RoomType;
 
-test.each<[what: string, list: GoClassRoomArgs, leadsTo: string, RoomType, isChecked: boolean, ahead?: string]>([
+test.each<
+  [what: string, list: GoClassRoomArgs, leadsTo: string, RoomType, isChecked: boolean, ahead?: string]
+>([
   ['a live lesson', [7, room('lessonId=1')], 'classroom', MIX_ROOM_LIVE, true, 'mix'],
   ['its JSON text', [JSON.stringify(room('lessonId=1'))], 'classroom', MIX_ROOM_LIVE, true, 'mix'],
   ['an AI lesson, whatever "ai" says', [7, room('ai=0')], 'classroom', AI, true, 'ai'],
@@ -14,7 +19,13 @@ test.each<[what: string, list: GoClassRoomArgs, leadsTo: string, RoomType, isChe
   ['a switch of rooms', [room('ai=1', { switchRoom: true })], 'classroom', MIX_ROOM_LIVE, false],
   ['a web page', [7, 'https://class.example/live?ai=1'], 'older classroom', SAN_LIVE, true],
   ['a downloaded film', [7, 'vedozeroz://static/x?f=a.m3u8'], 'older classroom', SAN_OFFLINE, false],
-  ['a downloaded lesson', [room('', { offline: true, switchRoom: true })], 'offline room', MIX_ROOM_OFFLINE, false],
+  [
+    'a downloaded lesson',
+    [room('', { offline: true, switchRoom: true })],
+    'offline room',
+    MIX_ROOM_OFFLINE,
+    false,
+  ],
   ['a record without an address', [7, {}], 'classroom', MIX_ROOM_LIVE, false],
 ])('%s leads to its room', (_what, list, leadsTo, roomType, isChecked, preDownload) => {
   expect(chooseRoad(readRequest(list)!)).toEqual({ leadsTo, roomType, isChecked, preDownload });

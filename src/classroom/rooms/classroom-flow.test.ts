@@ -1,0 +1,38 @@
+import { expect, test, vi } from 'vitest';
+import { IEntryEnum } from '../../vocabulary';
+import { connectClassroom } from '../neighbours';
+import { classroomV2 } from './classroom-flow';
+
+test.each([
+  ['init', '', 'group page'],
+  ['nowhere', '', 'first page'],
+  ['group', '', 'first page'],
+  ['init', 'download', 'first page'],
+])('from step "%s" to "%s" comes the %s', async (from, to, url) => {
+  classroomV2._regEnterRoomIngPageRouter(['init', 'group', 'download']);
+  classroomV2._regEnterRoomIngPageConfig({ init: 'first page', group: 'group page' });
+  const loadURL = vi.fn(async () => true);
+  await classroomV2._pageSwitch(from, to, {}, { loadURL });
+  expect(loadURL.mock.calls).toEqual([[url]]);
+});
+
+test('a jump that leads nowhere is told as a failure', async () => {
+  const lost = { loadURL: async () => false };
+  expect(await classroomV2._jumpUrl('https://class.example', undefined, lost)).toBe(false);
+  expect(await classroomV2._jumpUrl('', undefined, { loadURL: async () => true })).toBe(false);
+});
+
+test.each([
+  ['AFTER_CLASS_LIVE', { url: 'a', sanLive: 1 }, { enter: 'a', sanLive: 1, switchRoom: true }],
+  [
+    'SAN_LIVE_GO2_LIVE',
+    { url: 'a', switchRoom: false },
+    { enter: 'a', sanLive: false, url: 'a', switchRoom: false },
+  ],
+  ['toString', { url: 'a' }, undefined],
+])('at the stage %s another room is asked for', (stage, options, request) => {
+  const entryHandle = vi.fn(async () => {});
+  connectClassroom({ entryHandle });
+  classroomV2._pcStageSwitch(stage, options);
+  expect(entryHandle.mock.calls).toEqual(request ? [[IEntryEnum.GoClassRoomEntry, [request]]] : []);
+});
