@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs';
-import { createServer, type Server } from 'node:http';
+import { createServer, type IncomingMessage, type Server } from 'node:http';
 import { createServer as createSecureServer } from 'node:https';
 import type { AddressInfo, Socket } from 'node:net';
 import { WebSocketServer } from 'ws';
@@ -15,11 +15,7 @@ const file = (name: string) => readFileSync(new URL(name, import.meta.url), 'utf
 export class DataCentre {
   readonly stream: MessageStream;
   readonly lines = new Set<StudentLine>();
-  private readonly servers: Server[] = [
-    createServer(),
-    // Proves nothing to anyone: it only lets the client's secure attempts succeed on this machine.
-    createSecureServer({ key: file('key.pem'), cert: file('certificate.pem') }),
-  ];
+  private servers: Server[] = [];
   private readonly sockets = new WebSocketServer({ noServer: true, handleProtocols: () => 'push' });
 
   constructor(
@@ -33,19 +29,11 @@ export class DataCentre {
   }
 
   async start(): Promise<void> {
+    // The certificate proves nothing to anyone: it lets the client's secure attempts succeed on this machine.
+    const secure = createSecureServer({ key: file('key.pem'), cert: file('certificate.pem') });
+    this.servers = [createServer(), secure];
     for (const server of this.servers) {
-      server.on('upgrade', (request, wire: Socket, head) => {
-        wire.on('error', () => {});
-        const sign = request.url?.split('secsign=')[1] ?? '';
-        const room = this.roomOf(sign);
-        if (this.faults.silent) return;
-        if (!room) return wire.end('HTTP/1.1 403 Forbidden\r\n\r\n');
-        this.sockets.handleUpgrade(request, wire, head, socket => {
-          const line = new StudentLine(socket, wire, room, this.stream, this.faults, this.clock);
-          this.lines.add(line);
-          socket.once('close', () => this.lines.delete(line));
-        });
-      });
+      server.on('upgrade', (request, wire: Socket, head) => this.welcome(request, wire, head));
       await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve));
     }
   }
@@ -65,5 +53,20 @@ export class DataCentre {
       server.closeAllConnections();
       await new Promise(resolve => server.close(resolve));
     }
+  }
+
+  private welcome(request: IncomingMessage, wire: Socket, head: Buffer): void {
+    wire.on('error', () => {});
+    const room = this.roomOf(request.url?.split('secsign=')[1] ?? '');
+    if (this.faults.silent) return;
+    if (!room) {
+      wire.end('HTTP/1.1 403 Forbidden\r\n\r\n');
+      return;
+    }
+    this.sockets.handleUpgrade(request, wire, head, socket => {
+      const line = new StudentLine(socket, wire, room, this.stream, this.faults, this.clock);
+      this.lines.add(line);
+      socket.once('close', () => this.lines.delete(line));
+    });
   }
 }

@@ -1,0 +1,74 @@
+import type { Clock } from '../../src/signalling/clock';
+import type { ClassSignal } from '../../src/vocabulary';
+import type { Peer } from '../server';
+import type { ClassChannel, ScriptedSignal } from './class-room';
+import { ClassServer } from './class-server';
+import { type Faults, NO_FAULTS } from './faults';
+import { lessons } from './lessons';
+
+/** What the teacher's desk and tests may ask, all at once if they like. */
+export interface TeacherAction {
+  /** Live-room id of the class that `send`, `play` and `stop` are for. */
+  room?: number;
+  send?: ClassSignal | ClassSignal[];
+  channel?: ClassChannel;
+  /** A lesson's name, or the lesson itself. */
+  play?: string | ScriptedSignal[];
+  speed?: number;
+  stop?: true;
+  /** Those not named end. */
+  faults?: Partial<Faults>;
+  /** Cuts all lines; moves the class to the other data centre; asks everybody to connect anew. */
+  drop?: true;
+  move?: true;
+  trouble?: true;
+}
+
+/** The class servers with their HTTP side, as a peer of the stand-in. */
+export class ClassPeer implements Peer {
+  readonly name = 'class';
+  readonly server: ClassServer;
+
+  constructor(clock?: Pick<Clock, 'now' | 'after'>) {
+    this.server = new ClassServer(clock);
+  }
+
+  readonly routes: Peer['routes'] = [
+    {
+      method: 'GET',
+      path: '/class/lcs-config',
+      answer: ({ query }) => ({
+        body: this.server.lcsConfig(query.get('liveRoomId') ?? 0, query.get('lessonId') ?? 0),
+      }),
+    },
+    { method: 'GET', path: '/class/state', answer: () => ({ body: this.server.state }) },
+    {
+      method: 'POST',
+      path: /^\/lcs\/([01])\/(\w+)$/,
+      answer: (request, match) => this.server.answer(Number(match![1]), match![2]!, request),
+    },
+  ];
+
+  control(change: Record<string, unknown>): void {
+    this.act(change as TeacherAction);
+  }
+
+  act({ room, send, channel, play, speed, faults, stop, drop, move, trouble }: TeacherAction): void {
+    const { server } = this;
+    if (faults) Object.assign(server.faults, NO_FAULTS, faults);
+    if (room !== undefined) {
+      const classRoom = server.room(room);
+      if (stop) classRoom.stop();
+      for (const signal of [send ?? []].flat()) classRoom.send(signal, channel);
+      if (play) classRoom.play(typeof play === 'string' ? (lessons[play] ?? []) : play, { speed });
+    }
+    if (drop) server.drop();
+    if (move) server.move();
+    if (trouble) server.tellTrouble();
+  }
+
+  async start({ origin }: { origin: string }): Promise<() => Promise<void>> {
+    await this.server.start(origin);
+    return () => this.server.close();
+  }
+}

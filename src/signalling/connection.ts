@@ -1,0 +1,118 @@
+/** What the parts of one class connection share. */
+import type { NetRequestOptions, NetResponse } from '../base/http/net-request';
+import type { ClassSignal } from '../vocabulary';
+import { getWsUrl, type ServerAddresses } from './addresses';
+import type { Clock } from './clock';
+import type { DeliveryOptions, IdcConfig, Intervals, LongConnSign, ScsConfig } from './protocol';
+import type { SocketTrack } from './socket-track';
+
+/** No answer of the servers is waited for longer than this. */
+const REQUEST_LIMIT = 10_000;
+
+/** The signature record as the connection uses it. */
+export interface ConnectionSettings extends Intervals, ServerAddresses {
+  connSign: string;
+  signAvailableTime: number;
+  product: string | undefined;
+  idcConfig: Partial<IdcConfig>;
+  idcTag: string;
+}
+
+const NEVER = Number.POSITIVE_INFINITY;
+
+/** In force where the record names no interval; "never" switches the check off. */
+const DEFAULT_INTERVALS: Intervals = {
+  pingInterval: NEVER,
+  checkInterval: NEVER,
+  ackSyncInterval: NEVER,
+  notePingInterval: 3000,
+  notePongTimeout: 8000,
+  ackNoteSyncInterval: NEVER,
+  waitNotetime: 1500,
+  scsNoteInterval: NEVER,
+};
+
+/** Throws when the servers' addresses are no use. A record without servers leaves those of `previous`. */
+export function readSettings(sign: LongConnSign, previous?: ConnectionSettings): ConnectionSettings {
+  const { connSign } = sign;
+  const idcConfig = sign.idc?.idcList?.[0];
+  const servers = idcConfig && { idcConfig, idcTag: idcConfig.idcTag, ...getWsUrl(idcConfig, connSign) };
+  return {
+    ...(previous ?? { idcConfig: {}, idcTag: '', scsUrl: '', messageUrl: '', wsUrl: '', wssUrl: '' }),
+    ...servers,
+    ...readIntervals(sign),
+    connSign,
+    product: sign.product,
+    signAvailableTime: Number(sign.signAvailableTime ?? NEVER),
+  };
+}
+
+function readIntervals(sign: LongConnSign): Intervals {
+  const names = Object.keys(DEFAULT_INTERVALS) as (keyof Intervals)[];
+  const read = names.map(name => [name, Number(sign[name] ?? DEFAULT_INTERVALS[name])]);
+  return Object.fromEntries(read);
+}
+
+/** Whom the connection tells what. */
+export interface ConnectionListeners {
+  onConnectSuccess(): void;
+  /** The connection has ended for good. */
+  onConnectFail(state: number): void;
+  onConnectClose(): void;
+  onError(): void;
+  /** Signals to hand on. */
+  onMsg(signals: ClassSignal[], options: DeliveryOptions): void;
+  /** Every signal that came in, also one that has to wait or came before. */
+  onSignalReceived(signals: ClassSignal[], options: DeliveryOptions): void;
+}
+
+export interface ConnectionParameters {
+  scsConfig: ScsConfig;
+  /** Name under which the place in the message stream is stored. */
+  connectID: string;
+  regCacheID?: string;
+  uid?: string | number;
+  lessonId?: string | number;
+  liveRoomId?: string | number;
+  streamId?: string;
+  /** The sequenced channel. */
+  enableChannel6?: boolean;
+  enablePongCheck?: boolean;
+  enableAts?: boolean;
+  needSave2Reg?: boolean;
+}
+
+type Request = (url: string, options: NetRequestOptions) => Promise<Pick<NetResponse, 'json'>>;
+
+/** What a connection is given to work with. */
+export interface ConnectionServices {
+  clock: Clock;
+  request: Request;
+  store: { get(key: string): unknown; set(key: string, value: unknown): void };
+  /** Keeps a stream's place for other programs of the computer as well. */
+  saveToRegistry(name: string, version: number): Promise<void>;
+  counters: SocketTrack;
+}
+
+/** The connection as its channels see it. */
+export interface Line {
+  readonly settings: ConnectionSettings;
+  /** While there is no socket, signals are fetched over HTTP. */
+  readonly enableAjax: boolean;
+  readonly listeners: ConnectionListeners;
+  sendSocket(frame: object | string): void;
+  post(url: string, body: string, headers?: Record<string, string>): Promise<unknown>;
+}
+
+/** The answer as JSON, whatever the status. */
+export async function postJson(
+  request: Request,
+  url: string,
+  body: string,
+  headers?: Record<string, string>,
+): Promise<unknown> {
+  const response = await request(url, { method: 'POST', body, headers, timeout: REQUEST_LIMIT });
+  return response.json();
+}
+
+export const AS_JSON = { 'Content-Type': 'application/json' };

@@ -1,0 +1,84 @@
+/** Reads what the class servers send. Whatever that is, nothing here throws. */
+
+import { SocketServiceLog } from '../base/log/logger';
+import { isObject } from '../base/tools/type-guards';
+import type { ClassSignal } from '../vocabulary';
+import type { NoteEntry, ServerFrame } from './protocol';
+
+function parsed(text: string): { value: unknown } | { error: unknown } {
+  try {
+    return { value: JSON.parse(text) };
+  } catch (error) {
+    return { error };
+  }
+}
+
+/** A frame that is no JSON stands for itself, as heartbeats do. */
+export function formatMsg({ data }: { data: string }): ServerFrame | string {
+  if (data === '') return {};
+  const read = parsed(data);
+  return 'value' in read && isObject(read.value) ? read.value : data;
+}
+
+/** A list of signals of which some may be JSON text. */
+export function msgListStructure(list: unknown): ClassSignal[] {
+  if (!Array.isArray(list)) {
+    SocketServiceLog.info('msgListStructure ', typeof list);
+    return [];
+  }
+  return list.map(member => {
+    if (typeof member !== 'string') return member;
+    const read = parsed(member);
+    if ('value' in read) return read.value;
+    SocketServiceLog.error('msgListStructure JSON parse ERROR', member);
+    return member;
+  });
+}
+
+/** A record whose `data` is decoded too; the input itself when one of them can't be. */
+export function parseDeepData(data: unknown): unknown {
+  try {
+    const record = typeof data === 'string' ? JSON.parse(data) : data;
+    if (typeof record?.data !== 'string' || record.data === '') return record;
+    return { ...record, data: JSON.parse(record.data) };
+  } catch (error) {
+    SocketServiceLog.error('parseDeepData: ', error);
+    return data;
+  }
+}
+
+export function parseNoteDeepData(entries: NoteEntry | NoteEntry[]): NoteEntry[] {
+  return [entries].flat().map(entry => ({ ...entry, msg_data: parseDeepData(entry.msg_data) }));
+}
+
+/** Entries of the sequenced channel as signals, each with its number; those without a readable signal are left out. */
+export function noteSignals(entries: NoteEntry | NoteEntry[]): ClassSignal[] {
+  return parseNoteDeepData(entries)
+    .filter(({ msg_data }) => isObject(msg_data))
+    .map(({ msg_data, signal_id }) => ({ ...(msg_data as ClassSignal), sig_id: Number(signal_id) }));
+}
+
+/** What the last signal of a stream says about the interactions that were open. */
+export function formatMsgList(list: NoteEntry[]): {
+  signal_id?: number | string;
+  interact_contain_id: unknown[];
+} {
+  const [last] = list;
+  if (!last) return { interact_contain_id: [] };
+  const { signal_id } = last;
+  try {
+    const { data } = JSON.parse(String(last.msg_data));
+    const { interact_contain_id: ids = [] } = typeof data === 'string' ? JSON.parse(data) : data;
+    const read = typeof ids === 'string' ? JSON.parse(ids) : ids;
+    return { signal_id, interact_contain_id: Array.isArray(read) ? read : [] };
+  } catch (error) {
+    SocketServiceLog.error('parseError', error);
+    return { signal_id, interact_contain_id: [] };
+  }
+}
+
+/** The entries of a frame or answer; anything that has no number is none. */
+export function noteEntries(list: unknown): NoteEntry[] {
+  if (!Array.isArray(list)) return [];
+  return list.filter(entry => isObject(entry) && Number.isFinite(Number(entry.signal_id ?? Number.NaN)));
+}

@@ -1,0 +1,112 @@
+/** The signals of a class, from the service's servers to whoever listens. Knows no window. */
+import { commonData } from '../base/class-data/common-data';
+import { lcsEvent, signalEvent } from '../base/events/event-bus';
+import { netRequest } from '../base/http/net-request';
+import { time } from '../base/http/server-time';
+import { localData } from '../base/store/local-data';
+import { isDev, isWindows } from '../base/tools/environment';
+import { BaseRegedit, SCSCacheSetting } from '../base/tools/registry';
+import { APP_LCS_LOG_PATH, apis, runtimeConfig } from '../config';
+import { signInstance } from '../monitoring/reports/signal-trace';
+import { apmTool } from '../monitoring/senders/apm';
+import { markPointInstance } from '../monitoring/senders/mark-points';
+import { asRecord } from '../monitoring/senders/values';
+import { MARK_POINT_TYPE_ENUM } from '../vocabulary';
+import { type Clock, computerTime } from './clock';
+import type { ConnectionServices } from './connection';
+import { MarkLog } from './mark-log';
+import { sendMarkArchive } from './mark-upload';
+import { SignalNotices } from './notices';
+import type { TraceSignal } from './pure-signal-manager';
+import { RealTimeClient } from './real-time-client';
+import { SignalFilter } from './signal-filter';
+import { SignalPlayerManager } from './signal-player-manager';
+import { SocketManager } from './socket-manager';
+import { SocketMarkPoint } from './socket-mark-point';
+import { SocketTrack } from './socket-track';
+import { operatedSignals, roomFacts } from './stored-facts';
+import { UlmoTest } from './ulmo-test';
+
+export type { SignalConfig } from './class-connection';
+export { SignalStore, SignalStoreDataMode } from './recorded-signals';
+export type { SignalWindow } from './signal-window';
+
+const clock: Clock = { ...computerTime, serverNow: () => time._getNowTimeStamp() };
+
+const services: ConnectionServices = {
+  clock,
+  request: netRequest,
+  store: localData,
+  counters: new SocketTrack(point => apmTool._log2APMV2(point)),
+  async saveToRegistry(name, version) {
+    if (!isWindows) return;
+    const mark = await BaseRegedit.getRegeditValue(SCSCacheSetting, 'scsMsgSign');
+    const value = { value: version, type: 'REG_QWORD' } as const;
+    await BaseRegedit.setRegeditValue(SCSCacheSetting, { [name + mark]: value });
+  },
+};
+
+const trace: TraceSignal = (signal, code, channel) => signInstance.signLogUpload(signal, code, channel);
+
+export const signalNotices = new SignalNotices();
+export const signalFilter = new SignalFilter(operatedSignals, text => signalNotices.tell(text));
+
+const forwarder = new UlmoTest(
+  () => ({
+    isOn: Boolean(runtimeConfig.interactDebug),
+    serial: asRecord(asRecord(localData.get('IS_SYS_INFO')).deviceInfo).serial as string | undefined,
+    address: isDev ? apis.ULMO_LCS_DEV : apis.ULMO_LCS,
+  }),
+  netRequest,
+);
+
+/** Media and class servers share a clock, which the classroom page knows better than we do. */
+function markTime(moment: number): number {
+  const { ntpOffset } = time._getNowMediaTime();
+  const isUsable = ntpOffset && ntpOffset < 9_999_999;
+  return moment + (isUsable ? ntpOffset : time._getNowTimeStamp() - Date.now());
+}
+
+const marks = new SocketMarkPoint({
+  clock,
+  log: new MarkLog(APP_LCS_LOG_PATH, sendMarkArchive, clock.now),
+  markTime,
+  client: {
+    os: runtimeConfig.appOs,
+    app_id: runtimeConfig.appId,
+    version: runtimeConfig.appVersion,
+    tjversion: 1,
+  },
+  sendsLogs: !isDev,
+  onPageMark: listener =>
+    markPointInstance.registry(MARK_POINT_TYPE_ENUM.LCS, (_kind, mark) => listener(mark)),
+});
+
+/** The connection that a room page may have for itself, outside a class. */
+export const realTimeClient = new RealTimeClient({
+  services,
+  filter: signalFilter,
+  trace,
+  liveRoomId: () => commonData.getLiveRoomId(),
+});
+
+/** The connection of the class in progress. */
+export const socketManager = new SocketManager({
+  services,
+  roomFacts,
+  filter: signalFilter,
+  marks,
+  forwarder,
+  bus: lcsEvent,
+  releaseRealTimeClient: () => realTimeClient.stop(),
+});
+
+/** Takes the signals of the class in progress to its pages and to SP_ON_MESSAGE. */
+export const signalPlayerManager = new SignalPlayerManager({
+  clock,
+  filter: signalFilter,
+  forwarder,
+  trace,
+  lcs: lcsEvent,
+  signals: signalEvent,
+});

@@ -1,0 +1,73 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { LocalSignalLog } from '../base/log/logger';
+import { messageOf } from '../base/tools/failures';
+import { type ClassSignal, ContainerFlag, SignalPlayerIpcEvent } from '../vocabulary';
+import { handleIgnoreSignal, type IgnoreRule } from './ignore-rules';
+import type { SignalStore } from './recorded-signals';
+import type { SignalWindow } from './signal-window';
+
+/** Plays the signals of a recorded lesson as the classroom page moves through its video. */
+export class LocalSignalPlayer {
+  /** The video's position in milliseconds. */
+  private ct = 0;
+  private readonly stopListening: () => void;
+
+  constructor(
+    private readonly window: SignalWindow,
+    private readonly lesson: { store: SignalStore; rules: IgnoreRule[]; thumbnails: object },
+    private readonly onSignals: (signals: ClassSignal[]) => void,
+  ) {
+    this.stopListening = window.onMainMessage((name, data, source) => this.onMessage(name, data, source));
+  }
+
+  stop(): void {
+    this.stopListening();
+  }
+
+  private onMessage(name: string, data: unknown, { sourceID }: { sourceID: number }): void {
+    const answer = (value: unknown) =>
+      this.window.send2RenderProcess(
+        SignalPlayerIpcEvent.RETURN_DATA,
+        { type: name, data: value },
+        { targetId: sourceID, targetType: ContainerFlag.BV },
+      );
+    if (name === SignalPlayerIpcEvent.UPDATE) this.update(Number(data));
+    else if (name === SignalPlayerIpcEvent.SEEK) this.seek(Number(data));
+    else if (name === SignalPlayerIpcEvent.GET_DATA) answer(this.getAllSignals());
+    else if (name === SignalPlayerIpcEvent.GET_VIDEO_THUMBNAIL) answer(this.lesson.thumbnails);
+  }
+
+  private update(position: number): void {
+    if (Number.isNaN(position)) return;
+    const { store, rules } = this.lesson;
+    const signals = handleIgnoreSignal(rules, store.getSignalsByTimeRange(this.ct, position));
+    this.ct = position;
+    if (signals.length > 0) this.onSignals(signals);
+  }
+
+  /** What lies between the old and the new position is not played. */
+  private seek(position: number): void {
+    if (!Number.isNaN(position)) this.ct = position;
+  }
+
+  private getAllSignals() {
+    const { store, rules } = this.lesson;
+    return store.getAllSignals().filter(({ data }) => handleIgnoreSignal(rules, [data]).length > 0);
+  }
+}
+
+/** The small pictures for the video's time line; an empty record when the lesson has none. */
+export function readThumbnails(folder?: string): object {
+  if (!folder) {
+    LocalSignalLog.info('not found playback video thumbnail path');
+    return {};
+  }
+  try {
+    const map = JSON.parse(readFileSync(join(folder, 'playback_thumbnail_map.json'), 'utf8'));
+    return { ...map, prefix: `${map.cdnDomain}${map.prefix}` };
+  } catch (error) {
+    LocalSignalLog.error('_parseVideoThumbnail error', messageOf(error));
+    return {};
+  }
+}

@@ -1,0 +1,136 @@
+/** The file of the connection's quality log, and its way to the collector. */
+import { closeSync, mkdirSync, openSync, readdirSync, readFileSync, renameSync, writeSync } from 'node:fs';
+import { EOL } from 'node:os';
+import { join } from 'node:path';
+import { compress } from '../base/files/archives';
+import { Md5File } from '../base/files/file-hash';
+import { existenceKind, removePaths } from '../base/files/file-system';
+import { SocketMarkPointLog } from '../base/log/logger';
+import { logDateFormat } from '../base/tools/dates';
+import { isObject } from '../base/tools/type-guards';
+import type { Fields } from '../base/tools/urls';
+
+export const DATA_FILE_NAME = 'data.json';
+const UPLOAD_TRIES = 2;
+/** A student who is never online for long keeps the logs of so many periods; older ones go. */
+const MOST_WAITING = 50;
+
+export type MarkRecord = Record<string, unknown>;
+
+/** Posts a form's file and answers whether it has arrived. */
+export type SendArchive = (query: Fields, archive: string) => Promise<boolean>;
+
+/**
+ * One JSON record a line. A record is with the system when `write` returns, so a killed process loses none. What is to
+ * be sent is first set aside, in a folder of its own that stays until the collector has it; whatever was interrupted is
+ * sent the next time.
+ */
+export class MarkLog {
+  private descriptor: number | undefined;
+  private sending: Promise<void> = Promise.resolve();
+  private lastFolder = 0;
+
+  constructor(
+    private readonly folder: string,
+    private readonly send: SendArchive,
+    private readonly now: () => number,
+  ) {}
+
+  write(records: MarkRecord[]): void {
+    if (records.length === 0) return;
+    if (this.descriptor === undefined) {
+      mkdirSync(this.folder, { recursive: true });
+      this.descriptor = openSync(this.dataFile, 'a');
+    }
+    writeSync(this.descriptor, records.map(record => JSON.stringify(record) + EOL).join(''));
+  }
+
+  /** Sends everything that has been written, one archive after the other. Settles when that is over, well or not. */
+  async upload(nodesID?: string): Promise<void> {
+    const latest = this.setAside();
+    this.sending = this.sending.then(async () => {
+      for (const name of this.waiting()) await this.sendFolder(name, name === latest ? nodesID : undefined);
+    });
+    await this.sending;
+  }
+
+  /** Forgets what has been written. */
+  clear(): void {
+    this.close();
+    removePaths(this.dataFile);
+  }
+
+  private get dataFile(): string {
+    return join(this.folder, DATA_FILE_NAME);
+  }
+
+  private close(): void {
+    if (this.descriptor !== undefined) closeSync(this.descriptor);
+    this.descriptor = undefined;
+  }
+
+  private setAside(): string | undefined {
+    this.close();
+    if (!existenceKind(this.dataFile)) return undefined;
+    this.lastFolder = Math.max(this.now(), this.lastFolder + 1);
+    const name = String(this.lastFolder);
+    mkdirSync(join(this.folder, name));
+    renameSync(this.dataFile, join(this.folder, name, DATA_FILE_NAME));
+    return name;
+  }
+
+  private waiting(): string[] {
+    if (!existenceKind(this.folder)) return [];
+    const names = readdirSync(this.folder)
+      .filter(name => /^\d+$/.test(name))
+      .sort();
+    for (const old of names.splice(0, names.length - MOST_WAITING)) removePaths(join(this.folder, old));
+    return names;
+  }
+
+  private async sendFolder(name: string, nodesID?: string): Promise<void> {
+    const folder = join(this.folder, name);
+    try {
+      const records = readRecords(join(folder, DATA_FILE_NAME));
+      const { uid, liveRoomID } = records.find(record => record.uid && record.liveRoomID) ?? {};
+      if (!uid || !liveRoomID) {
+        SocketMarkPointLog.info('上传日志文件失败，缺少必要参数: uid=', uid, liveRoomID);
+        return removePaths(folder);
+      }
+      const archive = join(folder, `${uid}-${liveRoomID}-${logDateFormat(this.now())}.zip`);
+      await compress(join(folder, DATA_FILE_NAME), archive, 'zip');
+      const { md5 } = await Md5File.createMd5(archive);
+      const nodes = nodesID ? { nodesID } : undefined;
+      const query = { uid: String(uid), liveRoomID: String(liveRoomID), ...nodes, file_md5: md5 };
+      const hasArrived = await this.sendTwice({ ...query, file_lines: records.length }, archive);
+      SocketMarkPointLog.info(`上传长链接日志 ${hasArrived ? '成功' : '失败'}`);
+      removePaths(hasArrived ? folder : archive);
+    } catch (error) {
+      SocketMarkPointLog.error('上传长链接 失败', error);
+    }
+  }
+
+  private async sendTwice(query: Fields, archive: string): Promise<boolean> {
+    for (let attempt = 0; attempt < UPLOAD_TRIES; attempt++) {
+      if (await this.send(query, archive)) return true;
+    }
+    SocketMarkPointLog.info('上传长链接日志，达到最大重试次数', UPLOAD_TRIES);
+    return false;
+  }
+}
+
+/** A line that was cut off when the process was killed costs that line only. */
+function readRecords(path: string): MarkRecord[] {
+  return readFileSync(path, 'utf8')
+    .split(EOL)
+    .filter(Boolean)
+    .flatMap(line => {
+      try {
+        const record = JSON.parse(line);
+        return isObject(record) ? [record] : [];
+      } catch (error) {
+        SocketMarkPointLog.error('解析打点日志文件异常', error);
+        return [];
+      }
+    });
+}

@@ -1,0 +1,24 @@
+import { readFile } from 'node:fs/promises';
+import { basename } from 'node:path';
+import { netRequest } from '../base/http/net-request';
+import { SocketMarkPointLog } from '../base/log/logger';
+import { apis } from '../config';
+import type { SendArchive } from './mark-log';
+
+const UPLOAD_LIMIT = 10_000;
+
+/** Only an answer that is a success and JSON comes from the collector. */
+export const sendMarkArchive: SendArchive = async (query, archive) => {
+  SocketMarkPointLog.info('上传长链接日志 地址：', apis.LCS_MARK_UPLOAD_SERVER, query);
+  try {
+    const body = new FormData();
+    body.set('upload', new File([await readFile(archive)], basename(archive), { type: 'application/zip' }));
+    const options = { method: 'POST', query, body, timeout: UPLOAD_LIMIT };
+    const response = await netRequest(apis.LCS_MARK_UPLOAD_SERVER, options);
+    await response.json();
+    return response.ok;
+  } catch (error) {
+    SocketMarkPointLog.error('上传长链接日志异常: ', error);
+    return false;
+  }
+};

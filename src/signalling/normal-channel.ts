@@ -1,0 +1,96 @@
+import { SocketServiceLog } from '../base/log/logger';
+import { SOCKET_CHANNEL } from '../vocabulary';
+import type { Line } from './connection';
+import { msgListStructure } from './frames';
+import { masked } from './masked';
+import type { MessageVersions } from './message-version';
+import { FRAME, type ServerFrame } from './protocol';
+
+const options = { channel: SOCKET_CHANNEL.NORMAL };
+
+/**
+ * The messages of a class. The client names its place in their stream, the version, and gets what came after it with
+ * the version to name next; so whatever was missed comes with the next pull.
+ */
+export class NormalChannel {
+  msgVer = 0;
+
+  constructor(
+    private readonly line: Line,
+    private readonly versions: MessageVersions,
+  ) {}
+
+  /** Takes up the place that is stored for the data centre in force. */
+  readVersion(): void {
+    this.msgVer = this.versions.getMsgVerID(this.line.settings.idcTag);
+    SocketServiceLog.info('msgVer Init:', this.msgVer);
+  }
+
+  socketPull(): void {
+    this.line.sendSocket({ sig_no: FRAME.PULLMESSAGE, data: { cur_ver_id: this.msgVer } });
+  }
+
+  /** The answer to a pull. */
+  onPulled(frame: ServerFrame): void {
+    const held = this.msgVer;
+    this.keepVersion(frame.cur_ver_id);
+    // A server that has more but names no new place would be asked the same for ever.
+    if (frame.has_more && this.msgVer !== held) {
+      SocketServiceLog.info('filterMsgType: 50003 hasMore is ', frame.has_more);
+      this.socketPull();
+    }
+    this.deliver(frame);
+  }
+
+  onPushed(frame: ServerFrame): void {
+    this.keepVersion(frame.cur_ver_id);
+    this.deliver(frame);
+  }
+
+  async startAjaxPull(): Promise<void> {
+    SocketServiceLog.info('startAjaxPull start');
+    await this.ajaxPull(this.versions.getMsgVerID(this.line.settings.idcTag));
+  }
+
+  /** Over HTTP, until nothing more waits. Never fails. */
+  private async ajaxPull(version: number): Promise<void> {
+    const { settings } = this.line;
+    const held = this.msgVer;
+    const answer = await this.ask(version);
+    if (!answer?.sig_no) return SocketServiceLog.info('ajaxPullResult no result ');
+    // The socket was faster: it has brought all of this, and the place in the stream must not go back.
+    if (settings !== this.line.settings || held !== this.msgVer) return;
+    this.keepVersion(answer.cur_ver_id);
+    if (answer.msg_list) this.deliver(answer);
+    if (answer.has_more && this.msgVer !== held) await this.ajaxPull(this.msgVer);
+  }
+
+  private async ask(version: number): Promise<ServerFrame | undefined> {
+    const { messageUrl, scsUrl, connSign } = this.line.settings;
+    const url = messageUrl || scsUrl;
+    const body = `secsign=${connSign}&cur_ver_id=${version}`;
+    SocketServiceLog.info('ajaxPull', url, masked(body, connSign));
+    try {
+      return (await this.line.post(url, body)) as ServerFrame;
+    } catch (error) {
+      SocketServiceLog.error('短链接拉取失败(5信道): ', (error as Error).message);
+      return undefined;
+    }
+  }
+
+  saveToRegistry(): void {
+    this.versions.save2Reg(this.line.settings.idcTag, this.msgVer);
+  }
+
+  private keepVersion(version: unknown): void {
+    const next = Number(version);
+    if (!(next > 0)) return;
+    this.msgVer = next;
+    this.versions.cacheMsgVerID(this.line.settings.idcTag, next);
+  }
+
+  private deliver({ msg_list }: ServerFrame): void {
+    this.line.listeners.onMsg(msgListStructure(msg_list), options);
+    this.line.listeners.onSignalReceived(msgListStructure(msg_list), options);
+  }
+}

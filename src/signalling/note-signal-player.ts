@@ -1,0 +1,110 @@
+import { NoteSignalLog } from '../base/log/logger';
+import { isObject } from '../base/tools/type-guards';
+import {
+  type ClassSignal,
+  NOTE_PLAY_STEP,
+  NOTE_PLAY_TIME_SPACE,
+  SignalPlayerIpcEvent,
+  TrackSignalSourceType,
+} from '../vocabulary';
+import { type Clock, Timer } from './clock';
+import { RecentKeys } from './recent-keys';
+import type { SignalWindow } from './signal-window';
+
+/** A clock that moves further than this at once has been set. */
+const JUMP = 5000;
+
+const keyOf = ({ time_produce, sig_uid, sig_id }: ClassSignal) => `${time_produce}_${sig_uid ?? sig_id}`;
+/** A signal that doesn't say when it was made belongs to no moment of the video, and goes at once. */
+const timeOf = ({ time_produce }: ClassSignal) => Number(time_produce) || 0;
+
+/**
+ * Holds the numbered signals until the teacher's video, which reaches the student later than they do, has come to the
+ * moment at which they were made.
+ */
+export class NOTESignalPlayer {
+  private readonly held = new Map<string, ClassSignal>();
+  private readonly sendCache = new RecentKeys();
+  private mediaNowTime = 0;
+  /** From where the page's own updates release. */
+  private ct = 0;
+  private cacheSyncCreateTime = 0;
+  private isRunning = false;
+  private readonly timer: Timer;
+  private readonly stopListening: () => void;
+
+  constructor(
+    window: SignalWindow,
+    clock: Pick<Clock, 'after'>,
+    private readonly onSignals: (signals: ClassSignal[]) => void,
+  ) {
+    this.timer = new Timer(clock);
+    this.stopListening = window.onMainMessage((name, data) => this.onMessage(name, data));
+  }
+
+  /** Signals that came earlier have waited for this. */
+  init(): void {
+    NoteSignalLog.info('init noteSignalPlayer');
+    this.isRunning = true;
+    this.step();
+  }
+
+  handleSignals(signals: ClassSignal[]): void {
+    for (const signal of signals) {
+      // Without data there is nothing to play.
+      if ((signal.data as unknown) !== '' && this.sendCache.add(keyOf(signal)))
+        this.held.set(keyOf(signal), signal);
+    }
+    const isLate = signals.some(signal => timeOf(signal) < this.mediaNowTime);
+    if (this.isRunning && isLate)
+      this.release({ until: this.mediaNowTime, smt: TrackSignalSourceType.LOCAL_SIGNALS });
+  }
+
+  stop(): void {
+    this.isRunning = false;
+    this.timer.stop();
+    this.stopListening();
+    this.held.clear();
+  }
+
+  private step(): void {
+    this.ct = this.mediaNowTime;
+    this.release({ until: this.ct + NOTE_PLAY_TIME_SPACE, smt: TrackSignalSourceType.LOCAL_SIGNALS });
+    this.timer.start(NOTE_PLAY_STEP, () => this.step());
+  }
+
+  /** All that are due go together, in the order in which they came. */
+  private release({ from = 0, until, smt }: { from?: number; until: number; smt?: number }): void {
+    const due = [...this.held.values()].filter(signal => timeOf(signal) >= from && timeOf(signal) < until);
+    if (due.length === 0) return;
+    for (const signal of due) this.held.delete(keyOf(signal));
+    this.onSignals(due.map(signal => ({ ...signal, ...(smt && { smt }), sig_no: Number(signal.sig_no) })));
+  }
+
+  private onMessage(name: string, data: unknown): void {
+    if (name === SignalPlayerIpcEvent.SYNC_MEDIA_TIMESTAMP) this.sync(data);
+    const time = Number(data);
+    if (Number.isNaN(time)) return;
+    if (name === SignalPlayerIpcEvent.UPDATE) {
+      this.release({ from: this.ct, until: time });
+      this.ct = time;
+    } else if (name === SignalPlayerIpcEvent.SEEK) {
+      this.ct = time;
+    }
+  }
+
+  /** Pages of one room report side by side, and the latest report counts; much older ones tell of a clock set back. */
+  private sync(report: unknown): void {
+    const { timeStamp, createTime } = isObject(report) ? report : {};
+    const time = Number(timeStamp);
+    const made = Number(createTime);
+    if (Number.isNaN(time) || Number.isNaN(made)) return;
+    if (made < this.cacheSyncCreateTime && this.cacheSyncCreateTime - made < JUMP) {
+      NoteSignalLog.info('存在一个旧的同步时间调用');
+      return;
+    }
+    this.cacheSyncCreateTime = made;
+    if (Math.abs(time - this.mediaNowTime) > JUMP) NoteSignalLog.info('当前时间突然增大', time);
+    this.mediaNowTime = time;
+  }
+}

@@ -1,0 +1,24 @@
+import { SignalManagerLog } from '../base/log/logger';
+
+type Listener = (text: string) => void;
+
+/** Short texts for the student when a signal is held back; the page bridge shows them to the pages that listen. */
+export class SignalNotices {
+  private readonly listeners = new Set<Listener>();
+
+  /** Answers how to stop listening. */
+  onAction(listener: Listener): () => void {
+    this.listeners.add(listener);
+    return () => this.listeners.delete(listener);
+  }
+
+  tell(text: string): void {
+    for (const listener of this.listeners) {
+      try {
+        listener(text);
+      } catch (error) {
+        SignalManagerLog.error('filterMsgIdByInteractId', error);
+      }
+    }
+  }
+}

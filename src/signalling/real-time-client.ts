@@ -1,0 +1,67 @@
+import { SocketLiteManager as Log } from '../base/log/logger';
+import type { ClassSignal } from '../vocabulary';
+import type { ConnectionServices } from './connection';
+import type { DeliveryOptions, LongConnSign } from './protocol';
+import { PureSignalManager, type TraceSignal } from './pure-signal-manager';
+import type { SignalFilter } from './signal-filter';
+import type { SignalWindow } from './signal-window';
+import { SocketService } from './socket-service';
+
+/** What a room page sends to get a connection for itself. */
+export interface RealTimeRequest {
+  connectID: string;
+  scsConfig: LongConnSign;
+  uid: string | number;
+  streamId?: string;
+  lessonID?: string | number;
+}
+
+export interface RealTimeNeeds {
+  services: ConnectionServices;
+  filter: SignalFilter;
+  trace: TraceSignal;
+  liveRoomId(): number;
+}
+
+/** The reduced connection that a room page may have before its class: messages only, and only for pages. */
+export class RealTimeClient {
+  private lcsClient: SocketService | undefined;
+  private deliverer: PureSignalManager | undefined;
+  private address: { configLessonId: unknown; configLiveRoomId: unknown } | undefined;
+
+  constructor(private readonly needs: RealTimeNeeds) {}
+
+  /** Does nothing while one is running. Throws when the request names no servers. */
+  start({ connectID, uid, streamId = '', lessonID, scsConfig }: RealTimeRequest, window: SignalWindow): void {
+    if (this.lcsClient) return;
+    const { services, filter, trace, liveRoomId } = this.needs;
+    const reduced = { enableChannel6: false, enableAts: false, needSave2Reg: false };
+    this.lcsClient = new SocketService(
+      { connectID, uid, streamId, scsConfig: { lcsChannelId: '', longConnSign: scsConfig }, ...reduced },
+      {
+        onMsg: (signals, options) => this.onLCSMessage(signals, options),
+        onConnectSuccess: () => Log.info('onConnectSuccess'),
+        onConnectFail: state => Log.error('onConnectFail', state),
+      },
+      services,
+    );
+    this.address = { configLessonId: lessonID, configLiveRoomId: liveRoomId() };
+    this.deliverer = new PureSignalManager(window, trace);
+    filter._bootstrap({ isAI: false });
+    void this.lcsClient.connect();
+  }
+
+  stop(): void {
+    this.lcsClient?.disconnect('lite stop');
+    this.deliverer?.reset();
+    this.lcsClient = this.deliverer = undefined;
+  }
+
+  private onLCSMessage(signals: ClassSignal[], { channel }: DeliveryOptions): void {
+    if (signals.length === 0 || !this.address) return;
+    Log.info('socket message', signals);
+    const { filter } = this.needs;
+    const ours = filter._filterOperatedSignal(filter._filterLessonId(this.address, signals));
+    this.deliverer?.handleSignalsWithFilter(filter._filterMsgId(ours), channel);
+  }
+}

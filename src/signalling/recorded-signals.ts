@@ -1,0 +1,117 @@
+import { readFileSync } from 'node:fs';
+import { LocalSignalLog } from '../base/log/logger';
+import { messageOf } from '../base/tools/failures';
+import { isObject } from '../base/tools/type-guards';
+import type { ClassSignal } from '../vocabulary';
+
+/** What a store is keyed by: the moment of a signal, or the interaction that it belongs to. */
+export const SignalStoreDataMode = { time: 'time', interactID: 'interactID' } as const;
+export type SignalStoreDataMode = keyof typeof SignalStoreDataMode;
+
+export interface RecordedSignal {
+  startTime: number;
+  data: ClassSignal;
+}
+
+/** A line of the versions 2 to 4; `signal_list` holds several signals of one moment. */
+interface RecordedLine {
+  time_produce: number;
+  signal_data?: ClassSignal;
+  signal_list?: ClassSignal[];
+}
+
+const FIRST_VERSION = 1;
+const LAST_VERSION = 4;
+
+/** The signals of a recorded lesson, in the order of its file. */
+export class SignalStore {
+  private readonly signals = new Map<number | string, RecordedSignal>();
+  private version = FIRST_VERSION;
+
+  constructor(
+    filePath: string,
+    private readonly dataMode: SignalStoreDataMode = 'time',
+  ) {
+    try {
+      this.read(readFileSync(filePath, 'utf8').trim().split('\n'));
+    } catch (error) {
+      LocalSignalLog.error('解析本地信令出错 :', messageOf(error));
+    }
+  }
+
+  /** From `start`, up to but without `end`. */
+  getSignalsByTimeRange(start: number, end: number): ClassSignal[] {
+    return this.getAllSignals()
+      .filter(({ startTime }) => startTime >= start && startTime < end)
+      .map(({ data }) => data);
+  }
+
+  getAllSignals(): RecordedSignal[] {
+    return [...this.signals.values()];
+  }
+
+  getSignalByInteractID(interactID: number | string): ClassSignal | null | undefined {
+    return this.dataMode === 'interactID' ? this.signals.get(Number(interactID))?.data : null;
+  }
+
+  /** The signals as the file's version has them. */
+  getAllOriginSignals(): unknown[] {
+    const all = this.getAllSignals();
+    if (this.version > 2) return all.map(({ data }) => data);
+    if (this.version < 2) return all;
+    return all.map(({ startTime, data }) => ({ time_produce: startTime, signal_data: data }));
+  }
+
+  private read([first = '', ...others]: string[]): void {
+    const version = versionIn(first);
+    if (version === undefined) LocalSignalLog.info('本地信令版本解析失败，使用默认版本', first);
+    this.version = version || FIRST_VERSION;
+    if (this.version < FIRST_VERSION || this.version > LAST_VERSION) return;
+    for (const line of version === undefined ? [first, ...others] : others) this.readLine(line);
+  }
+
+  /** A line that nobody can read costs that line, not the lesson. */
+  private readLine(line: string): void {
+    try {
+      if (this.version === FIRST_VERSION) this.readFirstVersion(line);
+      else this.readRecord(JSON.parse(line));
+    } catch (error) {
+      LocalSignalLog.error('解析本地信令出错 :', messageOf(error));
+    }
+  }
+
+  /** A time, a blank, and the signal. */
+  private readFirstVersion(line: string): void {
+    const [, time, signal] = line.match(/^(\d+)\s(\{.*)$/s) ?? [];
+    if (!signal) throw new Error(`no signal in "${line}"`);
+    this.addByTime(Number(time), JSON.parse(signal));
+  }
+
+  private readRecord({ time_produce, signal_data, signal_list = [] }: RecordedLine): void {
+    const signals = signal_data ? [signal_data] : signal_list;
+    if (this.dataMode === 'time' || this.version === 2) {
+      for (const signal of signals) this.addByTime(time_produce, signal);
+      return;
+    }
+    for (const signal of signals) {
+      const interactId = isObject(signal.data) ? Number(signal.data.interactId) : 0;
+      if (interactId) this.signals.set(interactId, { startTime: interactId, data: signal });
+      else LocalSignalLog.info(`v${this.version} 信令数据中没有interact_id字段`, signal);
+    }
+  }
+
+  /** Two signals of one moment are two; the same one again takes the place of the first. */
+  private addByTime(startTime: number, data: ClassSignal): void {
+    this.signals.set(`${startTime}_${data.sig_uid}`, { startTime, data });
+  }
+}
+
+/** Nothing when the line is no header. */
+function versionIn(line: string): number | undefined {
+  try {
+    const header = JSON.parse(line);
+    return isObject(header) ? Number(header.version) || FIRST_VERSION : undefined;
+  } catch {
+    return undefined;
+  }
+}

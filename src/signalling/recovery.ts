@@ -1,0 +1,113 @@
+import { SocketServiceLog } from '../base/log/logger';
+import { isObject } from '../base/tools/type-guards';
+import { type ClassSignal, SOCKET_CHANNEL } from '../vocabulary';
+import { AS_JSON, type Line } from './connection';
+import { formatMsgList, noteEntries } from './frames';
+import { masked } from './masked';
+import type { NoteChannel } from './note-channel';
+import type { NoteEntry } from './protocol';
+
+interface SignalsAnswer {
+  msg_list?: unknown;
+  has_more?: unknown;
+  pre_signal_id?: number;
+  max_signal_id?: number;
+  next_ids?: unknown[];
+}
+
+interface SignalsQuery {
+  container_ids: unknown[];
+  streamid: string;
+  from_uid: string | number | undefined;
+  pull_id: number;
+}
+
+/** Puts a student who enters late into the class as it stands: fetches the signals of what is open just now. */
+export class Recovery {
+  private finishLast = false;
+
+  constructor(
+    private readonly line: Line,
+    private readonly note: NoteChannel,
+    private readonly who: { streamid: string; from_uid: string | number | undefined },
+  ) {}
+
+  reset(): void {
+    this.finishLast = false;
+  }
+
+  /** Never fails: without it the class still goes on from here. */
+  async startRecoverLogic(): Promise<void> {
+    SocketServiceLog.info('startRecoverLogic');
+    if (this.finishLast) return;
+    const last = await this.getLastContainId();
+    if (!last) return SocketServiceLog.info('getLastSignalData false');
+    const { msg_list, max_signal_id } = last;
+    SocketServiceLog.info('getLastSignalData sig_id=', max_signal_id, ' data=', msg_list);
+    const { interact_contain_id: open } = formatMsgList(noteEntries(msg_list));
+    this.note.setLastSignalId(max_signal_id);
+    if (open.length > 0) await this.restore(open, Number(max_signal_id) + 1);
+    SocketServiceLog.info('6信道 - 信令恢复完成');
+    this.finishLast = true;
+  }
+
+  private async restore(container_ids: unknown[], pull_id: number): Promise<void> {
+    SocketServiceLog.info('has interact_contain_id', container_ids);
+    const entries = await this.getSignalsByParams({ container_ids, ...this.who, pull_id });
+    SocketServiceLog.info('lastDataDetail: ', entries.map(entry => `sig_id=${entry.signal_id}`).join(','));
+    const signals = entries.flatMap(recoveredSignal).sort((a, b) => Number(a.sig_id) - Number(b.sig_id));
+    this.note.CBOnNoteMsg(signals, 'recovery');
+    this.line.listeners.onSignalReceived(signals, { channel: SOCKET_CHANNEL.NOTE, fromAjax: true });
+  }
+
+  private async getLastContainId(): Promise<SignalsAnswer | undefined> {
+    const url = this.line.settings.idcConfig.getlastsignalUrl!;
+    const query = { container_ids: ['restore'], ...this.who };
+    SocketServiceLog.info('getLastContainId', query, url);
+    return this.ask(url, query, '单信令查询请求失败');
+  }
+
+  /** All pages of the answer, one after the other. */
+  private async getSignalsByParams(query: SignalsQuery): Promise<NoteEntry[]> {
+    const { connSign, idcConfig } = this.line.settings;
+    const url = `${idcConfig.getsignalsUrl}?secsign=${connSign}`;
+    const found: NoteEntry[] = [];
+    const asked = new Set<string>();
+    for (let next = query; !asked.has(JSON.stringify(next)); ) {
+      asked.add(JSON.stringify(next));
+      const request = { ...next, need_rm: 1 };
+      SocketServiceLog.info('getSignalsByParams', request, masked(url, connSign));
+      const answer = await this.ask(url, request, 'getSignalsByParams 请求失败');
+      if (!answer) break;
+      found.push(...noteEntries(answer.msg_list));
+      if (answer.max_signal_id) this.note.setLastSignalId(answer.max_signal_id);
+      if (!answer.has_more) break;
+      this.note.setLastSignalId(answer.pre_signal_id);
+      next = { ...next, pull_id: Number(answer.pre_signal_id), container_ids: answer.next_ids ?? [] };
+    }
+    return found;
+  }
+
+  /** The answer's data when the service calls it a success. */
+  private async ask(url: string, query: object, failure: string): Promise<SignalsAnswer | undefined> {
+    try {
+      const answer = await this.line.post(url, `data=${JSON.stringify(query)}`, AS_JSON);
+      if (isObject(answer) && answer.errNo === 0) return (answer.data ?? {}) as SignalsAnswer;
+      SocketServiceLog.error(failure, answer);
+    } catch (error) {
+      SocketServiceLog.error(failure, (error as Error).message);
+    }
+    return undefined;
+  }
+}
+
+/** Unlike later signals, these keep `data` as text: that is how pages expect them. */
+function recoveredSignal({ signal_id, msg_data }: NoteEntry): ClassSignal[] {
+  try {
+    const read = typeof msg_data === 'string' ? JSON.parse(msg_data) : msg_data;
+    if (isObject(read)) return [{ ...(read as ClassSignal), sig_id: Number(signal_id) }];
+  } catch (error) {
+    SocketServiceLog.error('lastDataDetail parseError: ', (error as Error).message);
+  }
+  return [];
+}

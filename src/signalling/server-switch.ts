@@ -1,0 +1,82 @@
+import { inBackground } from '../base/log/background';
+import { SocketServiceLog } from '../base/log/logger';
+import { isObject } from '../base/tools/type-guards';
+import { runtimeConfig } from '../config';
+import { type Clock, Timer } from './clock';
+import { type ConnectionParameters, type Line, readSettings } from './connection';
+import { masked } from './masked';
+import type { IdcConfig, LongConnSign } from './protocol';
+
+const identityOf = ({ wssHost, wssPort, idcTag }: Partial<IdcConfig>) => ({
+  wss: `${wssHost}:${wssPort}`,
+  idcTag,
+});
+
+/** Asks from time to time whether the class has moved to other servers. */
+export class ServerSwitch {
+  private readonly timer: Timer;
+
+  constructor(
+    private readonly line: Line,
+    private readonly who: ConnectionParameters,
+    clock: Clock,
+    private readonly isDown: () => boolean,
+    private readonly onMoved: (sign: LongConnSign) => void,
+  ) {
+    this.timer = new Timer(clock);
+  }
+
+  start(): void {
+    const { atsAddr, atsTimerInterval } = this.line.settings.idcConfig;
+    if (!atsAddr || !(Number(atsTimerInterval) > 0)) return;
+    this.timer.start(Number(atsTimerInterval), () => {
+      inBackground('ats', this.query(atsAddr));
+      this.start();
+    });
+  }
+
+  stop(): void {
+    SocketServiceLog.info('stopAtsTimer');
+    this.timer.stop();
+  }
+
+  private async query(atsAddr: string): Promise<void> {
+    const record = this.describe();
+    SocketServiceLog.info('query atsAddr:', masked(record));
+    try {
+      const answer = await this.line.post(atsAddr, JSON.stringify(record));
+      SocketServiceLog.info('new ats config:', masked(answer, record.token));
+      if (isObject(answer) && answer.err_no === 0) this.compare(JSON.parse(String(answer.data)));
+    } catch (error) {
+      SocketServiceLog.error('ats 配置获取失败', (error as Error).message);
+    }
+  }
+
+  private describe() {
+    const { lessonId, uid, liveRoomId, streamId } = this.who;
+    return {
+      cmdno: this.isDown() ? 3 : 2,
+      product: this.line.settings.product,
+      lcsversion: 7,
+      protoVersion: 1,
+      token: this.line.settings.connSign,
+      lessonid: Number(lessonId),
+      os: runtimeConfig.appOs,
+      uid: Number(uid),
+      liveRoomId,
+      streamid: streamId,
+    };
+  }
+
+  /** Throws for a record with which nobody could connect. */
+  private compare(sign: LongConnSign): void {
+    const old = identityOf(this.line.settings.idcConfig);
+    const next = identityOf(readSettings(sign).idcConfig);
+    if (!next.idcTag || (old.wss === next.wss && old.idcTag === next.idcTag)) return;
+    SocketServiceLog.info(`oldWSS:${old.wss} nowWSS:${next.wss}`);
+    SocketServiceLog.info(`oldIdcTag:${old.idcTag} newIdcTag:${next.idcTag}`);
+    SocketServiceLog.info('checkAtsConfig:', masked(sign, sign.connSign));
+    SocketServiceLog.info('长连接切换');
+    this.onMoved(sign);
+  }
+}

@@ -1,0 +1,103 @@
+import { SignalManagerLog } from '../base/log/logger';
+import { isObject } from '../base/tools/type-guards';
+import { type ClassSignal, SignalVersion } from '../vocabulary';
+import type { SignalConfig } from './class-connection';
+import type { DeliveryOptions } from './protocol';
+import { RecentKeys } from './recent-keys';
+
+/** What the class's page has stored about the signals of its lesson. */
+export interface OperatedSignals {
+  /** Numbers of the signals that the page has dealt with itself. */
+  operatedIds(): string[];
+  answerStates(): { interactId?: unknown; excludeInPlayback?: unknown; interactType?: string }[];
+}
+
+/** Decides which signals go on towards pages and containers. One for all classes of a run. */
+export class SignalFilter {
+  private isAI = false;
+  private readonly _cacheMsgId = new RecentKeys();
+  private readonly _cacheSignId = new RecentKeys();
+  private readonly _cacheLCSUniqueId = new RecentKeys();
+
+  constructor(
+    private readonly stored: OperatedSignals,
+    /** Tells the class's pages why something doesn't happen. */
+    private readonly notify: (text: string) => void,
+  ) {}
+
+  _bootstrap({ isAI = false }: Pick<SignalConfig, 'isAI'>): void {
+    this.isAI = isAI;
+  }
+
+  _stop(): void {
+    this._cacheLCSUniqueId.clear();
+  }
+
+  /** The same signal can come over the socket, over HTTP and in a batch. */
+  _LCSDataFilter(signals: ClassSignal[], { from }: Pick<DeliveryOptions, 'from'>): ClassSignal[] {
+    if (from === 'recovery') return signals;
+    return signals.filter(({ sig_uid, time_produce, trace_id }) => {
+      if (!sig_uid || !time_produce || !trace_id) return true;
+      const isNew = this._cacheLCSUniqueId.add(`${sig_uid}${time_produce}${trace_id}`);
+      if (!isNew) SignalManagerLog.info('LCSDataFilter repeat : ', sig_uid, time_produce, trace_id);
+      return isNew;
+    });
+  }
+
+  /** Signals reach every room of a course; this room's are those for its lesson, or for itself by name. */
+  _filterLessonId(
+    { configLessonId, configLiveRoomId }: { configLessonId: unknown; configLiveRoomId: unknown },
+    signals: ClassSignal[],
+  ): ClassSignal[] {
+    return signals.filter(signal => {
+      const { isnm, to_roomids, to_lessonid, lessonId, lesson_id } = signal;
+      if (isnm) return Array.isArray(to_roomids) && to_roomids.map(Number).includes(Number(configLiveRoomId));
+      const lesson = [to_lessonid, lessonId, lesson_id].find(Number);
+      const isForUs = lesson !== undefined && Number(lesson) === Number(configLessonId);
+      if (lesson === undefined) SignalManagerLog.info('filterLessonId false', signal);
+      return isForUs;
+    });
+  }
+
+  /** Drops what the class's page has already dealt with. */
+  _filterOperatedSignal(signals: ClassSignal[]): ClassSignal[] {
+    if (this.isAI || signals.length === 0) return signals;
+    const operated = new Set(this.stored.operatedIds());
+    return signals.filter(signal => {
+      if (signal.sig_id && operated.has(String(signal.sig_id))) {
+        SignalManagerLog.info('filterOperatedSignal 前端已消费 ', signal.sig_id);
+        return false;
+      }
+      if (signal.sig_id && !signal.packId) signal.packId = signal.sig_id;
+      return true;
+    });
+  }
+
+  _filterMsgId(signals: ClassSignal[]): ClassSignal[] {
+    return signals.filter(({ msg_id }) => {
+      if (!msg_id || this._cacheMsgId.add(msg_id)) return true;
+      SignalManagerLog.info('filterMsgId msg 重复', msg_id);
+      return false;
+    });
+  }
+
+  _filterMsgIdV2(signals: ClassSignal[]): ClassSignal[] {
+    return signals.filter(({ sig_v, time_produce, sig_uid }) => {
+      if (sig_v !== SignalVersion.new || this._cacheSignId.add(`${time_produce}_${sig_uid}`)) return true;
+      SignalManagerLog.info('filterMsgIdV2 id 重复', time_produce, sig_uid);
+      return false;
+    });
+  }
+
+  /** Some interactions need other students and a teacher, so a replayed lesson goes without them. */
+  _filterMsgIdByInteractId(signals: ClassSignal[]): ClassSignal[] {
+    if (this.isAI) return signals;
+    const states = this.stored.answerStates();
+    return signals.filter(({ data }) => {
+      const interactId = isObject(data) ? data.interactId : undefined;
+      const state = states.find(one => one.interactId === interactId && Number(one.excludeInPlayback) === 1);
+      if (state) this.notify(`回放暂不支持${state.interactType || '当前互动'}哦\n请在直播中参与`);
+      return !state;
+    });
+  }
+}

@@ -1,0 +1,135 @@
+import { join } from 'node:path';
+import type { EventNamespace } from '../base/events/event-bus';
+import { SignalManagerLog } from '../base/log/logger';
+import { type ClassSignal, LCS_EVENT, SOCKET_CHANNEL, SP_EVENT } from '../vocabulary';
+import type { SignalConfig } from './class-connection';
+import type { Clock } from './clock';
+import { _getREPLAYRulesV2 } from './ignore-rules';
+import { LocalSignalPlayer, readThumbnails } from './local-signal-player';
+import { NOTESignalPlayer } from './note-signal-player';
+import type { DeliveryOptions } from './protocol';
+import { PureSignalManager, type TraceSignal } from './pure-signal-manager';
+import { SignalStore } from './recorded-signals';
+import type { SignalFilter } from './signal-filter';
+import type { SignalWindow } from './signal-window';
+import type { UlmoTest } from './ulmo-test';
+
+/** Source types of the packages that a recorded lesson's signals and its video's small pictures come in. */
+const LBP_SIGNAL = 10;
+const THUMBNAIL_PLAYBACK = 16;
+
+const SIGNAL_FILE = 'merge_signal.txt';
+
+export interface RoutingNeeds {
+  clock: Clock;
+  filter: SignalFilter;
+  forwarder: UlmoTest;
+  trace: TraceSignal;
+  /** Brings what the connection receives. */
+  lcs: Pick<EventNamespace, 'on' | 'off'>;
+  /** Tells everybody in the main process of the signals that are due. */
+  signals: Pick<EventNamespace, 'on' | 'off' | 'emit'>;
+}
+
+/**
+ * Takes the signals of a class from wherever they come, the connection or a recording, through the filters, and tells
+ * the class's pages and everybody who listens to SP_ON_MESSAGE.
+ */
+export class SignalPlayerManager {
+  private config: SignalConfig = {};
+  private deliverer: PureSignalManager | undefined;
+  private note: NOTESignalPlayer | undefined;
+  private local: LocalSignalPlayer | undefined;
+
+  constructor(private readonly needs: RoutingNeeds) {}
+
+  _bootstrap(config: SignalConfig, window: SignalWindow): void {
+    this._stop();
+    this.config = config;
+    const { clock, filter, trace, lcs, signals } = this.needs;
+    filter._bootstrap(config);
+    this.deliverer = new PureSignalManager(window, trace);
+    const announce = (channel: SOCKET_CHANNEL) => (due: ClassSignal[]) => this.announce(due, channel);
+    if (config.enableSocketChannel6) {
+      this.note = new NOTESignalPlayer(window, clock, announce(SOCKET_CHANNEL.NOTE));
+    }
+    if (config.enableLocalSignalPlayer && !config.isAI) {
+      this.local = recordedLesson(config, window, announce(SOCKET_CHANNEL.LOCAL));
+    }
+    lcs.on(LCS_EVENT.LCS_ON_MESSAGE, this.onConnectionBatch);
+    signals.on(SP_EVENT.SP_ON_MESSAGE, this.route);
+  }
+
+  /** The class's containers are there: numbered signals may begin. */
+  _whenPermanentInitDone(_readyStatus?: unknown): void {
+    this.note?.init();
+  }
+
+  /** Other listeners look after themselves. */
+  _stop(): void {
+    if (!this.deliverer) return;
+    const { filter, lcs, signals } = this.needs;
+    this.note?.stop();
+    this.local?.stop();
+    this.deliverer.reset();
+    lcs.off(LCS_EVENT.LCS_ON_MESSAGE, this.onConnectionBatch);
+    signals.off(SP_EVENT.SP_ON_MESSAGE, this.route);
+    filter._stop();
+    this.note = this.local = this.deliverer = undefined;
+  }
+
+  private announce(signals: ClassSignal[], channel: SOCKET_CHANNEL, immediate = false): void {
+    this.needs.signals.emit(SP_EVENT.SP_ON_MESSAGE, signals, channel, immediate);
+  }
+
+  private readonly onConnectionBatch = (batch: ClassSignal[], { channel, from }: DeliveryOptions): void => {
+    if (!batch?.length) return;
+    const { filter, forwarder } = this.needs;
+    const isRecovery = from === 'recovery';
+    SignalManagerLog.info(channel, isRecovery, batch.map(signal => describe(signal, channel)).join());
+    const ours = filter._filterOperatedSignal(this.addressed(batch, channel));
+    if (channel !== SOCKET_CHANNEL.NORMAL && !isRecovery) {
+      this.note?.handleSignals(ours);
+      return;
+    }
+    const fresh = filter._filterMsgId(ours);
+    this.announce(fresh, channel, isRecovery);
+    // The tests' collector compares what came in with what was handed on, so it gets both.
+    forwarder._sendData(fresh);
+  };
+
+  private addressed(batch: ClassSignal[], channel: SOCKET_CHANNEL): ClassSignal[] {
+    if (channel !== SOCKET_CHANNEL.NORMAL) return batch;
+    const { lessonId: configLessonId, liveRoomId: configLiveRoomId } = this.config;
+    return this.needs.filter._filterLessonId({ configLessonId, configLiveRoomId }, batch);
+  }
+
+  /** The pages' share of what is due. */
+  private readonly route = (signals: ClassSignal[], channel: SOCKET_CHANNEL, immediate?: boolean): void => {
+    if (!signals?.length) return;
+    SignalManagerLog.info('SP_ON_MESSAGE', channel, immediate, signals.length, signals[0]);
+    this.needs.forwarder._sendData(signals);
+    const isPlayed = channel === SOCKET_CHANNEL.NOTE && !immediate;
+    const due = isPlayed ? this.needs.filter._filterMsgIdV2(signals) : signals;
+    this.deliverer?.handleSignalsWithFilter(due, channel);
+  };
+}
+
+const describe = ({ sig_no, time_produce, sig_id, msg_id }: ClassSignal, channel: SOCKET_CHANNEL) =>
+  channel === SOCKET_CHANNEL.NOTE ? `${sig_no}_${time_produce}_${sig_id}` : `${sig_no}_${msg_id}`;
+
+function recordedLesson(
+  { courseConfig, sourceConfig }: SignalConfig,
+  window: SignalWindow,
+  onSignals: (signals: ClassSignal[]) => void,
+): LocalSignalPlayer | undefined {
+  const folder = sourceConfig?.[LBP_SIGNAL]?.path;
+  if (!folder) {
+    SignalManagerLog.info('not found lbp path config!!');
+    return undefined;
+  }
+  const store = new SignalStore(join(folder, SIGNAL_FILE));
+  const rules = _getREPLAYRulesV2(courseConfig?.signo_filter_blacklist);
+  const thumbnails = readThumbnails(sourceConfig?.[THUMBNAIL_PLAYBACK]?.path);
+  return new LocalSignalPlayer(window, { store, rules, thumbnails }, onSignals);
+}

@@ -1,0 +1,13 @@
+/** What signals need of a classroom's window: word from its pages, and a way to them. */
+export interface SignalWindow {
+  /** Answers how to stop listening. */
+  onMainMessage(listener: (name: string, data: unknown, source: { sourceID: number }) => unknown): () => void;
+  send2RenderProcess(event: string, data: unknown, target: ViewTarget): void;
+  /** To the window's own page. */
+  send2BWRenderProcess(event: string, data: unknown, target?: ViewTarget): void;
+}
+
+export interface ViewTarget {
+  targetId: number;
+  targetType: string;
+}

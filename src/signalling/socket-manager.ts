@@ -1,0 +1,108 @@
+import type { EventNamespace } from '../base/events/event-bus';
+import { SocketManagerLog } from '../base/log/logger';
+import { isDev } from '../base/tools/environment';
+import { type ClassSignal, LCS_EVENT } from '../vocabulary';
+import { classConnection, isUnderReview, type RoomFacts, type SignalConfig } from './class-connection';
+import type { ConnectionListeners, ConnectionServices } from './connection';
+import { masked } from './masked';
+import { ConnectType, DisConnectType } from './protocol';
+import type { SignalFilter } from './signal-filter';
+import { ISocketActionEnum, type SocketMarkPoint } from './socket-mark-point';
+import { SocketService } from './socket-service';
+import type { UlmoTest } from './ulmo-test';
+
+export interface SocketManagerNeeds {
+  services: ConnectionServices;
+  roomFacts: () => RoomFacts;
+  filter: SignalFilter;
+  marks: SocketMarkPoint;
+  forwarder: UlmoTest;
+  /** Where the signals go. */
+  bus: Pick<EventNamespace, 'emit'>;
+  /** Ends the connection that a page has opened for itself: the class has its own now. */
+  releaseRealTimeClient(): void;
+}
+
+/** Owns the connection of the class in progress. */
+export class SocketManager {
+  private lcsClient: SocketService | undefined;
+  private config: SignalConfig = {};
+  private classes = 0;
+
+  constructor(private readonly needs: SocketManagerNeeds) {}
+
+  /** Builds the connection without opening it. */
+  _bootstrap(config: SignalConfig): void {
+    SocketManagerLog.info('_bootstrap', masked(config));
+    this.config = config;
+    this.classes++;
+    this._stop();
+    const facts = this.needs.roomFacts();
+    if (isUnderReview(config, facts)) {
+      SocketManagerLog.info('[长链接]: 教师审核状态为 1, 不创建长链接');
+      return;
+    }
+    this.needs.releaseRealTimeClient();
+    const connection = classConnection(config, facts);
+    SocketManagerLog.info('[长链接]: 初始化配置：', masked(connection));
+    try {
+      const { scsConfig } = connection;
+      if (!scsConfig) throw new Error('the service names no connection for this room');
+      const { services } = this.needs;
+      this.lcsClient = new SocketService({ ...connection, scsConfig }, this.listeners(), services);
+    } catch (error) {
+      SocketManagerLog.error('createClient error:', error);
+    }
+    if (!config.enableSocketChannel6 && !isDev) return;
+    const idcTag = connection.scsConfig?.longConnSign?.idc?.idcList?.[0]?.idcTag;
+    this.needs.marks.init(idcTag);
+  }
+
+  /** Returns once the connection is being opened. */
+  async _start(): Promise<void> {
+    this.needs.forwarder._bootstrap();
+    const client = this.lcsClient;
+    if (!this.config.isAI) await client?.startRecoverLogic();
+    await client?.connect(ConnectType.INCLASS);
+  }
+
+  _stop(): void {
+    const client = this.lcsClient;
+    if (!client) return;
+    client.disconnect(DisConnectType.STOP);
+    this.needs.marks.markExitROOM();
+    this.lcsClient = undefined;
+  }
+
+  private listeners(): ConnectionListeners {
+    const { filter, marks, bus } = this.needs;
+    const hasNotes = Boolean(this.config.enableSocketChannel6);
+    const ofClass = this.classes;
+    const isDown = () => {
+      // The close of a socket is heard some time after its end, when the next class may have begun.
+      if (ofClass !== this.classes) return;
+      marks.updateLCSStatus(false);
+      const now = Date.now();
+      if (hasNotes) marks.markConnect({ action: ISocketActionEnum.SOCKET_FAILED, st: now, et: now });
+    };
+    return {
+      onMsg: (signals, options) =>
+        void bus.emit(LCS_EVENT.LCS_ON_MESSAGE, filter._LCSDataFilter(signals, options), options),
+      onSignalReceived: (signals: ClassSignal[], options) => {
+        marks.updateLCSStatus(true);
+        if (hasNotes && signals.length > 0) marks.handleSignal(signals, options);
+      },
+      onConnectSuccess: () => {
+        marks.updateLCSStatus(true);
+        const { connectTime: st, connectSuccessTime: et } = this.lcsClient?.context ?? {};
+        if (hasNotes) marks.markConnect({ action: ISocketActionEnum.SOCKET_SUCCESS, st, et });
+      },
+      onConnectFail: state => {
+        SocketManagerLog.info('onConnectFail', state);
+        isDown();
+      },
+      onConnectClose: isDown,
+      onError: isDown,
+    };
+  }
+}

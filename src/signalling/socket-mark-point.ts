@@ -1,0 +1,253 @@
+import { inBackground } from '../base/log/background';
+import { SocketMarkPointLog } from '../base/log/logger';
+import { isObject } from '../base/tools/type-guards';
+import { type ClassSignal, SOCKET_CHANNEL } from '../vocabulary';
+import { type Clock, Timer } from './clock';
+import type { MarkLog, MarkRecord } from './mark-log';
+import type { DeliveryOptions } from './protocol';
+
+export const ISocketActionEnum = {
+  SOCKET_SUCCESS: 100,
+  SOCKET_FAILED: 101,
+  ENTER_ROOM: 102,
+  EXIT_ROOM: 103,
+  BACKGROUND: 104,
+  SLEEP_MODE: 105,
+  IN_ROOM: 200,
+  GET_SIGNAL: 300,
+  SEND_SIGNAL: 301,
+  HTTP_GET_SIGNAL: 302,
+  HTTP_SEND_SIGNAL: 303,
+  GET_MESSAGE: 1300,
+  HTTP_GET_MESSAGE: 1301,
+} as const;
+
+/** What a page may tell. */
+export const IMarkPointKeyEnum = {
+  INITPARAMS: 'initParams',
+  CONNECT: 'connect',
+  INROOM: 'inRoom',
+  LOCKSCREEN: 'lockScreen',
+  EXITROOM: 'exitRoom',
+  CLASSOVER: 'classOver',
+} as const;
+
+/** Samples: in the room with the connection down, or up. */
+const IS_IN_ROOM = 1;
+const IS_IN_LCS_ROOM = 3;
+
+const SAMPLE_TIME = 980;
+const SAMPLES_A_RECORD = 60;
+const UPLOAD_TIME = 120_000;
+
+/** The collector knows these signals by another number. */
+const MESSAGE_TYPES: Record<number, number> = { 36003: 7 };
+
+export interface Mark {
+  action: unknown;
+  st?: unknown;
+  et?: unknown;
+  data?: unknown;
+}
+
+export interface MarkNeeds {
+  clock: Clock;
+  log: MarkLog;
+  /** A moment of the computer's clock on that of the class. */
+  markTime(moment: number): number;
+  /** The members of every record that the client itself knows. */
+  client: Record<string, unknown>;
+  /** Development builds keep their logs to themselves. */
+  sendsLogs: boolean;
+  /** Registers for what pages have to tell. */
+  onPageMark(listener: (mark: unknown) => void): void;
+}
+
+type RoomState = '' | 'start' | 'stop' | 'classOver';
+
+/** Keeps the log of how well a class's connection served the student, and sends it every two minutes. */
+export class SocketMarkPoint {
+  private hasInit = false;
+  private hasClassOver = false;
+  private isConnected = false;
+  private roomState: RoomState = '';
+  private idctag = 'default';
+  private common: Record<string, unknown> = {};
+  private samples: number[] = [];
+  private windowStart = 0;
+  /** Signals of the current window; the same one is marked once in each. */
+  private readonly seen = new Set<string>();
+  private readonly sampling: Timer;
+  private readonly uploads: Timer;
+
+  constructor(private readonly needs: MarkNeeds) {
+    this.sampling = new Timer(needs.clock);
+    this.uploads = new Timer(needs.clock);
+  }
+
+  /** A class begins. What earlier classes have left is sent. */
+  init(idctag = 'default'): void {
+    SocketMarkPointLog.info('init', idctag);
+    if (!this.hasInit) this.needs.onPageMark(mark => this.onFeMarkPoint(mark));
+    this.hasInit = true;
+    this.idctag = idctag;
+    this.hasClassOver = this.isConnected = false;
+    this.roomState = '';
+    this.sampling.stop();
+    this.beginWindow(0);
+    if (this.needs.sendsLogs) this.upload();
+    else this.guarded(() => this.needs.log.clear());
+    this.startUploads();
+  }
+
+  updateLCSStatus(isConnected: boolean): void {
+    this.isConnected = isConnected;
+  }
+
+  markConnect({ action, data, ...mark }: Mark): void {
+    SocketMarkPointLog.info('markConnect', action, mark);
+    const inner = isObject(data) ? data : {};
+    const times = { st: this.timeOf(mark.st ?? inner.st), et: this.timeOf(mark.et ?? inner.et) };
+    this.write([{ action, ...inner, ...times }]);
+    if (action === ISocketActionEnum.SOCKET_SUCCESS) this.isConnected = true;
+    if (action === ISocketActionEnum.SOCKET_FAILED) this.isConnected = false;
+    if (action === ISocketActionEnum.ENTER_ROOM) this.changeRoom('start', inner);
+    if (action === ISocketActionEnum.EXIT_ROOM) this.changeRoom('stop');
+  }
+
+  handleSignal(signals: ClassSignal[], { channel, fromAjax }: DeliveryOptions): void {
+    const now = this.timeOf();
+    const times = { st: now, et: now };
+    if (channel === SOCKET_CHANNEL.NOTE) {
+      const action = fromAjax ? ISocketActionEnum.HTTP_GET_SIGNAL : ISocketActionEnum.GET_SIGNAL;
+      const fresh = fromAjax ? signals : signals.filter(({ sig_id }) => this.isUnseen(sig_id));
+      this.write(
+        fresh.map(({ sig_id, sig_no }) => {
+          const msgType = MESSAGE_TYPES[Number(sig_no)] ?? sig_no;
+          return { action, signalID: sig_id, ...times, msgType };
+        }),
+      );
+    }
+    const action = fromAjax ? ISocketActionEnum.HTTP_GET_MESSAGE : ISocketActionEnum.GET_MESSAGE;
+    const messages = signals.filter(({ msg_id }) => msg_id);
+    this.write(messages.map(({ msg_id: msgid }) => ({ action, msgid, ...times })));
+  }
+
+  /** The connection has been ended: the student leaves. */
+  markExitROOM(): void {
+    SocketMarkPointLog.info('markExitROOM');
+    if (this.hasInit) this.changeRoom('stop');
+  }
+
+  private onFeMarkPoint(mark: unknown): void {
+    const { point, data } = isObject(mark) ? mark : {};
+    const record = isObject(data) ? data : {};
+    if (point === IMarkPointKeyEnum.INITPARAMS) {
+      SocketMarkPointLog.info('initParams', record);
+      this.common = { ...this.common, ...record, ...this.needs.client };
+    } else if (point === IMarkPointKeyEnum.CONNECT) {
+      this.markConnect({ action: undefined, ...record });
+    } else if (point === IMarkPointKeyEnum.EXITROOM) {
+      this.changeRoom('stop');
+    } else if (point === IMarkPointKeyEnum.CLASSOVER) {
+      this.changeRoom('classOver');
+    }
+  }
+
+  // --- samples: whether the student is in the room with the connection up
+
+  private changeRoom(state: RoomState, { st }: Record<string, unknown> = {}): void {
+    SocketMarkPointLog.info('roomStatus', state);
+    if (state === this.roomState) {
+      SocketMarkPointLog.info('room status 重复', state);
+      return;
+    }
+    this.roomState = state;
+    if (state === 'start') {
+      this.samples = [];
+      this.windowStart = Number(st) || this.timeOf();
+      this.sample();
+      return;
+    }
+    this.sampling.stop();
+    this.endWindow();
+    this.uploads.stop();
+    this.upload();
+    this.hasClassOver ||= state === 'classOver';
+  }
+
+  private sample(): void {
+    this.sampling.start(SAMPLE_TIME, () => {
+      if (this.samples.length >= SAMPLES_A_RECORD) this.endWindow();
+      this.samples.push(this.isConnected ? IS_IN_LCS_ROOM : IS_IN_ROOM);
+      this.sample();
+    });
+  }
+
+  private beginWindow(start: number): void {
+    this.samples = [];
+    this.windowStart = start;
+    this.seen.clear();
+  }
+
+  private endWindow(): void {
+    const et = this.timeOf();
+    const { samples: inClass, idctag } = this;
+    const st = this.windowStart || et - 1000;
+    if (inClass.length > 0) this.write([{ inClass, action: ISocketActionEnum.IN_ROOM, idctag, st, et }]);
+    this.beginWindow(et);
+  }
+
+  private isUnseen(signalID: unknown): boolean {
+    const key = `${this.common.streamID}_${signalID}`;
+    if (this.seen.has(key)) return false;
+    this.seen.add(key);
+    return true;
+  }
+
+  // --- writing and sending
+
+  private timeOf(moment?: unknown): number {
+    return this.needs.markTime(Number(moment) || this.needs.clock.now());
+  }
+
+  private write(records: MarkRecord[]): void {
+    if (!this.hasInit || this.hasClassOver) {
+      SocketMarkPointLog.debug('writeLog2File false  hasinit = ', this.hasInit, this.hasClassOver);
+      return;
+    }
+    // Serves the upload only.
+    const { pathInfo, ...common } = { ...this.common, ...this.needs.client };
+    this.guarded(() => this.needs.log.write(records.map(record => ({ ...common, ...record }))));
+  }
+
+  /** A full disk costs marks, and nobody else notices. */
+  private guarded(work: () => void): void {
+    try {
+      work();
+    } catch (error) {
+      SocketMarkPointLog.error('mark log', error);
+    }
+  }
+
+  private startUploads(): void {
+    if (!this.needs.sendsLogs) return;
+    this.uploads.start(UPLOAD_TIME, () => {
+      this.upload();
+      this.startUploads();
+    });
+  }
+
+  private upload(): void {
+    if (!this.needs.sendsLogs || this.hasClassOver) return;
+    inBackground('connection quality log', this.needs.log.upload(this.nodesID()));
+  }
+
+  /** The path of the room in the service's tree, down to the room itself: "10,20,30". */
+  private nodesID(): string | undefined {
+    const { pathInfo, liveRoomID } = this.common;
+    if (!liveRoomID) return undefined;
+    const path = pathInfo ? String(pathInfo).slice(1).split('/') : [];
+    return [...path, liveRoomID].map(Number).join();
+  }
+}

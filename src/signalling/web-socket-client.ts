@@ -1,0 +1,65 @@
+import { WebSocket } from 'ws';
+import { WebSocketClientLog } from '../base/log/logger';
+import { masked } from './masked';
+import { ConnectStatus, WSProtocol } from './protocol';
+
+const SOCKET_OPTIONS = {
+  /** A server that doesn't answer a goodbye is left without. */
+  closeTimeout: 3000,
+  perMessageDeflate: false,
+};
+
+/** One socket to the class server. */
+export class WebSocketClient {
+  onConnected: () => void = () => {};
+  onClose: () => void = () => {};
+  onScsData: (event: { data: string }) => void = () => {};
+  /** `code`: the system's, such as "ENOTFOUND". */
+  onScsError: (code?: string) => void = () => {};
+  private socket: WebSocket | undefined;
+
+  constructor(private readonly addresses: { wsUrl: string; wssUrl: string }) {}
+
+  get readyState(): ConnectStatus {
+    return this.socket?.readyState ?? ConnectStatus.CLOSED;
+  }
+
+  /** Throws for what is no address. */
+  connect(protocol: WSProtocol): void {
+    const address = protocol === WSProtocol.WSS ? this.addresses.wssUrl : this.addresses.wsUrl;
+    WebSocketClientLog.info('创建连接: ', masked(address));
+    const socket = new WebSocket(address, 'push', SOCKET_OPTIONS);
+    socket.on('open', () => this.onConnected());
+    socket.on('close', (code, reason) => {
+      WebSocketClientLog.info(`长链接断开: code: ${code} reason: ${reason}`);
+      this.onClose();
+    });
+    socket.on('message', content => {
+      const data = String(content);
+      WebSocketClientLog.debug('收到消息: ', data);
+      this.onScsData({ data });
+    });
+    socket.on('error', (error: NodeJS.ErrnoException) => {
+      WebSocketClientLog.error('长链接异常: ', masked(error.message));
+      this.onScsError(error.code);
+    });
+    this.socket = socket;
+  }
+
+  disConnect(): void {
+    this.socket?.close();
+    this.socket = undefined;
+  }
+
+  sendMessage(message: string | object): void {
+    const text = typeof message === 'string' ? message : JSON.stringify(message);
+    if (text === '') {
+      WebSocketClientLog.error('无效的消息');
+    } else if (this.readyState !== ConnectStatus.OPEN) {
+      WebSocketClientLog.error('长链接状态异常, 当前状态: ', this.readyState);
+    } else {
+      WebSocketClientLog.debug('发送消息: ', text);
+      this.socket?.send(text);
+    }
+  }
+}

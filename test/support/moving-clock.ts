@@ -1,0 +1,64 @@
+import type { Clock } from '../../src/signalling/clock';
+
+interface DueRun {
+  at: number;
+  run: () => void;
+}
+
+/** Time that a test moves. What it knows of the service's time, it learns as the client does: from answers. */
+export class MovingClock implements Clock {
+  /** The time that everybody else has. */
+  trueTime = Date.UTC(2027, 0, 4, 10);
+  /** How wrong the computer's clock goes, and how wrong the client thinks that it goes. */
+  private error = 0;
+  private knownError = 0;
+  private readonly due = new Set<DueRun>();
+
+  now(): number {
+    return this.trueTime + this.error;
+  }
+
+  serverNow(): number {
+    return this.now() - this.knownError;
+  }
+
+  after(ms: number, run: () => void): () => void {
+    const entry = { at: this.trueTime + ms, run };
+    this.due.add(entry);
+    return () => this.due.delete(entry);
+  }
+
+  get waiting(): number {
+    return this.due.size;
+  }
+
+  /** Somebody sets the computer's clock. */
+  jump(ms: number): void {
+    this.error += ms;
+  }
+
+  /** An answer of the service has come, with its time. */
+  heardFromService(): void {
+    this.knownError = this.error;
+  }
+
+  /** The computer sleeps: nothing runs until it wakes, and then all that is late runs at once. */
+  sleep(ms: number): void {
+    this.trueTime += ms;
+    this.pass(0);
+  }
+
+  pass(ms: number): void {
+    const end = this.trueTime + ms;
+    for (let next = this.next(end); next; next = this.next(end)) {
+      this.due.delete(next);
+      this.trueTime = Math.max(this.trueTime, next.at);
+      next.run();
+    }
+    this.trueTime = end;
+  }
+
+  private next(end: number): DueRun | undefined {
+    return [...this.due].filter(({ at }) => at <= end).sort((a, b) => a.at - b.at)[0];
+  }
+}
