@@ -15,6 +15,7 @@ import { connectHomeWindow, windowAdapter } from '../src/home';
 import { handleLogin, handleLogout } from '../src/home/sign-in';
 import { apmTool } from '../src/monitoring/senders/apm';
 import { localLoadManager } from '../src/network';
+import { realTimeClient } from '../src/signalling';
 import type { SignInServices } from './core-listeners';
 
 export const appManager = new AppBusinessManager({
@@ -49,6 +50,7 @@ connectClassroom({
   entryHandle: (...request) => appManager.entryHandle(...request),
   stage: (...change) => appManager.stage(...change),
   serveOlderPages: ipcInit,
+  realTimeClient,
 });
 
 connectBridge({

@@ -60,7 +60,7 @@ export class ClassPeer implements Peer {
       const classRoom = server.room(room);
       if (stop) classRoom.stop();
       for (const signal of [send ?? []].flat()) classRoom.send(signal, channel);
-      if (play) classRoom.play(typeof play === 'string' ? (lessons[play] ?? []) : play, { speed });
+      if (play) classRoom.play(typeof play === 'string' ? (lessons[play]?.() ?? []) : play, { speed });
     }
     if (drop) server.drop();
     if (move) server.move();

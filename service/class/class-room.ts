@@ -20,9 +20,6 @@ export interface PlayOptions {
 
 type Listener = (channel: ClassChannel, count: number) => void;
 
-const START = 1;
-const CLOSE = 2;
-
 /** One class: everything its teacher has sent, and a lesson that plays itself. */
 export class ClassRoom {
   readonly messages: ClassSignal[] = [];
@@ -83,16 +80,5 @@ export class ClassRoom {
 
   get isPlaying(): boolean {
     return this.player.isRunning;
-  }
-
-  /** Interactions that have begun and not ended: what a student who comes late has to be shown. */
-  openInteractions(): unknown[] {
-    const open = new Set<unknown>();
-    for (const signal of this.notes) {
-      const { interact_id, interact_action } = (signal.extra ?? {}) as Record<string, unknown>;
-      if (interact_action === START) open.add(interact_id);
-      if (interact_action === CLOSE) open.delete(interact_id);
-    }
-    return [...open];
   }
 }

@@ -4,6 +4,7 @@ import type { ServiceAnswer, ServiceRequest } from '../server';
 import { ClassRoom } from './class-room';
 import { DataCentre } from './data-centre';
 import { type Faults, NO_FAULTS } from './faults';
+import { openCourseware } from './open-courseware';
 import { noteEntry, notesAfter } from './streams';
 import { streamOf } from './student-line';
 
@@ -150,7 +151,7 @@ export class ClassServer {
 
   private lastSignal({ streamid }: { streamid: string }) {
     const room = this.byStream(streamid);
-    const data = JSON.stringify({ interact_contain_id: room.openInteractions() });
+    const data = JSON.stringify({ interact_contain_id: [...openCourseware(room.notes).keys()] });
     const last = { signal_id: room.notes.length, msg_data: JSON.stringify({ sig_no: 0, data }) };
     return {
       errNo: 0,
@@ -158,19 +159,14 @@ export class ClassServer {
     };
   }
 
-  /** One interaction an answer, so that students have to ask for the others. */
+  /** One piece of courseware an answer, so that students have to ask for the others. */
   private signalsOf({ streamid, container_ids, pull_id }: Record<string, unknown>) {
-    const room = this.byStream(streamid);
-    const [wanted, ...next_ids] = container_ids as unknown[];
-    const { length } = room.notes;
-    const all = room.notes.flatMap((signal, place) =>
-      (signal.extra as { interact_id?: unknown } | undefined)?.interact_id === wanted
-        ? [noteEntry(signal, place + 1)]
-        : [],
-    );
-    const msg_list = all.filter(({ signal_id }) => signal_id < Number(pull_id));
+    const { notes } = this.byStream(streamid);
+    const [wanted, ...next_ids] = container_ids as string[];
+    const places = openCourseware(notes).get(wanted!) ?? [];
+    const msg_list = places.map(place => noteEntry(notes[place]!, place + 1));
     const more = { has_more: next_ids.length > 0, next_ids, pre_signal_id: Number(pull_id) };
-    return { errNo: 0, data: { msg_list, max_signal_id: length, ...more } };
+    return { errNo: 0, data: { msg_list, max_signal_id: notes.length, ...more } };
   }
 
   /** The same servers again, or those to which the class has moved. */

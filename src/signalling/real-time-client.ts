@@ -8,7 +8,7 @@ import type { SignalWindow } from './signal-window';
 import { SocketService } from './socket-service';
 
 /** What a room page sends to get a connection for itself. */
-export interface RealTimeRequest {
+interface RealTimeRequest {
   connectID: string;
   scsConfig: LongConnSign;
   uid: string | number;
@@ -31,9 +31,10 @@ export class RealTimeClient {
 
   constructor(private readonly needs: RealTimeNeeds) {}
 
-  /** Does nothing while one is running. Throws when the request names no servers. */
-  start({ connectID, uid, streamId = '', lessonID, scsConfig }: RealTimeRequest, window: SignalWindow): void {
-    if (this.lcsClient) return;
+  /** Does nothing while one is running. Throws when the page's request names no servers. */
+  start(request: Record<string, unknown>, window: SignalWindow | null): void {
+    if (this.lcsClient || !window) return;
+    const { connectID, uid, streamId = '', lessonID, scsConfig } = request as unknown as RealTimeRequest;
     const { services, filter, trace, liveRoomId } = this.needs;
     const reduced = { enableChannel6: false, enableAts: false, needSave2Reg: false };
     this.lcsClient = new SocketService(
