@@ -16,6 +16,7 @@ export class DataCentre {
   readonly stream: MessageStream;
   readonly lines = new Set<StudentLine>();
   private servers: Server[] = [];
+  private readonly wires = new Set<Socket>();
   private readonly sockets = new WebSocketServer({ noServer: true, handleProtocols: () => 'push' });
 
   constructor(
@@ -48,7 +49,7 @@ export class DataCentre {
   }
 
   async close(): Promise<void> {
-    this.drop();
+    for (const wire of this.wires) wire.destroy();
     for (const server of this.servers) {
       server.closeAllConnections();
       await new Promise(resolve => server.close(resolve));
@@ -56,7 +57,8 @@ export class DataCentre {
   }
 
   private welcome(request: IncomingMessage, wire: Socket, head: Buffer): void {
-    wire.on('error', () => {});
+    this.wires.add(wire);
+    wire.on('error', () => {}).once('close', () => this.wires.delete(wire));
     const room = this.roomOf(request.url?.split('secsign=')[1] ?? '');
     if (this.faults.silent) return;
     if (!room) {

@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { ClassPeer, type TeacherAction } from '../../service/class/class-peer';
 import { Service } from '../../service/server';
 import { MovingClock } from '../../test/support/moving-clock';
@@ -30,6 +30,7 @@ beforeEach(async () => {
 });
 
 afterEach(async () => {
+  vi.restoreAllMocks();
   await service.close();
   rmSync(logFolder, { recursive: true });
 });
@@ -83,7 +84,8 @@ const MISFORTUNES: [TeacherAction, number][] = [
 ];
 
 test('an hour with a break every minute: every signal once and in order, and nothing is left', async () => {
-  const { heard, window, leave, signals, ...inClass } = await student();
+  const logged = vi.spyOn(console, 'log').mockImplementation(() => {});
+  const { heard, window, leave, ...inClass } = await student();
   const sent: Record<string, number[]> = { NORMAL: [], NOTE: [] };
   for (let moment = 0; moment < 3600; moment++) {
     const channel = moment % 3 === 0 ? 'NORMAL' : 'NOTE';
@@ -110,4 +112,6 @@ test('an hour with a break every minute: every signal once and in order, and not
     students: 0,
   });
   expect(inClass.lcs.emit('LCS_ON_MESSAGE', [], {})).toBe(false);
+  // The signature lets its bearer into the class.
+  expect(logged.mock.calls.filter(line => JSON.stringify(line).includes('leave-'))).toEqual([]);
 });

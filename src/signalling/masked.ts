@@ -1,12 +1,10 @@
-const SECRETS = new Set(['connSign', 'token', 'secsign']);
-const HIDDEN = '***';
+const HIDDEN = '$1***';
+/** Also in records that travel as text within others, where quotes are escaped. */
+const AS_MEMBER = /((?:connSign|secsign|token)\\*"\s*:\s*\\*")[^"\\]*/g;
+const IN_ADDRESS = /(secsign=)[^&"\\\s]*/g;
 
 /** A value as text for the log, without the signature that lets its bearer into the class. */
-export function masked(value: unknown, connSign = ''): string {
-  const text =
-    typeof value === 'string'
-      ? value
-      : (JSON.stringify(value, (name, member) => (SECRETS.has(name) ? HIDDEN : member)) ?? String(value));
-  const withoutOwn = connSign ? text.replaceAll(connSign, HIDDEN) : text;
-  return withoutOwn.replace(/(secsign=)[^&"\s]*/g, `$1${HIDDEN}`);
+export function masked(value: unknown): string {
+  const text = typeof value === 'string' ? value : (JSON.stringify(value) ?? String(value));
+  return text.replace(AS_MEMBER, HIDDEN).replace(IN_ADDRESS, HIDDEN);
 }

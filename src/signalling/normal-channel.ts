@@ -69,7 +69,7 @@ export class NormalChannel {
     const { messageUrl, scsUrl, connSign } = this.line.settings;
     const url = messageUrl || scsUrl;
     const body = `secsign=${connSign}&cur_ver_id=${version}`;
-    SocketServiceLog.info('ajaxPull', url, masked(body, connSign));
+    SocketServiceLog.info('ajaxPull', url, masked(body));
     try {
       return (await this.line.post(url, body)) as ServerFrame;
     } catch (error) {

@@ -113,7 +113,7 @@ export class NoteChannel {
     const { connSign } = this.line.settings;
     const held = this.lastSignalId;
     const body = `secsign=${connSign}&signal_id=${held}`;
-    SocketServiceLog.info('noteAjaxPull', noteUrl, masked(body, connSign));
+    SocketServiceLog.info('noteAjaxPull', noteUrl, masked(body));
     let answer: ServerFrame;
     try {
       answer = (await this.line.post(noteUrl!, body, AS_JSON)) as ServerFrame;

@@ -76,7 +76,7 @@ export class Recovery {
     for (let next = query; !asked.has(JSON.stringify(next)); ) {
       asked.add(JSON.stringify(next));
       const request = { ...next, need_rm: 1 };
-      SocketServiceLog.info('getSignalsByParams', request, masked(url, connSign));
+      SocketServiceLog.info('getSignalsByParams', request, masked(url));
       const answer = await this.ask(url, request, 'getSignalsByParams 请求失败');
       if (!answer) break;
       found.push(...noteEntries(answer.msg_list));

@@ -45,7 +45,7 @@ export class ServerSwitch {
     SocketServiceLog.info('query atsAddr:', masked(record));
     try {
       const answer = await this.line.post(atsAddr, JSON.stringify(record));
-      SocketServiceLog.info('new ats config:', masked(answer, record.token));
+      SocketServiceLog.info('new ats config:', masked(answer));
       if (isObject(answer) && answer.err_no === 0) this.compare(JSON.parse(String(answer.data)));
     } catch (error) {
       SocketServiceLog.error('ats 配置获取失败', (error as Error).message);
@@ -75,7 +75,7 @@ export class ServerSwitch {
     if (!next.idcTag || (old.wss === next.wss && old.idcTag === next.idcTag)) return;
     SocketServiceLog.info(`oldWSS:${old.wss} nowWSS:${next.wss}`);
     SocketServiceLog.info(`oldIdcTag:${old.idcTag} newIdcTag:${next.idcTag}`);
-    SocketServiceLog.info('checkAtsConfig:', masked(sign, sign.connSign));
+    SocketServiceLog.info('checkAtsConfig:', masked(sign));
     SocketServiceLog.info('长连接切换');
     this.onMoved(sign);
   }

@@ -28,7 +28,7 @@ export const fillFileProtocol = (path: string) =>
   !path || path.startsWith('file:///') ? path : `file://${path}`;
 
 /** Some services take their key in the query; logs and reports are read by others. */
-export const withoutKeys = (url: string) => url.replace(/([?&](?:authKey|sign)=)[^&#]*/g, '$1***');
+export const withoutKeys = (url: string) => url.replace(/([?&](?:authKey|sign|secsign)=)[^&#]*/g, '$1***');
 
 const IGNORE_ARG = `${IGNORE_CLOUD_MATCH}=1`;
 
