@@ -7,11 +7,21 @@ export interface Classmate {
   stars: number;
   colour: string;
 }
+export type Said = {
+  uid?: string;
+  name: string;
+  text: string;
+};
 export interface RoomFacts extends Omit<Lesson, 'enter'> {
   liveRoomId: string;
   /** What the teacher says between two pieces of courseware. */
   talk: string[];
+  /** The student himself comes first. */
   classmates: Classmate[];
+  /** The leave to connect to the class server. */
+  lcsConfig: unknown[];
+  /** What the class has said so far. */
+  said: Said[];
 }
 
 const COLOURS = ['#ff7a59', '#30868c', '#7a6ff0', '#e59b17', '#3b8fd0', '#c55d9b', '#47a86b'];
@@ -32,7 +42,13 @@ const TALK: Record<string, string[]> = {
   科学: ['种子不会走路，可是它们会旅行。', '蒲公英的种子有一把小伞。', '苍耳喜欢挂在小动物的毛上。'],
 };
 
-export function roomFactsOf(lessonId: string, student: { uid: string; name: string }): RoomFacts | undefined {
+/** Without what changes while the class runs. */
+export type LessonFacts = Omit<RoomFacts, 'lcsConfig' | 'said'>;
+
+export function lessonFactsOf(
+  lessonId: string,
+  student: { uid: string; name: string },
+): LessonFacts | undefined {
   const lesson = weekOf(new Date(), '').find(one => one.lessonId === lessonId);
   if (!lesson) return undefined;
   const { enter: _, ...facts } = lesson;

@@ -1,27 +1,67 @@
 /** The classroom: its pages, what they ask first, and what the class says to each other. */
 import { assetsOf, builtFile } from '../built-pages';
-import { roomFactsOf } from '../room-facts';
-import type { Peer, Route, ServiceRequest } from '../server';
+import { SIGNAL } from '../class/lessons';
+import { type LessonFacts, lessonFactsOf, type Said } from '../room-facts';
+import type { Peer, Route, ServiceAnswer, ServiceRequest } from '../server';
+import { classServer } from './class';
 import { signedIn } from './home';
+
+const MAX_LETTERS = 60;
+
+/** What is wrong with the host of the room's pages. */
+export const roomPages = { fault: undefined as 'silent' | 'down' | 'cut' | undefined };
+
+const FAULTS: Record<NonNullable<typeof roomPages.fault>, ServiceAnswer> = {
+  silent: { hang: true },
+  down: { status: 502, body: 'Bad Gateway' },
+  cut: { headers: { 'content-length': '9000' }, body: '<!doctype html><title>' },
+};
 
 const page = (name: string): Route => ({
   method: 'GET',
   path: `/student/room/${name}`,
-  answer: () => builtFile('room', `${name}.html`),
+  answer: () => (roomPages.fault ? FAULTS[roomPages.fault] : builtFile('room', `${name}.html`)),
 });
 
-function facts(request: ServiceRequest) {
-  const student = signedIn(request);
-  if (!student) return { errNo: 3, errMsg: '请先登录' };
-  const data = roomFactsOf(request.query.get('lessonId') ?? '', student);
-  return data ? { errNo: 0, data } : { errNo: 4, errMsg: '没有找到这节课' };
+const refusal = (errNo: number, errMsg: string): ServiceAnswer => ({ body: { errNo, errMsg } });
+const given = (data?: unknown): ServiceAnswer => ({ body: { errNo: 0, data } });
+
+/** For signed-in students, with the facts of the lesson that they name. */
+const inClass =
+  (answer: (facts: LessonFacts, request: ServiceRequest) => ServiceAnswer) =>
+  (request: ServiceRequest): ServiceAnswer => {
+    const student = signedIn(request);
+    if (!student) return refusal(3, '请先登录');
+    const lessonId = request.query.get('lessonId') ?? request.json<{ lessonId?: string }>().lessonId ?? '';
+    const facts = lessonFactsOf(lessonId, student);
+    return facts ? answer(facts, request) : refusal(4, '没有找到这节课');
+  };
+
+function enter(facts: LessonFacts): ServiceAnswer {
+  const room = classServer.room(facts.liveRoomId);
+  const said = room.messages.filter(({ sig_no }) => sig_no === SIGNAL.chat).map(({ data }) => data);
+  return given({ ...facts, said, lcsConfig: classServer.lcsConfig(facts.liveRoomId, facts.lessonId) });
+}
+
+/** A student says something, or raises his hand; the teacher sees the hand and has a word for him. */
+function tell({ liveRoomId, classmates, teacher }: LessonFacts, request: ServiceRequest): ServiceAnswer {
+  const { text, hand } = request.json<{ text?: string; hand?: boolean }>();
+  const { uid, name } = classmates[0]!;
+  const say = (data: Said) => classServer.room(liveRoomId).send({ sig_no: SIGNAL.chat, data }, 'NORMAL');
+  if (text) say({ uid, name, text: String(text).slice(0, MAX_LETTERS) });
+  if (hand) say({ name: teacher, text: `我看到${name}举手了，请稍等` });
+  return given();
 }
 
 export const peer: Peer = {
   name: 'room',
+  control(change) {
+    Object.assign(roomPages, change);
+  },
   routes: [
     ...['enter', 'class', 'older'].map(page),
     assetsOf('room', '/student/room'),
-    { method: 'GET', path: '/student/api/room/facts', answer: request => ({ body: facts(request) }) },
+    { method: 'GET', path: '/student/api/room/facts', answer: inClass(enter) },
+    { method: 'POST', path: '/student/api/room/tell', answer: inClass(tell) },
   ],
 };

@@ -1,6 +1,6 @@
-import { createApp } from 'vue';
+import { createApp, h } from 'vue';
 import '../../pages/kit/theme.css';
-import ClassRoom from './ClassRoom.vue';
-import { classroomHost } from './hosts';
+import LiveClass from './LiveClass.vue';
+import RoomPage from './RoomPage.vue';
 
-createApp(ClassRoom, { host: classroomHost() }).mount('#app');
+createApp(() => h(RoomPage, null, { default: (room: object) => h(LiveClass, room as never) })).mount('#app');

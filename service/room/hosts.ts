@@ -1,19 +1,29 @@
-/** The client, as a classroom's page uses it. In a plain browser there is none: the room can still be looked at. */
+/** The client, as the pages of a classroom use it. In a plain browser there is none: a room can still be looked at. */
+import type { LocalCommonData } from '../../src/base/class-data/local-common-data';
+import type { DacetClientApi } from '../../src/bridge/page/api';
+import type { EV2Client } from '../../src/bridge/page/room/ev2-client';
+import type {
+  AiSignalPlayer,
+  BvSignalManager,
+  BvSignalPlayer,
+} from '../../src/bridge/page/room/signal-proxies';
 
-export interface RoomHost {
-  leave(): void;
+export interface RoomClient extends EV2Client {
+  signalManager: BvSignalManager;
+  signalPlayer: BvSignalPlayer;
+  aiSignalPlayer: AiSignalPlayer;
+  CommonData: LocalCommonData;
 }
 
 interface HostObjects {
-  EV2Client?: { invokeMethod: { exitClassRoom(): Promise<unknown> } };
-  DacetClient?: { invokeMethod(name: string, ...args: unknown[]): void };
+  EV2Client?: RoomClient;
+  DacetClient?: DacetClientApi;
 }
-const { EV2Client: ev2, DacetClient: dacet } = globalThis as HostObjects;
+const { EV2Client: roomClient, DacetClient: olderClient } = globalThis as unknown as HostObjects;
 
-export const classroomHost = (): RoomHost => ({
-  leave: () => void ev2?.invokeMethod.exitClassRoom(),
-});
+export { roomClient };
 
-export const olderHost = (): RoomHost => ({
-  leave: () => dacet?.invokeMethod('ExitClassRoom'),
-});
+export function leaveRoom(): void {
+  if (roomClient) void roomClient.invokeMethod.exitClassRoom();
+  else olderClient?.invokeMethod('ExitClassRoom');
+}

@@ -1,6 +1,6 @@
-import { createApp } from 'vue';
+import { createApp, h } from 'vue';
 import '../../pages/kit/theme.css';
-import ClassRoom from './ClassRoom.vue';
-import { olderHost } from './hosts';
+import OlderClass from './OlderClass.vue';
+import RoomPage from './RoomPage.vue';
 
-createApp(ClassRoom, { host: olderHost() }).mount('#app');
+createApp(() => h(RoomPage, null, { default: (room: object) => h(OlderClass, room as never) })).mount('#app');

@@ -3,7 +3,7 @@ import { renderProtocol, studentAppConfig } from '../../config';
 import { windows } from '../../shell';
 import type { View, Window } from '../../shell/types';
 
-const SPLASH_LIMIT = 5000;
+export const SPLASH_LIMIT = 5000;
 /** The text: a number selects the usual splash. */
 const FENMAR = '3';
 

@@ -2,7 +2,7 @@ import { inBackground } from '../../base/log/background';
 import { category } from '../../base/log/logger';
 import { appState, STATE } from '../../base/store/state-hub';
 import type { Window } from '../../shell/types';
-import { roomLaunch } from './launch-splash';
+import { roomLaunch, SPLASH_LIMIT } from './launch-splash';
 import type { MainWindow } from './main-window';
 import { ask } from './question';
 import { layOut } from './room-window';
@@ -11,8 +11,11 @@ const EV2AppInitLog = category('EV2AppInit');
 
 /** A page that comes sooner needs no splash before it (ms). */
 const SOON = 700;
-/** After this silence the student may choose not to wait any longer (ms). */
-const PATIENCE = 12_000;
+/** Where the splash ends, the student may choose not to wait any longer (ms). */
+const PATIENCE = SOON + SPLASH_LIMIT;
+
+/** A host that is down often says so in a page of its own. */
+const IS_ERROR_PAGE = `performance.getEntriesByType('navigation')[0]?.responseStatus >= 400`;
 
 const NOT_OPENED = {
   title: '教室还没有打开',
@@ -46,7 +49,7 @@ function logArrival(): void {
 
 /** Tries until the page is there, or until the student has had enough. */
 async function load(room: MainWindow, window: Window, url: string): Promise<void> {
-  while (!(await arrives(room, window, url)) && !window.isDestroyed) {
+  while (!((await arrives(room, window, url)) && (await isRoom(window))) && !window.isDestroyed) {
     roomLaunch.destroy();
     layOut(window);
     const goesOn = await ask(window, NOT_OPENED);
@@ -67,3 +70,5 @@ function arrives(room: MainWindow, window: Window, url: string): Promise<boolean
     inBackground('room page', room.loadURL(url).then(settle));
   });
 }
+
+const isRoom = async ({ page }: Window) => !(await page.executeJavaScript<boolean>(IS_ERROR_PAGE));
