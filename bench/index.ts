@@ -50,6 +50,23 @@ const GROUPS: Record<string, () => Promise<Row[]>> = {
       { name: '1 MB to the page', value: megabyteDown, unit: 'ms', limit },
     ];
   },
+  async signals() {
+    const { LIMITS, measureSignals } = await import('./signals');
+    const { ours, bare, lost, growth, rest } = await measureSignals();
+    const beside = (delay: number) => `(bare socket ${delay.toFixed(2)})`;
+    return [
+      {
+        name: `frame to listener ${beside(bare.median)}`,
+        value: ours.median,
+        unit: 'ms',
+        limit: LIMITS.median,
+      },
+      { name: `one in 100 ${beside(bare.slowest)}`, value: ours.slowest, unit: 'ms', limit: LIMITS.slowest },
+      { name: 'lost of 10,000 a second for 10 s', value: lost, unit: 'signals', limit: LIMITS.lost },
+      { name: 'more memory after the second half', value: growth, unit: 'MB', limit: LIMITS.growth },
+      { name: 'a class at rest', value: rest, unit: '% of a core', limit: LIMITS.rest },
+    ];
+  },
   async 'start-up'() {
     const { LIMITS, measureStartUp } = await import('./start-up');
     const { work, block, memory } = await measureStartUp();
