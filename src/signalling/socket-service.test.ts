@@ -1,0 +1,118 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { signalNumber } from '../../service/courseware/catalogue';
+import { ROOM, type Student, settle, WholeClass } from '../../test/support/whole-class';
+
+let room: WholeClass;
+let student: Student | undefined;
+
+beforeEach(async () => {
+  room = await new WholeClass().start();
+});
+afterEach(async () => {
+  student?.leave();
+  vi.restoreAllMocks();
+  await room.close();
+});
+
+const say = (n: number, channel: 'NORMAL' | 'NOTE' = 'NOTE') =>
+  room.teacher.act({ room: ROOM, channel, send: { sig_no: 5, data: { n } } });
+const numbers = (channel: 'NORMAL' | 'NOTE') => student!.heard[channel]!.map(({ data }) => data?.n);
+
+test('attempts go to the plain, the secure, the secure address; every third failure asks over HTTP', async () => {
+  const logged = vi.spyOn(console, 'log');
+  student = await room.student();
+  room.teacher.act({ faults: { refused: true }, drop: true });
+  await room.seconds(20, student);
+  const attempts = logged.mock.calls.flatMap(line => (line[2] === '创建连接: ' ? [String(line[3])] : []));
+  expect(attempts.map(address => address.split(':')[0])).toEqual([
+    'ws',
+    'wss',
+    'wss',
+    'ws',
+    'wss',
+    'wss',
+    'ws',
+  ]);
+  expect(room.asked.filter(path => path.endsWith('/message'))).toHaveLength(2);
+});
+
+test('a student who comes late is shown what is open, then what follows', async () => {
+  const send = (sig_no: number, data: object = {}) =>
+    room.teacher.act({ room: ROOM, send: { sig_no, data: { ...data } } });
+  send(signalNumber('pages', 'Update'), { page: 1 });
+  send(signalNumber('choice', 'Bootstrap'), { interactId: 1 });
+  send(signalNumber('choice', 'Close'));
+  send(signalNumber('pages', 'Update'), { page: 2 });
+  send(signalNumber('drag', 'Bootstrap'), { interactId: 2 });
+  student = await room.student();
+  const restored = student.heard.NOTE!.map(({ sig_id, data }) => [sig_id, data]);
+  expect(restored).toEqual([
+    [4, '{"page":2}'],
+    [5, '{"interactId":2}'],
+  ]);
+  say(1);
+  await room.seconds(4, student);
+  expect(student.heard.NOTE!.slice(2).map(({ sig_id }) => sig_id)).toEqual([6]);
+});
+
+test('the class goes on at the other data centre, which counts its messages from elsewhere', async () => {
+  student = await room.student();
+  say(1, 'NORMAL');
+  await room.seconds(2, student);
+  room.teacher.act({ move: true });
+  await room.seconds(40, student);
+  say(2, 'NORMAL');
+  await room.seconds(2, student);
+  expect(numbers('NORMAL')).toEqual([1, 2]);
+  expect(room.teacher.server.state.centre).toBe('TX-south');
+  expect(student.store.toJSON()).toMatchObject({
+    [`liveMsgWin_kelt_21${ROOM}_ALI-north`]: 2,
+    [`liveMsgWin_kelt_21${ROOM}_TX-south`]: 5003,
+  });
+});
+
+test('a signature that has expired ends the connection; a clock that was set forward does not', async () => {
+  room.teacher.server.signLifetime = 60_000;
+  student = await room.student();
+  room.clock.jump(3_600_000);
+  await room.seconds(30, student);
+  expect(room.teacher.server.students).toBe(1);
+
+  await room.seconds(35, student);
+  const asked = room.asked.length;
+  await room.seconds(20, student);
+  expect([room.teacher.server.students, room.asked.length]).toEqual([0, asked]);
+});
+
+test('a connection that is ended while it opens stays ended', async () => {
+  room.teacher.act({ faults: { silent: true } });
+  student = await room.student({ enableSocketChannel6: false });
+  student.leave();
+  await settle();
+  expect(room.clock.waiting).toBe(0);
+});
+
+test('a clock that is set back stops neither the heartbeat nor the checks', async () => {
+  student = await room.student();
+  room.clock.jump(-3_600_000);
+  room.teacher.act({ faults: { unpushed: true } });
+  say(1);
+  say(1, 'NORMAL');
+  await room.seconds(14, student);
+  expect([numbers('NOTE'), numbers('NORMAL')]).toEqual([[1], [1]]);
+});
+
+test('how the connection fared is reported when the class ends', async () => {
+  room.teacher.act({ faults: { refused: true } });
+  student = await room.student();
+  await room.seconds(4, student);
+  room.teacher.act({ faults: {} });
+  await room.seconds(12, student);
+  room.teacher.act({ drop: true });
+  await room.seconds(5, student);
+  student.leave();
+  student.leave();
+  expect(student.points).toEqual([
+    expect.objectContaining({ point: 'socket_track', uid: '21', sCount: 0, eCount: 1, reSCount: 2 }),
+  ]);
+});

@@ -1,0 +1,98 @@
+/** A teacher, class servers with real sockets, and students, in a time that the test moves. */
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { ClassPeer } from '../../service/class/class-peer';
+import { Service } from '../../service/server';
+import type { NetRequestOptions } from '../../src/base/http/net-request';
+import type { SignalConfig } from '../../src/signalling/class-connection';
+import type { ClassSignal } from '../../src/vocabulary';
+import { MovingClock } from './moving-clock';
+import { studentInClass } from './student-in-class';
+
+export const ROOM = 9001;
+export const LESSON = 8101;
+
+/** The teacher's picture reaches students after so long. */
+const VIDEO_DELAY = 2000;
+
+/** Lets sockets and requests of this machine do their work, which takes no time of the test's clock. */
+export async function settle(turns = 12): Promise<void> {
+  for (let turn = 0; turn < turns; turn++) await new Promise(resolve => setImmediate(resolve));
+}
+
+export type Student = Awaited<ReturnType<WholeClass['student']>>;
+
+export class WholeClass {
+  readonly clock = new MovingClock();
+  readonly teacher: ClassPeer;
+  private service: Service | undefined;
+  private readonly folder = mkdtempSync(join(tmpdir(), 'class-'));
+
+  constructor() {
+    const { clock } = this;
+    // The service's clock never jumps.
+    this.teacher = new ClassPeer({ now: () => clock.trueTime, after: (ms, run) => clock.after(ms, run) });
+  }
+
+  async start(): Promise<this> {
+    this.service = await new Service([this.teacher]).start();
+    return this;
+  }
+
+  async close(): Promise<void> {
+    await this.service?.close();
+    rmSync(this.folder, { recursive: true });
+  }
+
+  /** Paths that were asked over HTTP. */
+  get asked(): string[] {
+    return this.service!.requests.map(({ path }) => path);
+  }
+
+  /** Enters the class at once. `heard`: what reaches the listeners, by channel. */
+  async student(config: SignalConfig = {}) {
+    const { clock } = this;
+    const lcsConfig = this.teacher.server.lcsConfig(ROOM, LESSON);
+    const student = studentInClass({
+      clock,
+      logFolder: this.folder,
+      facts: { uid: 21, options: {}, classData: { liveRoomId: ROOM, lcsConfig } },
+      request: (url, options) => this.ask(url, options),
+    });
+    const heard: Record<string, ClassSignal[]> = { NORMAL: [], NOTE: [], LOCAL: [] };
+    student.signals.on('SP_ON_MESSAGE', (signals: ClassSignal[], channel: string) =>
+      heard[channel]!.push(...signals),
+    );
+    await student.enter({ lessonId: LESSON, liveRoomId: ROOM, enableSocketChannel6: true, ...config });
+    await settle();
+    return { ...student, heard };
+  }
+
+  private async ask(url: string, { timeout = 0, ...options }: NetRequestOptions): Promise<Response> {
+    const limit = new AbortController();
+    const inTime = this.clock.after(timeout, () => limit.abort());
+    try {
+      const response = await fetch(url, { ...(options as RequestInit), signal: limit.signal });
+      this.clock.heardFromService();
+      return response;
+    } finally {
+      inTime();
+    }
+  }
+
+  /** The page of a student's classroom tells once a second where the teacher's video is. */
+  async seconds(count: number, ...students: Pick<Student, 'window'>[]): Promise<void> {
+    for (let second = 0; second < count; second++) {
+      const { trueTime } = this.clock;
+      for (const { window } of students) {
+        window.say('syncMediaTimeStamp', {
+          timeStamp: trueTime - VIDEO_DELAY,
+          createTime: this.clock.now(),
+        });
+      }
+      this.clock.pass(1000);
+      await settle();
+    }
+  }
+}
