@@ -1,0 +1,104 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { type Student, WholeClass } from '../../test/support/whole-class';
+import { SignalStore } from './recorded-signals';
+
+let folder: string;
+let room: WholeClass;
+let student: Student | undefined;
+
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'recorded-'));
+  room = await new WholeClass().start();
+});
+afterEach(async () => {
+  student?.leave();
+  student = undefined;
+  await room.close();
+  rmSync(folder, { recursive: true });
+});
+
+const signal = (n: number, interactId = n) => ({ sig_no: 5, sig_uid: `s${n}`, data: { n, interactId } });
+
+function recorded(...lines: (object | string)[]): string {
+  const path = join(folder, 'merge_signal.txt');
+  writeFileSync(
+    path,
+    lines.map(line => (typeof line === 'string' ? line : JSON.stringify(line))).join('\r\n'),
+  );
+  return path;
+}
+
+const record = (n: number) => ({ time_produce: n * 100, signal_type: 0, signal_data: signal(n) });
+const several = { time_produce: 300, signal_type: 1, signal_list: [signal(3), signal(4)] };
+const first = (n: number) => `${n * 100} ${JSON.stringify(signal(n))}`;
+
+test.each([
+  ['1, without a header', [first(1), first(2)], [1, 2]],
+  ['1, with one', [{ version: 1 }, first(1), first(2)], [1, 2]],
+  ['2', [{ version: 2 }, record(1), record(2)], [1, 2]],
+  ['3', [{ version: 3 }, record(1), several], [1, 3, 4]],
+  ['4', [{ version: 4 }, record(1), several], [1, 3, 4]],
+  ['4 with a line that was cut off', [{ version: 4 }, record(1), '{"time_pro', record(2)], [1, 2]],
+  ['5, which nobody knows', [{ version: 5 }, record(1)], []],
+])('a recording of version %s', (_version, lines, expected) => {
+  const store = new SignalStore(recorded(...lines));
+  expect(store.getAllSignals().map(({ data }) => data.data?.n)).toEqual(expected);
+});
+
+test('signals by their interaction, for a class that asks for its questions', () => {
+  const store = new SignalStore(recorded({ version: 4 }, record(1), several, record(2)), 'interactID');
+  expect([1, '4', 9].map(id => store.getSignalByInteractID(id)?.data?.n)).toEqual([1, 4, undefined]);
+  expect(store.getAllOriginSignals()).toEqual([signal(1), signal(3), signal(4), signal(2)]);
+});
+
+test('a replayed lesson follows its video, forth and back, without what its course leaves out', async () => {
+  recorded({ version: 4 }, ...[1, 2, 3, 4, 5, 6].map(record), {
+    time_produce: 450,
+    signal_data: { sig_no: 77 },
+  });
+  mkdirSync(join(folder, 'pictures'));
+  const map = { cdnDomain: 'https://pictures.test', prefix: '/a/', count: 3 };
+  writeFileSync(join(folder, 'pictures/playback_thumbnail_map.json'), JSON.stringify(map));
+  student = await room.student({
+    enableSocketChannel6: false,
+    enableLocalSignalPlayer: true,
+    sourceConfig: { 10: { path: folder }, 16: { path: join(folder, 'pictures') } },
+    courseConfig: { signo_filter_blacklist: { '77': {} } },
+  });
+  const { window, heard } = student;
+  window.say('registerEvent', { cbKey: 5, containerID: 3, containerType: 'browserView' });
+  const moves: [string, number, number[]][] = [
+    ['SignalPlayerUpdate', 200, [1]],
+    ['SignalPlayerUpdate', 350, [2, 3]],
+    ['SignalPlayerSeek', 500, []],
+    ['SignalPlayerUpdate', 600, [5]],
+    ['SignalPlayerUpdate', 100, []],
+    ['SignalPlayerUpdate', 500, [1, 2, 3, 4]],
+  ];
+  for (const [event, position, played] of moves) {
+    heard.LOCAL!.length = 0;
+    window.say(event, position);
+    expect(heard.LOCAL!.map(({ data }) => data?.n)).toEqual(played);
+  }
+  expect(window.sent.map(({ event }) => event)).toEqual(Array(8).fill('signalCallEvent'));
+
+  window.sent.length = 0;
+  window.say('SignalPlayerGetData', {}, 12);
+  window.say('SignalPlayerGetVideoThumbnail', {}, 12);
+  const target = { targetId: 12, targetType: 'browserView' };
+  const all = [1, 2, 3, 4, 5, 6].map(n => ({ startTime: n * 100, data: signal(n) }));
+  expect(window.sent).toEqual([
+    { event: 'SignalPlayerReturnData', data: { type: 'SignalPlayerGetData', data: all }, target },
+    {
+      event: 'SignalPlayerReturnData',
+      data: {
+        type: 'SignalPlayerGetVideoThumbnail',
+        data: { ...map, prefix: 'https://pictures.test/a/' },
+      },
+      target,
+    },
+  ]);
+});

@@ -1,0 +1,101 @@
+import { expect, test } from 'vitest';
+import type { ClassSignal } from '../vocabulary';
+import { _getREPLAYRulesV2, handleIgnoreSignal } from './ignore-rules';
+import { SignalFilter } from './signal-filter';
+
+const filterWith = (operated: string[] = [], states: object[] = []) => {
+  const notices: string[] = [];
+  const stored = { operatedIds: () => operated, answerStates: () => states };
+  return { filter: new SignalFilter(stored, text => notices.push(text)), notices };
+};
+
+test.each<[string, Partial<ClassSignal>, boolean]>([
+  ['this lesson', { lesson_id: '123' }, true],
+  ['another lesson', { lesson_id: 124 }, false],
+  ['the first of several that is set', { to_lessonid: 124, lessonId: 123 }, false],
+  ['an empty member before it', { to_lessonid: 0, lessonId: '', lesson_id: 123 }, true],
+  ['nobody', {}, false],
+  ['this room by name', { isnm: 1, to_roomids: [5, 6] }, true],
+  ['other rooms', { isnm: 1, to_roomids: [5], lesson_id: 123 }, false],
+  ['rooms that are not named', { isnm: 1, lesson_id: 123 }, false],
+])('a signal for %s', (_whom, address, passes) => {
+  const here = { configLessonId: 123, configLiveRoomId: '6' };
+  expect(filterWith().filter._filterLessonId(here, [{ sig_no: 1, ...address }])).toHaveLength(passes ? 1 : 0);
+});
+
+test('each signal passes once, whichever way it comes again', () => {
+  const { filter } = filterWith();
+  const whole = { sig_no: 1, sig_uid: 'a', time_produce: 5, trace_id: 't' };
+  const without = { sig_no: 1, sig_uid: 'a' };
+  // A batch that restores a class is no repetition, and makes none.
+  expect(filter._LCSDataFilter([whole], { from: 'recovery' })).toHaveLength(1);
+  expect(filter._LCSDataFilter([whole, whole, without, without], {})).toEqual([whole, without, without]);
+  expect(filter._LCSDataFilter([whole], {})).toEqual([]);
+
+  const [first, second] = [{ sig_no: 1, msg_id: 7 }, { sig_no: 2 }];
+  expect(filter._filterMsgId([first, first, second, second])).toEqual([first, second, second]);
+  filter._stop();
+  filter._bootstrap({});
+  expect(filter._filterMsgId([first])).toEqual([]);
+  expect(filter._LCSDataFilter([whole], {})).toHaveLength(1);
+
+  const [old, recent] = [
+    { ...whole, sig_v: 0 as const },
+    { ...whole, sig_v: 1 as const },
+  ];
+  expect(filter._filterMsgIdV2([old, old, recent, recent])).toEqual([old, old, recent]);
+});
+
+test('what the page has dealt with itself is left out, except in an AI class', () => {
+  const { filter } = filterWith(['12', '77']);
+  const signals = () => [{ sig_no: 1, sig_id: 77 }, { sig_no: 1, sig_id: 78 }, { sig_no: 1 }];
+  expect(filter._filterOperatedSignal(signals())).toEqual([
+    { sig_no: 1, sig_id: 78, packId: 78 },
+    { sig_no: 1 },
+  ]);
+  filter._bootstrap({ isAI: true });
+  expect(filter._filterOperatedSignal(signals())).toHaveLength(3);
+});
+
+test('an interaction that needs a live class is withheld, and the student is told why', () => {
+  const { filter, notices } = filterWith(
+    [],
+    [
+      { interactId: 1, excludeInPlayback: 1, interactType: '红包' },
+      { interactId: 2, excludeInPlayback: 1 },
+      { interactId: 3, excludeInPlayback: 0 },
+    ],
+  );
+  const signals = [1, 2, 3, 4].map(interactId => ({ sig_no: 1, data: { interactId } }));
+  expect(filter._filterMsgIdByInteractId(signals)).toEqual(signals.slice(2));
+  expect(notices).toEqual(['回放暂不支持红包哦\n请在直播中参与', '回放暂不支持当前互动哦\n请在直播中参与']);
+});
+
+test.each<[string, Record<string, unknown>, ClassSignal, boolean]>([
+  ['a number', { '120': {} }, { sig_no: '120' }, true],
+  ['a range, both ends', { '100-110': {} }, { sig_no: 110 }, true],
+  ['what lies beyond', { '100-110': {} }, { sig_no: 111 }, false],
+  ['a value', { '120': { key: 'data/type', value: '2' } }, { sig_no: 120, data: { type: 2 } }, true],
+  [
+    'one of several values',
+    { '120': { key: 'data/type', value: ['1', '2'] } },
+    { sig_no: 120, data: { type: 2 } },
+    true,
+  ],
+  ['another value', { '120': { key: 'data/type', value: 2 } }, { sig_no: 120, data: { type: 3 } }, false],
+  [
+    'the value on another number',
+    { '120': { key: 'data/type', value: 2 } },
+    { sig_no: 121, data: { type: 2 } },
+    false,
+  ],
+  [
+    'a value in a range, on any number',
+    { '100-110': { key: 'data/type', value: 2 } },
+    { sig_no: 9, data: { type: 2 } },
+    true,
+  ],
+  ['a member that is missing', { '120': { key: 'data/type', value: 'null' } }, { sig_no: 120 }, true],
+])('a black list with %s', (_what, blackList, signal, isIgnored) => {
+  expect(handleIgnoreSignal(_getREPLAYRulesV2(blackList), [signal])).toEqual(isIgnored ? [] : [signal]);
+});
