@@ -6,6 +6,7 @@ import { compress } from '../base/files/archives';
 import { Md5File } from '../base/files/file-hash';
 import { existenceKind, removePaths } from '../base/files/file-system';
 import { SocketMarkPointLog } from '../base/log/logger';
+import { writeWhole } from '../base/store/whole-files';
 import { logDateFormat } from '../base/tools/dates';
 import { isObject } from '../base/tools/type-guards';
 import type { Fields } from '../base/tools/urls';
@@ -28,6 +29,8 @@ export type SendArchive = (query: Fields, archive: string) => Promise<boolean>;
 export class MarkLog {
   private descriptor: number | undefined;
   private sending: Promise<void> = Promise.resolve();
+  /** The rooms' places in the service's tree, by folder. */
+  private readonly nodes = new Map<string, string>();
   private lastFolder = 0;
 
   constructor(
@@ -42,14 +45,14 @@ export class MarkLog {
       mkdirSync(this.folder, { recursive: true });
       this.descriptor = openSync(this.dataFile, 'a');
     }
-    writeSync(this.descriptor, records.map(record => JSON.stringify(record) + EOL).join(''));
+    writeSync(this.descriptor, textOf(records));
   }
 
   /** Sends everything that has been written, one archive after the other. Settles when that is over, well or not. */
   async upload(nodesID?: string): Promise<void> {
-    const latest = this.setAside();
+    this.setAside(nodesID);
     this.sending = this.sending.then(async () => {
-      for (const name of this.waiting()) await this.sendFolder(name, name === latest ? nodesID : undefined);
+      for (const name of this.waiting()) await this.sendFolder(name);
     });
     await this.sending;
   }
@@ -69,14 +72,14 @@ export class MarkLog {
     this.descriptor = undefined;
   }
 
-  private setAside(): string | undefined {
+  private setAside(nodesID?: string): void {
     this.close();
-    if (!existenceKind(this.dataFile)) return undefined;
+    if (!existenceKind(this.dataFile)) return;
     this.lastFolder = Math.max(this.now(), this.lastFolder + 1);
     const name = String(this.lastFolder);
     mkdirSync(join(this.folder, name));
     renameSync(this.dataFile, join(this.folder, name, DATA_FILE_NAME));
-    return name;
+    if (nodesID) this.nodes.set(name, nodesID);
   }
 
   private waiting(): string[] {
@@ -88,21 +91,22 @@ export class MarkLog {
     return names;
   }
 
-  private async sendFolder(name: string, nodesID?: string): Promise<void> {
+  private async sendFolder(name: string): Promise<void> {
     const folder = join(this.folder, name);
     try {
-      const records = readRecords(join(folder, DATA_FILE_NAME));
+      const records = await readRecords(join(folder, DATA_FILE_NAME));
       const { uid, liveRoomID } = records.find(record => record.uid && record.liveRoomID) ?? {};
       if (!uid || !liveRoomID) {
         SocketMarkPointLog.info('上传日志文件失败，缺少必要参数: uid=', uid, liveRoomID);
         return removePaths(folder);
       }
-      const archive = join(folder, `${uid}-${liveRoomID}-${logDateFormat(this.now())}.zip`);
+      // A page has given the ids, and they go into a path.
+      const title = `${uid}-${liveRoomID}-${logDateFormat(this.now())}`.replace(/[^\w-]/g, '_');
+      const archive = join(folder, `${title}.zip`);
       await compress(join(folder, DATA_FILE_NAME), archive, 'zip');
-      const { md5 } = await Md5File.createMd5(archive);
-      const nodes = nodesID ? { nodesID } : undefined;
-      const query = { uid: String(uid), liveRoomID: String(liveRoomID), ...nodes, file_md5: md5 };
-      const hasArrived = await this.sendTwice({ ...query, file_lines: records.length }, archive);
+      const { md5: file_md5 } = await Md5File.createMd5(archive);
+      const room = { uid: String(uid), liveRoomID: String(liveRoomID), nodesID: this.nodes.get(name) };
+      const hasArrived = await this.sendTwice({ ...room, file_md5, file_lines: records.length }, archive);
       SocketMarkPointLog.info(`上传长链接日志 ${hasArrived ? '成功' : '失败'}`);
       removePaths(hasArrived ? folder : archive);
     } catch (error) {
@@ -119,18 +123,21 @@ export class MarkLog {
   }
 }
 
-/** A line that was cut off when the process was killed costs that line only. */
-function readRecords(path: string): MarkRecord[] {
-  return readFileSync(path, 'utf8')
-    .split(EOL)
-    .filter(Boolean)
-    .flatMap(line => {
-      try {
-        const record = JSON.parse(line);
-        return isObject(record) ? [record] : [];
-      } catch (error) {
-        SocketMarkPointLog.error('解析打点日志文件异常', error);
-        return [];
-      }
-    });
+/** A line that was cut off when the process was killed is taken out; it costs no other. */
+async function readRecords(path: string): Promise<MarkRecord[]> {
+  if (!existenceKind(path)) return [];
+  const lines = readFileSync(path, 'utf8').split(EOL).filter(Boolean);
+  const records = lines.flatMap(line => {
+    try {
+      const record = JSON.parse(line);
+      return isObject(record) ? [record] : [];
+    } catch (error) {
+      SocketMarkPointLog.error('解析打点日志文件异常', error);
+      return [];
+    }
+  });
+  if (records.length < lines.length) await writeWhole(path, textOf(records));
+  return records;
 }
+
+const textOf = (records: MarkRecord[]) => records.map(record => JSON.stringify(record) + EOL).join('');

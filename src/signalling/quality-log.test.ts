@@ -1,0 +1,136 @@
+import { appendFileSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { basename, join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { MovingClock } from '../../test/support/moving-clock';
+import { decompress } from '../base/files/archives';
+import type { Fields } from '../base/tools/urls';
+import { MarkLog } from './mark-log';
+import { SocketMarkPoint } from './socket-mark-point';
+
+interface Arrived {
+  query: Fields;
+  records: Record<string, unknown>[];
+}
+
+let folder: string;
+let clock: MovingClock;
+let arrived: Arrived[];
+let isCollectorThere: boolean;
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'quality-'));
+  clock = new MovingClock();
+  arrived = [];
+  isCollectorThere = true;
+});
+afterEach(() => rmSync(folder, { recursive: true }));
+
+async function collect(query: Fields, archive: string): Promise<boolean> {
+  if (!isCollectorThere) return false;
+  const unpacked = `${archive}-unpacked`;
+  await decompress(archive, unpacked);
+  const lines = readFileSync(join(unpacked, 'data.json'), 'utf8').trim().split('\n');
+  arrived.push({
+    query: { ...query, name: basename(archive) },
+    records: lines.map(line => JSON.parse(line)),
+  });
+  return true;
+}
+
+/** A run of the client; another one finds what this one has left. */
+function run() {
+  const log = new MarkLog(folder, collect, () => clock.now());
+  let tell: (mark: unknown) => void = () => {};
+  const marks = new SocketMarkPoint({
+    clock,
+    log,
+    markTime: moment => moment,
+    client: { os: 'win' },
+    sendsLogs: true,
+    onPageMark: listener => {
+      tell = listener;
+    },
+  });
+  return { log, marks, page: (point: string, data: object) => tell({ point, data }) };
+}
+
+const facts = { uid: 21, liveRoomID: 30, streamID: 's', pathInfo: '/10/20' };
+const everything = () => arrived.flatMap(({ records }) => records);
+/** Sending goes on beside the class. */
+const sent = (count: number) => expect.poll(() => arrived.length).toBe(count);
+
+test('a class is marked second by second and sent every two minutes, and once more at its end', async () => {
+  const { marks, page } = run();
+  marks.handleSignal([{ sig_no: 1, sig_id: 1 }], { channel: 'NOTE' });
+  marks.init('ALI');
+  page('initParams', facts);
+  page('connect', { action: 102 });
+  marks.updateLCSStatus(true);
+  const note = { sig_no: 36003, sig_id: 4 };
+  marks.handleSignal([note, note], { channel: 'NOTE' });
+  marks.handleSignal([{ sig_no: 5, msg_id: 'm' }, { sig_no: 5 }], { channel: 'NORMAL' });
+  clock.pass(61 * 980);
+  marks.updateLCSStatus(false);
+  clock.pass(121_000 - 61 * 980);
+  await sent(1);
+  expect(arrived[0]!.query).toMatchObject({
+    uid: '21',
+    liveRoomID: '30',
+    nodesID: '10,20,30',
+    file_lines: 5,
+  });
+  expect(arrived[0]!.query.name).toMatch(/^21-30-\d{4}-\d\d-\d\d-\d{6}\.zip$/);
+  const { records } = arrived[0]!;
+  expect(records.map(({ action }) => action)).toEqual([102, 300, 1300, 200, 200]);
+  expect(records[1]).toMatchObject({ os: 'win', uid: 21, signalID: 4, msgType: 7 });
+  expect(records[1]).not.toHaveProperty('pathInfo');
+  expect(records[3]).toMatchObject({ inClass: Array(60).fill(3), idctag: 'ALI' });
+
+  page('classOver', {});
+  marks.markConnect({ action: 101 });
+  marks.markExitROOM();
+  await sent(2);
+  expect(everything().at(-1)).toMatchObject({ action: 200, inClass: [1, 1] });
+  expect([clock.waiting, readdirSync(folder)]).toEqual([0, []]);
+});
+
+test('whenever the client is killed, the next class sends what it had written', async () => {
+  const first = run();
+  first.marks.init();
+  first.marks.markConnect({ action: 100 });
+  first.page('initParams', facts);
+  first.marks.markConnect({ action: 104 });
+  // Killed in the middle of a line; another time between making a folder and moving the log into it.
+  appendFileSync(join(folder, 'data.json'), '{"action":105,"ui');
+  mkdirSync(join(folder, '1700000000000'));
+
+  const second = run();
+  isCollectorThere = false;
+  second.marks.init();
+  second.page('initParams', { ...facts, liveRoomID: 31 });
+  second.marks.markConnect({ action: 105 });
+  second.marks.markExitROOM();
+  await second.log.upload();
+  // Two logs wait for a collector that answers; a third folder was empty.
+  expect(readdirSync(folder)).toHaveLength(2);
+
+  isCollectorThere = true;
+  run().marks.init();
+  await sent(2);
+  expect(everything().map(({ action, liveRoomID }) => [action, liveRoomID])).toEqual([
+    [100, undefined],
+    [104, 30],
+    [105, 31],
+  ]);
+  await expect.poll(() => readdirSync(folder)).toEqual([]);
+});
+
+test('a disk that refuses costs marks, not the class', () => {
+  rmSync(folder, { recursive: true });
+  appendFileSync(folder, 'a file where the folder should be');
+  const { marks } = run();
+  marks.init();
+  marks.markConnect({ action: 100 });
+  marks.markExitROOM();
+});

@@ -1,0 +1,87 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { ROOM, type Student, settle, WholeClass } from '../../test/support/whole-class';
+
+let room: WholeClass;
+let student: Student;
+
+beforeEach(async () => {
+  room = await new WholeClass().start();
+  student = await room.student();
+});
+afterEach(async () => {
+  student.leave();
+  await room.close();
+});
+
+const call = (containerID: number, containerType = 'browserView') => ({
+  cbKey: 5,
+  containerID,
+  containerType,
+});
+const say = async (sig_no: number | string) => {
+  room.teacher.act({ room: ROOM, channel: 'NORMAL', send: { sig_no: sig_no as number } });
+  await settle();
+};
+const reached = () => student.window.sent.splice(0).map(({ target }) => target);
+const view = (targetId: number) => ({ targetId, targetType: 'browserView' });
+
+test('pages get the signals that they have asked for, each once, as long as they want them', async () => {
+  const { window } = student;
+  for (const page of [call(1), call(2), call(2), call(9, 'browserWindow')]) window.say('registerEvent', page);
+  await say('5');
+  await say(6);
+  expect(student.heard.NORMAL).toHaveLength(2);
+  expect(window.sent[0]).toMatchObject({
+    event: 'signalCallEvent',
+    data: { cbKey: 5, data: { sig_no: 5 } },
+  });
+  expect(reached()).toEqual([view(1), view(2), { window: true, targetId: 9, targetType: 'browserWindow' }]);
+
+  window.say('unregisterEvent', call(1));
+  window.say('unregisterEvent', call(2));
+  for (const nonsense of [null, 'x', { cbKey: {} }, []]) window.say('registerEvent', nonsense);
+  await say(5);
+  expect(reached()).toEqual([view(2), { window: true, targetId: 9, targetType: 'browserWindow' }]);
+});
+
+test('numbered signals wait for the teacher’s picture, and those of one moment are two', async () => {
+  const { window, heard } = student;
+  const { trueTime: start } = room.clock;
+  const at = (time_produce: number, n: number) => ({ sig_no: 5, time_produce, data: { n } });
+  const picture = (timeStamp: number, createTime = room.clock.now()) =>
+    window.say('syncMediaTimeStamp', { timeStamp, createTime });
+  const numbers = () => heard.NOTE!.map(({ data, smt }) => [data?.n, smt]);
+
+  picture(start);
+  room.teacher.act({ room: ROOM, send: [at(start - 50, 1), at(start + 400, 2), at(start + 700, 3)] });
+  await settle();
+  expect(numbers()).toEqual([[1, 3]]);
+  room.clock.pass(200);
+  expect(numbers()).toEqual([
+    [1, 3],
+    [2, 3],
+  ]);
+
+  room.teacher.act({ room: ROOM, send: at(start + 700, 4) });
+  await settle();
+  // Reports of two pages can overtake each other; one from long ago tells of a clock that was set back.
+  picture(start + 300);
+  picture(start, room.clock.now() - 100);
+  room.clock.pass(200);
+  expect(numbers().map(([n]) => n)).toEqual([1, 2, 3, 4]);
+
+  room.teacher.act({ room: ROOM, send: at(start + 9000, 5) });
+  await settle();
+  picture(start + 8900, room.clock.now() - 3_600_000);
+  room.clock.pass(200);
+  expect(numbers().map(([n]) => n)).toEqual([1, 2, 3, 4, 5]);
+});
+
+test('the next class begins with nothing of the last one', async () => {
+  student.window.say('registerEvent', call(1));
+  student.leave();
+  await student.enter({ liveRoomId: ROOM, lessonId: 8101, enableSocketChannel6: true });
+  await settle();
+  await say(5);
+  expect([student.heard.NORMAL!.length, reached()]).toEqual([1, []]);
+});
