@@ -2,7 +2,8 @@ import { mkdir, mkdtemp, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path, { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { findFile, isPlainName, pathBelow } from './local-files';
+import { isPlainName } from '../base/files/plain-names';
+import { findFile, pathBelow } from './local-files';
 
 let folder: string;
 let root: string;

@@ -4,6 +4,7 @@
  */
 import { realpathSync, statSync } from 'node:fs';
 import path from 'node:path';
+import { isReservedOnWindows } from '../base/files/plain-names';
 
 /** Online courseware names downloaded files by these tokens; each stands for a folder below the user temp folder. */
 export const LOCAL_RESOURCE_FOLDERS: readonly (readonly [token: string, folder: string])[] = [
@@ -54,21 +55,6 @@ export function pathBelow(root: string, name: string, platform: path.PlatformPat
   if (platform.sep === '\\' && name.split(/[\\/]/).some(isReservedOnWindows)) return null;
   const file = platform.join(platform.resolve(root), name);
   return isWithin(platform.resolve(root), file, platform) ? file : null;
-}
-
-/** Whether a name is one plain path element, good for a file or folder of its own on every system. */
-export function isPlainName(name: unknown): name is string {
-  return (
-    typeof name === 'string' &&
-    /^[^\\/:*?"<>|\p{Cc}]+$/u.test(name) &&
-    !/^\.+$/.test(name) &&
-    !isReservedOnWindows(name)
-  );
-}
-
-/** Drive letters, streams of a file, and the names that mean a device in every folder. */
-function isReservedOnWindows(element: string): boolean {
-  return element.includes(':') || /^(con|prn|aux|nul|com\d|lpt\d)\s*(\..*)?$/i.test(element);
 }
 
 function isWithin(folder: string, file: string, platform: path.PlatformPath = path): boolean {

@@ -2,6 +2,7 @@ export * from './before-class-views';
 export * from './channels';
 export * from './constants';
 export * from './containers';
+export * from './courseware';
 export * from './exercise-book';
 export * from './files';
 export * from './lecture';

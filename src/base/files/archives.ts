@@ -11,6 +11,7 @@ import { FolderLog } from '../log/logger';
 import { failureText } from '../tools/failures';
 import { Turns } from '../tools/keyed-queue';
 import { existenceKind } from './file-system';
+import { unzip } from './unzip';
 
 export type ArchiveKind = 'tar' | 'gzip' | 'tgz' | 'zip' | 'sb3';
 
@@ -19,7 +20,7 @@ interface Archiver {
   unpack(archive: string, folder: string): Promise<void>;
 }
 
-const zip: Archiver = { pack: packZip, unpack: unpackZip };
+const zip: Archiver = { pack: packZip, unpack: unzip };
 
 const archivers: Readonly<Record<ArchiveKind, Archiver>> = {
   tar: { pack: packTar, unpack: unpackTar },
@@ -180,27 +181,6 @@ export async function namesInZip(archive: string): Promise<string[]> {
   const names: string[] = [];
   for await (const { fileName } of (await openPromise(archive)).eachEntry()) names.push(fileName);
   return names;
-}
-
-const FILE_TYPE = 0o170000;
-const LINK = 0o120000;
-
-async function unpackZip(archive: string, folder: string): Promise<void> {
-  const file = await openPromise(archive);
-  // Names that are absolute or lead upwards fail here.
-  for await (const entry of file.eachEntry()) {
-    const target = join(folder, entry.fileName);
-    const mode = entry.externalFileAttributes >>> 16;
-    if (entry.fileName.endsWith('/')) {
-      await mkdir(target, { recursive: true });
-    } else if ((mode & FILE_TYPE) === LINK) {
-      throw new Error(`"${entry.fileName}" is a link, which archives may not hold`);
-    } else {
-      await mkdir(dirname(target), { recursive: true });
-      const content = await file.openReadStreamPromise(entry);
-      await pipeline(content, createWriteStream(target, { mode: mode & 0o777 || 0o666 }));
-    }
-  }
 }
 
 /** Packs folders for callers who want no outcome. */

@@ -1,5 +1,5 @@
 /** What the local-resource service lists, and how the client writes it down for the local module cache. */
-import { isPlainName } from '../local-files';
+import { isPlainName } from '../../base/files/plain-names';
 
 interface LorqModuleInfo {
   /** Also the name of its folder. */

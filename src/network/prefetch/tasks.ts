@@ -1,5 +1,5 @@
 /** What the main process and the download process tell each other. */
-import { isPlainName } from '../local-files';
+import { isPlainName } from '../../base/files/plain-names';
 
 /** One version of a module's package. */
 export interface LorqDownloadTask {

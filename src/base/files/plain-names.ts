@@ -1,0 +1,14 @@
+/** Whether a name is one plain path element, good for a file or folder of its own on every system. */
+export function isPlainName(name: unknown): name is string {
+  return (
+    typeof name === 'string' &&
+    /^[^\\/:*?"<>|\p{Cc}]+$/u.test(name) &&
+    !/^\.+$/.test(name) &&
+    !isReservedOnWindows(name)
+  );
+}
+
+/** Drive letters, streams of a file, and the names that mean a device in every folder. */
+export function isReservedOnWindows(element: string): boolean {
+  return element.includes(':') || /^(con|prn|aux|nul|com\d|lpt\d)\s*(\..*)?$/i.test(element);
+}

@@ -1,0 +1,126 @@
+import { closeSync, fstatSync, mkdirSync, openSync, readSync, writeSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { InflateRaw, type ZlibOptions } from 'minizlib';
+import { type Entry, fromRandomAccessReaderPromise, RandomAccessReader } from 'yauzl';
+
+/** Small pieces stay in the processor's cache, and the system needn't find new memory for each. */
+const PIECE = 64 * 1024;
+/** Everyone else on this thread has a turn after so many milliseconds. */
+const LONGEST_BLOCK = 3;
+
+/** The library's type leaves out what it hands on to Node. */
+const INFLATE: ZlibOptions & { chunkSize: number } = { chunkSize: PIECE };
+
+const FILE_TYPE = 0o170000;
+const LINK = 0o120000;
+const STORED = 0;
+const DEFLATED = 8;
+
+/**
+ * Unpacks a zip into a folder. Reads and writes without streams and without other threads, whose handovers take longer
+ * than the work on a small file. Names that are absolute or lead upwards are refused, and so are links.
+ */
+export async function unzip(archive: string, folder: string): Promise<void> {
+  const source = openSync(archive, 'r');
+  try {
+    const zip = await fromRandomAccessReaderPromise(new DirectReader(source), fstatSync(source).size);
+    const makeFolder = folderMaker();
+    const rest = rests();
+    for await (const entry of zip.eachEntry()) {
+      refuseUnknown(entry);
+      const target = join(folder, entry.fileName);
+      const isFolder = entry.fileName.endsWith('/');
+      makeFolder(isFolder ? target : dirname(target));
+      if (isFolder) continue;
+      const { fileDataStart } = await zip.readLocalFileHeaderPromise(entry, { minimal: true });
+      await unpackFile(entry, piecesOf(source, fileDataStart, entry.compressedSize), target, rest);
+    }
+  } finally {
+    closeSync(source);
+  }
+}
+
+class DirectReader extends RandomAccessReader {
+  constructor(private readonly file: number) {
+    super();
+  }
+
+  override read(
+    target: Buffer,
+    offset: number,
+    length: number,
+    position: number,
+    done: (error: Error | null) => void,
+  ): void {
+    const read = readSync(this.file, target, offset, length, position);
+    done(read < length ? new Error('the archive ends too early') : null);
+  }
+}
+
+function folderMaker(): (path: string) => void {
+  const made = new Set<string>();
+  return path => {
+    if (!made.has(path)) mkdirSync(path, { recursive: true });
+    made.add(path);
+  };
+}
+
+function rests(): () => Promise<void> | undefined {
+  let since = performance.now();
+  return () => {
+    if (performance.now() - since < LONGEST_BLOCK) return undefined;
+    return nextTurn().then(() => {
+      since = performance.now();
+    });
+  };
+}
+
+function refuseUnknown(entry: Entry): void {
+  const { fileName, externalFileAttributes, compressionMethod } = entry;
+  if (((externalFileAttributes >>> 16) & FILE_TYPE) === LINK) {
+    throw new Error(`"${fileName}" is a link, which archives may not hold`);
+  }
+  if (entry.isEncrypted() || ![STORED, DEFLATED].includes(compressionMethod)) {
+    throw new Error(`"${fileName}" is packed in an unknown way`);
+  }
+}
+
+async function unpackFile(
+  entry: Entry,
+  pieces: Iterable<Buffer>,
+  target: string,
+  rest: () => Promise<void> | undefined,
+): Promise<void> {
+  const file = openSync(target, 'w', (entry.externalFileAttributes >>> 16) & 0o777 || 0o666);
+  let size = 0;
+  const write = (piece: Buffer) => {
+    for (let from = 0; from < piece.length; ) from += writeSync(file, piece, from);
+    size += piece.length;
+  };
+  try {
+    const inflater = entry.compressionMethod === DEFLATED ? new InflateRaw(INFLATE) : undefined;
+    inflater?.on('data', write);
+    for (const piece of pieces) {
+      if (inflater) inflater.write(piece);
+      else write(piece);
+      await rest();
+    }
+    inflater?.end();
+  } finally {
+    closeSync(file);
+  }
+  if (size !== entry.uncompressedSize) throw new Error(`"${entry.fileName}" is damaged`);
+}
+
+/** Each piece is good until the next is asked for. */
+function* piecesOf(file: number, start: number, length: number): Iterable<Buffer> {
+  const buffer = Buffer.allocUnsafe(Math.min(PIECE, length));
+  const end = start + length;
+  for (let position = start; position < end; ) {
+    const read = readSync(file, buffer, 0, Math.min(buffer.length, end - position), position);
+    if (read === 0) throw new Error('the archive ends too early');
+    yield buffer.subarray(0, read);
+    position += read;
+  }
+}

@@ -1,0 +1,66 @@
+/** Asks a server for a file, or for the rest of one. */
+import { Agent, request as ask, type Dispatcher } from 'undici';
+import { TransferError, type TransferRequest } from './transfer-records';
+
+export interface Answer {
+  /** Where in the file the body begins. */
+  from: number;
+  /** Bytes of the whole file, 0 when the server doesn't say. */
+  total: number;
+  disposition: string;
+  validator?: string;
+  /** Nothing when all of the file was there. */
+  body?: Dispatcher.ResponseData['body'];
+}
+
+const DEFAULT_SILENCE = 30_000;
+const LONGEST_REFUSAL = 2000;
+const CONTENT_RANGE = /^bytes (?:(\d+)-\d+|\*)\/(\d+|\*)$/;
+
+const agent = new Agent({ maxRedirections: 10 });
+
+/** `present` bytes are there. A server that can't go on from them answers the whole file. */
+export async function openAnswer(
+  request: TransferRequest,
+  present: number,
+  signal: AbortSignal,
+): Promise<Answer> {
+  const { statusCode, headers, body } = await send(request, present, signal);
+  const header = (name: string) => [headers[name]].flat()[0] ?? '';
+  const facts = {
+    disposition: header('content-disposition'),
+    // A weak ETag doesn't promise the same bytes.
+    validator: [header('etag'), header('last-modified')].find(text => text && !text.startsWith('W/')),
+  };
+  if (statusCode === 200) return { ...facts, from: 0, total: Number(header('content-length')), body };
+  const [, from = -1, total = 0] = CONTENT_RANGE.exec(header('content-range')) ?? [];
+  if (statusCode === 206 && Number(from) === present) {
+    return { ...facts, from: present, total: Number(total) || 0, body };
+  }
+  if (present === 0) throw await refusal(statusCode, body);
+  body.on('error', () => {}).destroy();
+  // The client has ended between the file's last byte and its name.
+  if (statusCode === 416 && Number(total) === present) return { ...facts, from: present, total: present };
+  return openAnswer(request, 0, signal);
+}
+
+function send(
+  { url, headers, silence, validator }: TransferRequest,
+  present: number,
+  signal: AbortSignal,
+): Promise<Dispatcher.ResponseData> {
+  const limit = silence || DEFAULT_SILENCE;
+  const range = { range: `bytes=${present}-`, ...(validator && { 'if-range': validator }) };
+  return ask(url, {
+    dispatcher: agent,
+    headers: { ...headers, 'accept-encoding': 'identity', ...(present > 0 && range) },
+    headersTimeout: limit,
+    bodyTimeout: limit,
+    signal,
+  });
+}
+
+async function refusal(status: number, body: Dispatcher.ResponseData['body']): Promise<TransferError> {
+  const text = await body.text().catch(() => '');
+  return new TransferError('refused', `Response status was ${status}`, text.slice(0, LONGEST_REFUSAL));
+}

@@ -1,0 +1,100 @@
+/** MD5 digests of files, also of such that still grow: a download is checked while it arrives. */
+import { createHash, type Hash } from 'node:crypto';
+import { closeSync, openSync, readSync } from 'node:fs';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import type { RemoteTasks } from '../base/tools/remote-tasks';
+
+const PIECE = 256 * 1024;
+
+class FileDigest {
+  private readonly hash: Hash = createHash('md5');
+  private readonly buffer = Buffer.allocUnsafe(PIECE);
+  private position = 0;
+
+  constructor(private readonly path: string) {}
+
+  /** Takes in what has been added since, up to this size. */
+  async follow(size: number): Promise<void> {
+    const file = openSync(this.path, 'r');
+    try {
+      while (this.position < size) {
+        const read = readSync(file, this.buffer, 0, Math.min(PIECE, size - this.position), this.position);
+        if (read === 0) break;
+        this.hash.update(this.buffer.subarray(0, read));
+        this.position += read;
+        await nextTurn();
+      }
+    } finally {
+      closeSync(file);
+    }
+  }
+
+  end(): string {
+    return this.hash.digest('hex');
+  }
+}
+
+interface DigestStep {
+  id: number;
+  path: string;
+  size: number;
+}
+
+const growing = new Map<number, FileDigest>();
+
+/** For a thread of its own: digests keep the processor busy. */
+export const digestTasks = {
+  async follow({ id, path, size }: DigestStep): Promise<void> {
+    const digest = growing.get(id) ?? new FileDigest(path);
+    growing.set(id, digest);
+    await digest.follow(size);
+  },
+  async endDigest(step: DigestStep): Promise<string> {
+    await digestTasks.follow(step);
+    return growing.get(step.id)!.end();
+  },
+  async dropDigest({ id }: { id: number }): Promise<void> {
+    growing.delete(id);
+  },
+  async digest(path: string): Promise<string> {
+    const digest = new FileDigest(path);
+    await digest.follow(Number.POSITIVE_INFINITY);
+    return digest.end();
+  },
+};
+
+let lastId = 0;
+
+/** Has the thread follow a file that this one writes. */
+export class GrowingDigest {
+  private readonly id = ++lastId;
+  private step: Promise<void> | undefined;
+
+  constructor(
+    private readonly path: string,
+    private readonly thread: RemoteTasks<typeof digestTasks>,
+  ) {}
+
+  /** So many bytes are there. */
+  upTo(size: number): void {
+    const { id, path } = this;
+    // Whatever keeps the thread from reading shows again at the end, which waits for the answer.
+    this.step ??= this.thread
+      .run('follow', { id, path, size })
+      .catch(() => {})
+      .finally(() => {
+        this.step = undefined;
+      });
+  }
+
+  /** The digest of the whole. */
+  async end(size: number): Promise<string> {
+    await this.step;
+    return this.thread.run('endDigest', { id: this.id, path: this.path, size });
+  }
+
+  /** Always the last call. */
+  drop(): void {
+    this.thread.run('dropDigest', { id: this.id }).catch(() => {});
+  }
+}

@@ -1,0 +1,36 @@
+/** Names that come from outside and become files. */
+import { access } from 'node:fs/promises';
+import { join, parse } from 'node:path';
+import { isPlainName } from '../base/files/plain-names';
+
+const NAMELESS = 'download';
+
+/** What the server calls the file, else the last part of its address. */
+export function nameFromAnswer(disposition: string, url: string): string {
+  const [, encoded] = /filename\*=(?:UTF-8'')?([^;]+)/i.exec(disposition) ?? [];
+  const [, quoted, plain] = /filename=(?:"([^"]*)"|([^;]+))/i.exec(disposition) ?? [];
+  const last = new URL(url).pathname.split('/').at(-1);
+  const names = [decoded(encoded), quoted, plain?.trim(), decoded(last), last];
+  return names.find(isPlainName) ?? NAMELESS;
+}
+
+/** The name itself, or with the first number that makes it a new one: "notes (1).pdf". */
+export async function freeName(folder: string, name: string): Promise<string> {
+  const { dir, name: stem, ext } = parse(name);
+  for (let number = 0; ; number++) {
+    const candidate = number === 0 ? name : join(dir, `${stem} (${number})${ext}`);
+    const isTaken = await access(join(folder, candidate)).then(
+      () => true,
+      () => false,
+    );
+    if (!isTaken) return candidate;
+  }
+}
+
+function decoded(name?: string): string | undefined {
+  try {
+    return name && decodeURIComponent(name);
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,70 @@
+/** What a transfer is asked, and what it tells. All of it can travel to another process. */
+
+export interface TransferRequest {
+  url: string;
+  /** Made when it is missing. */
+  folder: string;
+  /** Without one the answer names the file, or else its address. */
+  fileName?: string;
+  /** Replaces a file of that name; otherwise the new one gets a number. */
+  replaces?: boolean;
+  /** Name of the partial file in the folder; nobody else may write it. */
+  partialName: string;
+  headers?: Record<string, string>;
+  /** Fails when nothing arrives for so long (ms). */
+  silence?: number;
+  /** Milliseconds between two progress reports. */
+  progressInterval?: number;
+  /** MD5 that the file must have. What is there of it is used, whoever has fetched it. */
+  digest?: string;
+  /** ETag or date of the answer from which the partial file comes. */
+  validator?: string;
+}
+
+export interface TransferStats {
+  /** Bytes; 0 when the server doesn't say. */
+  total: number;
+  downloaded: number;
+  /** 0 to 100. */
+  progress: number;
+  /** Bytes a second. */
+  speed: number;
+}
+
+export interface TransferEnd {
+  /** Full path of the file. */
+  filePath: string;
+  fileName: string;
+  totalSize: number;
+  onDiskSize: number;
+  /** What this run has fetched; the rest was there. */
+  downloadedSize: number;
+}
+
+export type TransferReport =
+  { started: TransferStats & { validator?: string } } | { progress: TransferStats };
+
+export type TransferFailure = 'timeout' | 'refused' | 'network' | 'disk' | 'digest' | 'stopped';
+
+export class TransferError extends Error {
+  constructor(
+    readonly kind: TransferFailure,
+    message: string,
+    /** What a refusing server has answered, or the digest that the file has instead. */
+    readonly detail = '',
+  ) {
+    super(message);
+  }
+}
+
+const TIMEOUTS = ['UND_ERR_CONNECT_TIMEOUT', 'UND_ERR_HEADERS_TIMEOUT', 'UND_ERR_BODY_TIMEOUT', 'ETIMEDOUT'];
+const DISK = ['ENOSPC', 'EDQUOT', 'EACCES', 'EPERM', 'EROFS', 'EIO', 'EFBIG', 'ENOENT', 'ENOTDIR', 'EISDIR'];
+
+/** Whatever breaks a transfer, told by its kind. */
+export function transferError(error: unknown): TransferError {
+  if (error instanceof TransferError) return error;
+  const { code = '', name, message } = error as NodeJS.ErrnoException;
+  if (name === 'AbortError') return new TransferError('stopped', 'the transfer was stopped');
+  if (TIMEOUTS.includes(code)) return new TransferError('timeout', message);
+  return new TransferError(DISK.includes(code) ? 'disk' : 'network', message || code);
+}
