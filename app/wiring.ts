@@ -11,10 +11,11 @@ import {
   goClassRoomEntry,
   roomManager,
 } from '../src/classroom';
+import { connectDownloads } from '../src/downloads/neighbours';
 import { connectHomeWindow, windowAdapter } from '../src/home';
 import { handleLogin, handleLogout } from '../src/home/sign-in';
 import { apmTool } from '../src/monitoring/senders/apm';
-import { localLoadManager } from '../src/network';
+import { cdnRetryService, localLoadManager } from '../src/network';
 import { realTimeClient } from '../src/signalling';
 import type { SignInServices } from './core-listeners';
 
@@ -39,6 +40,8 @@ export const hotUpdate = {
 connectBase({
   log2APMV2: point => apmTool._log2APMV2(point as Parameters<typeof apmTool._log2APMV2>[0]),
 });
+
+connectDownloads({ cdn: cdnRetryService });
 
 connectHomeWindow({
   // Before the home page can call: its calls have somebody to answer them.

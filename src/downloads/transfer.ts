@@ -56,7 +56,7 @@ async function receive(
   { from, total, validator, body }: Answer,
   partial: string,
   request: TransferRequest,
-  { signal, report }: TransferHelp,
+  { report }: TransferHelp,
   digest?: GrowingDigest,
 ): Promise<number> {
   const pace = new Pace(from, total, request.progressInterval ?? PROGRESS_INTERVAL);
@@ -69,20 +69,22 @@ async function receive(
     // With a digest it is checked before each use; without one it has to be on the disk before it has its name.
     flush: !request.digest,
   });
-  await pipeline(
-    body,
-    async function* (pieces: AsyncIterable<Buffer>) {
-      let received = from;
-      for await (const piece of pieces) {
+  let broken: unknown;
+  await pipeline(async function* () {
+    let received = from;
+    try {
+      for await (const piece of body) {
         yield piece;
         received += piece.length;
         digest?.upTo(from + file.bytesWritten);
         if (pace.isDue()) report({ progress: pace.stats(received) });
       }
-    },
-    file,
-    { signal },
-  );
+    } catch (error) {
+      // What has come until now is still written.
+      broken = error;
+    }
+  }, file);
+  if (broken) throw broken;
   const size = from + file.bytesWritten;
   report({ progress: pace.stats(size) });
   return size;

@@ -1,4 +1,4 @@
-import { downloadFile } from '../download-file';
+import { fetchFile } from '../../downloads/fetch-file';
 import { pathBelow } from '../local-files';
 
 /** By the file that each of them writes: addresses of one file may differ in their query. */
@@ -11,7 +11,7 @@ export async function fetchMissing(url: string, root: string, name: string): Pro
   if (!running.has(file)) {
     running.set(
       file,
-      downloadFile(url, file).finally(() => running.delete(file)),
+      fetchFile(url, file).finally(() => running.delete(file)),
     );
   }
   await running.get(file);

@@ -1,7 +1,7 @@
 /** Fetches packages of front-end modules and puts each version into a folder of its own. */
 import { mkdir, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { downloadFile } from '../download-file';
+import { fetchFile } from '../../downloads/fetch-file';
 import type { BatchEnd, DownloadBatch, LorqDownloadTask } from './tasks';
 
 const DOWNLOAD_ATTEMPTS = 4;
@@ -24,7 +24,7 @@ async function installPackage({ tarURL, dest, filename, hash }: LorqDownloadTask
   const archive = join(dest, `${filename}.tar`);
   const module = join(dest, filename);
   const staging = join(module, STAGING);
-  await downloadFile(tarURL, archive);
+  await fetchFile(tarURL, archive);
   try {
     await attempt(FILE_ATTEMPTS, () => _uncompress(archive, staging));
     await attempt(FILE_ATTEMPTS, () => _rename(join(staging, filename), join(module, hash))).catch(() => {

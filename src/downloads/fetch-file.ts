@@ -1,0 +1,18 @@
+import { rm } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import { transfer } from './transfer';
+
+let lastNumber = 0;
+
+/** Fetches in this process: for small files, and for processes that do nothing else. */
+export async function fetchFile(url: string, file: string): Promise<void> {
+  const folder = dirname(file);
+  const fileName = basename(file);
+  const partialName = `${fileName}.${process.pid}-${++lastNumber}.part`;
+  const help = { report: () => {}, signal: new AbortController().signal };
+  try {
+    await transfer({ url, folder, fileName, partialName, replaces: true }, help);
+  } finally {
+    await rm(join(folder, partialName), { force: true });
+  }
+}

@@ -1,0 +1,144 @@
+import { randomBytes } from 'node:crypto';
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { FileFaults } from '../../service/file-faults';
+import { addPackageFile, peer, setFaults } from '../../service/peers/package-files';
+import { Service } from '../../service/server';
+import { downloadProcess } from './download-process';
+import { type FileDownloadOptions, HttpDownload } from './http-download';
+
+vi.mock('./download-process', async load => {
+  const { sourceProcess } = await import('./testing');
+  return { ...(await load<object>()), downloadProcess: sourceProcess() };
+});
+
+const CONTENT = randomBytes(3_000_000);
+const service = new Service([peer]);
+let url: string;
+let digest: string;
+let folder: string;
+
+beforeAll(async () => {
+  await service.start();
+  const added = addPackageFile('big.zip', CONTENT);
+  url = service.origin + added.path;
+  digest = added.digest;
+});
+afterAll(async () => {
+  downloadProcess.end();
+  await service.close();
+});
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'download-'));
+  setFaults({});
+  service.requests.length = 0;
+});
+afterEach(() => rmSync(folder, { recursive: true, force: true }));
+
+const download = (options: FileDownloadOptions = {}) => new HttpDownload(url, folder, options);
+const fails = (faults: FileFaults) => setFaults({ 'big.zip': faults });
+const ranges = () => service.requests.map(({ headers }) => headers.range);
+
+test('a whole file has its name, a progress and an end', async () => {
+  fails({ speed: 3_000_000 });
+  const job = download({ progressThrottle: 100, digest, fileName: `${digest}.zip` });
+  const shares: number[] = [];
+  job.on('progress', ({ progress }) => shares.push(progress));
+  const end = await job.start();
+  expect(end).toMatchObject({ totalSize: CONTENT.length, downloadedSize: CONTENT.length });
+  expect(readFileSync(end!.filePath).equals(CONTENT)).toBe(true);
+  expect(readdirSync(folder)).toEqual([`${digest}.zip`]);
+  expect(shares.length).toBeGreaterThan(3);
+  expect(shares).toEqual(shares.toSorted((a, b) => a - b));
+  expect(shares.at(-1)).toBe(100);
+});
+
+test.each<[string, FileFaults, string]>([
+  ['is missing', { status: 404 }, 'refused'],
+  ['breaks off', { cutAfter: 1_000_000 }, 'network'],
+  ['goes silent', { silentAfter: 1_000_000 }, 'timeout'],
+  ['has another content', { wrongDigest: true }, 'digest'],
+  ['is a page of the network', { notZip: true }, 'digest'],
+])('a file that %s fails as "%j" and leaves nothing under its name', async (_, faults, kind) => {
+  fails(faults);
+  const job = download({ digest, fileName: 'big.zip', timeout: 1000 });
+  const heard = vi.fn();
+  job.on('error', heard);
+  await expect(job.start()).rejects.toMatchObject({ kind });
+  expect(heard).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ kind }));
+  expect(existsSync(join(folder, 'big.zip'))).toBe(false);
+});
+
+test('with a digest, the next download goes on where the last broke off', async () => {
+  fails({ cutAfter: 1_000_000 });
+  await expect(download({ digest }).start()).rejects.toThrow();
+  fails({});
+  const end = await download({ digest, fileName: 'big.zip' }).start();
+  const there = Number(/^bytes=(\d+)-$/.exec(ranges()[1]!)?.[1]);
+  expect(there).toBeGreaterThan(900_000);
+  expect(end!.downloadedSize).toBe(CONTENT.length - there);
+  expect(readFileSync(end!.filePath).equals(CONTENT)).toBe(true);
+});
+
+test('a server that ignores ranges sends all of it again', async () => {
+  fails({ cutAfter: 1_000_000 });
+  await expect(download({ digest }).start()).rejects.toThrow();
+  fails({ ignoresRanges: true });
+  const end = await download({ digest, fileName: 'big.zip' }).start();
+  expect(readFileSync(end!.filePath).equals(CONTENT)).toBe(true);
+});
+
+test('what belongs to another file is not used a second time', async () => {
+  writeFileSync(join(folder, `${digest}.part`), randomBytes(1_000_000));
+  await expect(download({ digest }).start()).rejects.toMatchObject({ kind: 'digest' });
+  const end = await download({ digest, fileName: 'big.zip' }).start();
+  expect(readFileSync(end!.filePath).equals(CONTENT)).toBe(true);
+});
+
+test('a file that was whole but had no name yet gets it without another byte', async () => {
+  writeFileSync(join(folder, `${digest}.part`), CONTENT);
+  expect(await download({ digest, fileName: 'big.zip' }).start()).toMatchObject({ downloadedSize: 0 });
+});
+
+test.each([
+  ['the same', false, 'bytes='],
+  ['another one', true, 'bytes='],
+])('paused and resumed, it is whole also when the file has become %s', async (_, changes) => {
+  fails({ speed: 2_000_000, changes });
+  const job = download({ fileName: 'big.zip', progressThrottle: 50 });
+  const saved = job.start();
+  await new Promise<void>(resolve => {
+    job.on('progress', ({ downloaded }) => {
+      if (downloaded > 500_000) resolve();
+    });
+  });
+  job.pause();
+  await new Promise(resolve => setTimeout(resolve, 100));
+  job.resume();
+  const content = readFileSync((await saved)!.filePath);
+  expect(content.length).toBe(CONTENT.length);
+  const differences = content.filter((byte, at) => byte !== CONTENT[at]).length;
+  expect(differences).toBe(changes ? 1 : 0);
+});
+
+test('stopped, it leaves nothing behind and tells so once', async () => {
+  fails({ speed: 1_000_000 });
+  const job = download({ fileName: 'big.zip' });
+  const events: string[] = [];
+  for (const event of ['stop', 'end', 'error'] as const) job.on(event, () => events.push(event));
+  job.on('start', () => job.stop());
+  expect(await job.start()).toBeUndefined();
+  expect(events).toEqual(['stop']);
+  expect(readdirSync(folder)).toEqual([]);
+});
+
+test('when its process dies the download fails, and the next has a new one', async () => {
+  fails({ speed: 1_000_000 });
+  const job = download({ digest });
+  job.on('start', () => downloadProcess.end());
+  await expect(job.start()).rejects.toThrow('the download process has ended');
+  fails({});
+  expect(await download({ digest, fileName: 'big.zip' }).start()).toBeDefined();
+});
