@@ -2,12 +2,13 @@ import { fork } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { mkdir, mkdtemp, readdir, readFile, rm, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { fileURLToPath } from 'node:url';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { packages, peer, tarOf } from '../../../service/peers/packages';
 import { Service } from '../../../service/server';
+import { fetchFile } from '../../downloads/fetch-file';
 import { DownloadProcess } from '../prefetch/download-process';
 import { prefixOf } from '../prefetch/module-list';
 import { runBatch } from '../prefetch/package-download';
@@ -16,6 +17,8 @@ import type { StreamAnswer } from '../schemes/protocol-service';
 import { LocalLoadManager } from './local-load-manager';
 import { fetchMissing } from './missing-files';
 import { createModuleLRUCache } from './module-lru-cache';
+
+vi.mock('../../downloads/fetch-file', { spy: true });
 
 const CHILD = fileURLToPath(new URL('../prefetch/child.ts', import.meta.url));
 const DAY = 86_400_000;
@@ -225,12 +228,15 @@ test.each([
 
 test('a missing file of a module comes from the service only, whoever asks for it', async () => {
   const { ask } = await startManager();
-  const fetched = vi.spyOn(globalThis, 'fetch').mockImplementation(async () => new Response('b()'));
+  const fetched = vi.mocked(fetchFile).mockClear();
+  fetched.mockImplementationOnce(async (_url, file) => {
+    await mkdir(dirname(file), { recursive: true });
+    await writeFile(file, 'b()');
+  });
   expect(await ask('preloadcached://evil.test/static/fe/m/js/b.js')).toBeNull();
   expect(fetched).not.toHaveBeenCalled();
   const answer = await ask('preloadcached://www.service.test/static/fe/m/js/b.js');
   expect(await text(answer!.data)).toBe('b()');
-  fetched.mockRestore();
 });
 
 test('a missing file is fetched once for all who ask, and only whole and into its module', async () => {
