@@ -52,8 +52,7 @@ function open(folder: string, env: NodeJS.ProcessEnv = {}): DrivenClient {
       XDG_DATA_HOME: join(folder, '.local/share'),
       APPDATA: join(folder, 'Roaming'),
       VELMORA_RUNTIME_CONFIG: join(folder, 'runtime.json'),
-      DISPLAY: '',
-      WAYLAND_DISPLAY: '',
+      VELMORA_HEADLESS: '1',
       ...env,
     },
   });

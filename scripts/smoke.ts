@@ -1,6 +1,9 @@
 /**
  * `npm run smoke`: goes the road of a student through the real client, headless, against the stand-in service. Prints
  * a line a step, photographs every window on the way into out/smoke/, and fails at the first step that did not happen.
+ *
+ * `-- --desktop` opens windows on a display, where they behave as on Windows and macOS: what Linux would hide there is
+ * minimised.
  */
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
@@ -10,6 +13,7 @@ import { DrivenClient } from '../driver/client';
 import { holdHomePage } from '../service/peers/home';
 import { ensureBrowser } from './browser';
 import { build } from './build';
+import { openDisplay } from './display';
 import { printReports } from './reports';
 import type { Road } from './smoke/road';
 import { steps } from './smoke/student';
@@ -22,7 +26,8 @@ ensureBrowser();
 await build({ driven: true });
 await rm(out, { recursive: true, force: true });
 
-const home = await mkdtemp(join(tmpdir(), 'velmora-smoke-'));
+// Students' folders bear their names.
+const home = await mkdtemp(join(tmpdir(), 'velmora 李 雷 & 100%#'));
 const service = await startStandIn(join(out, 'runtime.json'));
 const env = {
   ...process.env,
@@ -31,8 +36,7 @@ const env = {
   XDG_DATA_HOME: join(home, '.local/share'),
   APPDATA: join(home, 'Roaming'),
   VELMORA_RUNTIME_CONFIG: join(out, 'runtime.json'),
-  DISPLAY: '',
-  WAYLAND_DISPLAY: '',
+  ...(process.argv.includes('--desktop') ? await desktopEnvironment() : { VELMORA_HEADLESS: '1' }),
 };
 
 holdHomePage(true);
@@ -73,3 +77,8 @@ await client.quit();
 await service.close();
 await rm(home, { recursive: true, force: true, maxRetries: 5 });
 process.exit();
+
+async function desktopEnvironment(): Promise<NodeJS.ProcessEnv> {
+  if (process.platform !== 'linux') return {};
+  return { DISPLAY: (await openDisplay()).name, WAYLAND_DISPLAY: '', VELMORA_WITHOUT_X11: '1' };
+}

@@ -6,6 +6,7 @@ import { spawn } from 'node:child_process';
 import { join, relative } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { DrivenClient } from '../driver/client';
+import { hasDisplay } from '../src/shell/desktop/programs';
 import { ensureBrowser } from './browser';
 import { APP_ROOT, build } from './build';
 import { startStandIn } from './stand-in';
@@ -14,9 +15,8 @@ const PHOTOGRAPH_EVERY_MS = 5000;
 const out = fileURLToPath(new URL('../out/start', import.meta.url));
 
 ensureBrowser();
-const hasDisplay =
-  process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
-await build({ driven: !hasDisplay });
+const isSeen = hasDisplay();
+await build({ driven: !isSeen });
 
 const env = { ...process.env };
 const usesStandIn = env.VELMORA_SERVICE !== 'configured';
@@ -26,7 +26,7 @@ if (service) {
   console.log(`The stand-in service answers at ${service.origin}.`);
 }
 
-if (hasDisplay) {
+if (isSeen) {
   const client = spawn(process.execPath, [join(APP_ROOT, 'main.js'), ...process.argv.slice(2)], {
     env,
     stdio: 'inherit',

@@ -3,6 +3,7 @@ import { strict as assert } from 'node:assert';
 import { spawn } from 'node:child_process';
 import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { waitFor } from '../../driver/client';
 import { holdHomePage } from '../../service/peers/home';
 import { settings } from '../../service/peers/settings';
@@ -14,6 +15,8 @@ import { HOME_PAGE, type Road, requested, type Step } from './road';
 import { windowSteps } from './windows';
 
 const TEL = '13800138006';
+const QUIT_LIMIT = 15_000;
+const FILLS_WINDOW = 'innerWidth > 1000';
 
 export const steps: Step[] = [
   ['the launch window opens', openOlderLaunchWindow],
@@ -66,6 +69,7 @@ async function photographLaunchWindow({ client, photograph }: Road, address: str
 async function findSignedIn({ client, photograph }: Road) {
   const { id } = await client.page(HOME_PAGE);
   await client.until(id, `document.body.innerText.includes('今天也一起出发吧')`);
+  await client.until(id, FILLS_WINDOW);
   await client.announced('LOGIN');
   await photograph('newer-home');
 }
@@ -78,6 +82,7 @@ async function openHomePage({ client, photograph }: Road) {
     page.id,
     `performance.getEntriesByType('resource').some(({ name }) => name.endsWith('.jpg'))`,
   );
+  await client.until(page.id, FILLS_WINDOW);
   const windows = await client.windows();
   assert.deepEqual(
     windows.filter(({ isVisible }) => isVisible).map(({ id }) => id),
@@ -162,8 +167,10 @@ async function signInWithChangedSwitch({ client, service }: Road) {
 
 async function quit({ client }: Road) {
   const { id } = await client.page(HOME_PAGE);
+  // The page may be gone before the click is answered.
   await client.click(id, '[aria-label=退出]').catch(() => {});
-  assert.equal(await client.ended, 0);
+  const limit = delay(QUIT_LIMIT, 'still running', { ref: false });
+  assert.equal(await Promise.race([client.ended, limit]), 0);
 }
 
 async function checkLogs({ home }: Road) {

@@ -62,6 +62,8 @@ export function appleScript(script: string, ...argv: string[]): ProgramCall {
   return { program: 'osascript', args: ['-e', `on run argv\n${script}\nend run`, ...argv] };
 }
 
-export function hasDisplay(): boolean {
-  return process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
+/** `VELMORA_HEADLESS` keeps the client off a display that is there. */
+export function hasDisplay({ platform, env } = process): boolean {
+  if (env.VELMORA_HEADLESS) return false;
+  return platform !== 'linux' || Boolean(env.DISPLAY || env.WAYLAND_DISPLAY);
 }

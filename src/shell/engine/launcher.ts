@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import type { EngineStart, RunningEngine } from '../application/engine-start';
+import { hasDisplay } from '../desktop/programs';
 import { ShellError } from '../errors';
 import { Events } from '../events';
 import type { ProcessGoneDetails } from '../types';
@@ -22,11 +23,6 @@ const PREFERENCES = {
   profile: { default_content_setting_values: Object.fromEntries(FACILITIES.map(name => [name, ALLOW])) },
 };
 
-export function isHeadless(switches: { has(name: string): boolean }, env = process.env): boolean {
-  const hasDisplay = process.platform !== 'linux' || Boolean(env.DISPLAY || env.WAYLAND_DISPLAY);
-  return switches.has('headless') || !hasDisplay;
-}
-
 /** Starts the installed browser and answers once it talks to us. */
 export async function startEngine(start: EngineStart): Promise<RunningEngine> {
   const program = findBrowser();
@@ -34,7 +30,11 @@ export async function startEngine(start: EngineStart): Promise<RunningEngine> {
     throw new ShellError('engine', 'no Chromium-family browser was found; VELMORA_BROWSER can name one');
   prepareProfile(start.profile, merged(PREFERENCES, start.preferences), start.localState);
   const isRoot = process.getuid?.() === 0;
-  const switches = shellSwitches(start.profile, isHeadless(start.switches), isRoot).addAll(start.switches);
+  const switches = shellSwitches(
+    start.profile,
+    !hasDisplay() || start.switches.has('headless'),
+    isRoot,
+  ).addAll(start.switches);
   // The engine's guard against hostile pages stays on wherever the system allows it.
   if (isRoot) console.warn('Started as root: the browser runs without its sandbox.');
   else switches.remove('no-sandbox');
@@ -48,7 +48,9 @@ export async function startEngine(start: EngineStart): Promise<RunningEngine> {
     // Else crashes of our pages would lie among those of the student's own browser.
     env: { ...process.env, BREAKPAD_DUMP_LOCATION: join(start.profile, 'Crash Reports') },
   });
-  const hasX11 = process.platform === 'linux' && !switches.has('headless');
+  // Without it windows behave as on Windows and macOS, which is how a Linux computer can try that.
+  const hasX11 =
+    process.platform === 'linux' && !switches.has('headless') && !process.env.VELMORA_WITHOUT_X11;
   // Found while the browser starts.
   const desktop = hasX11 ? X11Desktop.open() : Promise.resolve(null);
   const engine = new BrowserProcess(child, switches.has('headless'), hostServer.address, desktop);

@@ -27,6 +27,9 @@ interface EngineBounds extends Size {
 const WIDEST_FRAME = 40;
 /** A system that takes longer to change a window's state will not do it. */
 const SETTLE_LIMIT = 500;
+/** Within this time a page takes the size of its window. */
+const PAGE_TIME = 100;
+const WAKE_ATTEMPTS = 10;
 
 /** Brings the engine's window to where the client wants it; of many wishes in a row only the last one is carried out. */
 export class WindowPlacer {
@@ -66,13 +69,35 @@ export class WindowPlacer {
 
   private async carryOut(host: Host, { bounds, mode }: Wanted): Promise<void> {
     const isHidden = mode === 'hidden';
+    const wasMinimized = host.mode === 'minimized';
     const isDone = (await host.native.setShown(!isHidden)) || this.isHeadless;
     // One that takes the whole screen takes that on which it stands.
     if (host.mode === 'normal' && mode !== 'normal' && !isHidden)
       await this.setBounds(host, this.toOuter(bounds));
     // Where a window cannot be hidden it is minimised instead.
     await this.setMode(host, isHidden ? (isDone ? 'normal' : 'minimized') : mode);
-    if (host.mode === 'normal') await this.setBounds(host, this.toOuter(bounds));
+    if (host.mode !== 'normal') return;
+    await this.setBounds(host, this.toOuter(bounds));
+    if (wasMinimized) await this.wakePage(host, this.toOuter(bounds));
+  }
+
+  /** The page of a window that was minimised may stay as small as it was, until the window's size changes again. */
+  private async wakePage(host: Host, bounds: Rectangle): Promise<void> {
+    for (let attempt = 0; attempt < WAKE_ATTEMPTS; attempt++) {
+      await delay(PAGE_TIME);
+      if (this.wanted || (await this.pageFits(host))) return;
+      await this.setBounds(host, { ...bounds, width: bounds.width + 1 });
+      await this.setBounds(host, bounds);
+    }
+    console.warn('the page of a window did not take its size');
+  }
+
+  private async pageFits(host: Host): Promise<boolean> {
+    const [{ width }, page] = await Promise.all([
+      this.readState(host),
+      host.session.send('Runtime.evaluate', { expression: 'innerWidth' }),
+    ]);
+    return Math.abs(width - page.result.value) <= WIDEST_FRAME;
   }
 
   private async setMode(host: Host, mode: WindowMode): Promise<void> {

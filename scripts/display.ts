@@ -1,0 +1,34 @@
+/** A display in memory with a window manager: real windows on a computer that has no screen. Linux only. */
+import { type ChildProcess, spawn } from 'node:child_process';
+import type { Readable } from 'node:stream';
+import { ensurePrograms } from './system-packages';
+
+export interface MemoryDisplay {
+  /** For the variable DISPLAY. */
+  name: string;
+  close(): void;
+}
+
+export async function openDisplay(size = '1920x1080'): Promise<MemoryDisplay> {
+  ensurePrograms({ '/usr/bin/Xvfb': 'xvfb', '/usr/bin/openbox': 'openbox' });
+  // It looks for a free number by itself and writes that to the fourth stream.
+  const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', `${size}x24`, '-nolisten', 'tcp'], {
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
+  });
+  const name = `:${await firstLine(server)}`;
+  const manager = spawn('openbox', [], { env: { ...process.env, DISPLAY: name }, stdio: 'ignore' });
+  const close = () => {
+    manager.kill();
+    server.kill();
+  };
+  process.once('exit', close);
+  return { name, close };
+}
+
+function firstLine(server: ChildProcess): Promise<string> {
+  return new Promise((resolve, reject) => {
+    server.once('error', reject);
+    server.once('exit', code => reject(new Error(`the display did not open, Xvfb ended with ${code}`)));
+    (server.stdio[3] as Readable).once('data', data => resolve(String(data).trim()));
+  });
+}

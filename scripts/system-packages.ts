@@ -1,0 +1,26 @@
+/** Programs that the scripts need and that no npm package brings. */
+import { spawnSync } from 'node:child_process';
+import { existsSync } from 'node:fs';
+
+/** Debian and Ubuntu, as root or where sudo asks for no password; false where that can't be. */
+export function installWithApt(...packages: string[]): boolean {
+  if (!existsSync('/usr/bin/apt-get')) return false;
+  const asRoot = process.getuid?.() === 0 ? [] : ['sudo', '-n'];
+  const apt = (...args: string[]) => {
+    // Another installation may be under way.
+    const [command, ...rest] = [...asRoot, 'apt-get', '-qq', '-o', 'DPkg::Lock::Timeout=300', ...args];
+    const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
+    return spawnSync(command!, rest, { stdio: 'inherit', env }).status === 0;
+  };
+  console.log(`Installing ${packages.join(', ')} with apt ...`);
+  return apt('update') && apt('install', '-y', '--no-install-recommends', ...packages);
+}
+
+/** Ends the script with a sentence when a program is missing and can't be installed. */
+export function ensurePrograms(programs: Readonly<Record<string, string>>): void {
+  const missing = () => Object.keys(programs).filter(path => !existsSync(path));
+  if (missing().length === 0) return;
+  if (installWithApt(...Object.values(programs)) && missing().length === 0) return;
+  console.error(`Please install ${Object.values(programs).join(', ')}: ${missing().join(', ')} is missing.`);
+  process.exit(1);
+}

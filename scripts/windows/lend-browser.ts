@@ -1,0 +1,52 @@
+/** Lends the browser of Linux to a client that runs under Wine: its control pipe travels over loopback. */
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { type AddressInfo, createServer, type Socket } from 'node:net';
+import type { Readable, Writable } from 'node:stream';
+import { browserBinary, findBrowser } from '../../src/shell/engine/find-browser';
+
+interface Lender {
+  display: string;
+  /** Where Wine keeps its drive C. */
+  driveC: string;
+}
+
+export async function lendBrowser({ display, driveC }: Lender) {
+  const program = browserBinary(findBrowser()!);
+  const env = { ...process.env, DISPLAY: display };
+  const server = createServer(socket => {
+    // The first line holds the browser's arguments.
+    socket
+      .on('error', () => {})
+      .once('data', first => {
+        const end = first.indexOf('\n');
+        const args = (JSON.parse(first.toString('utf8', 0, end)) as string[]).map(arg =>
+          toLinux(arg, driveC),
+        );
+        start(program, args, env, socket, first.subarray(end + 1));
+      });
+  }).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  return { port: (server.address() as AddressInfo).port, close: () => server.close() };
+}
+
+function start(program: string, args: string[], env: NodeJS.ProcessEnv, socket: Socket, begun: Buffer): void {
+  const root = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
+  const browser = spawn(program, [...root, '--ozone-platform=x11', ...args], {
+    env,
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+  });
+  const commands = browser.stdio[3] as Writable;
+  commands.on('error', () => {}).write(begun);
+  socket.pipe(commands);
+  (browser.stdio[4] as Readable).pipe(socket);
+  browser.once('exit', () => socket.destroy());
+  socket.once('close', () => browser.kill());
+}
+
+/** "--user-data-dir=C:\users\li" → "--user-data-dir=/.../drive_c/users/li"; drive Z is the root of Linux. */
+const toLinux = (argument: string, driveC: string): string =>
+  argument.replace(
+    /\b([CZ]):\\(.*)/,
+    (_, drive, path: string) => `${drive === 'C' ? driveC : ''}/${path.replaceAll('\\', '/')}`,
+  );

@@ -1,0 +1,35 @@
+/** Loaded first by every Node under Wine: goes around what Wine lacks, and fetches the browser from Linux. */
+const children = require('node:child_process');
+const { EventEmitter } = require('node:events');
+const module_ = require('node:module');
+const net = require('node:net');
+
+// Wine fails connections that ask for it.
+net.Socket.prototype.setKeepAlive = function () {
+  return this;
+};
+
+const { spawn } = children;
+children.spawn = (program, args, options) =>
+  Array.isArray(args) && args.includes('--remote-debugging-pipe')
+    ? borrowBrowser(args)
+    : spawn(program, args, options);
+module_.syncBuiltinESMExports();
+
+/** Looks to the client like the process of a browser. */
+function borrowBrowser(args) {
+  const pipe = net.connect(Number(process.env.VELMORA_LENT_BROWSER), '127.0.0.1');
+  pipe.on('error', () => {}).write(`${JSON.stringify(args)}\n`);
+  const browser = Object.assign(new EventEmitter(), {
+    pid: 4,
+    exitCode: null,
+    signalCode: null,
+    stdio: [null, null, null, pipe, pipe],
+    kill: () => pipe.destroy(),
+  });
+  pipe.once('close', () => {
+    browser.exitCode = 0;
+    browser.emit('exit', 0, null);
+  });
+  return browser;
+}

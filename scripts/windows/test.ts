@@ -1,0 +1,36 @@
+/**
+ * `npm run test:windows`: the unit tests and the road of a student, run by the Node of Windows under Wine. The browser
+ * is the one of Linux, see lend-browser.ts. The first call sets up what it needs, in ~/.cache/velmora-windows/.
+ *
+ * `-- unit FILES` runs these unit tests alone, `-- road` the road alone.
+ */
+import { openDisplay } from '../display';
+import { lendBrowser } from './lend-browser';
+import { prepareWindows } from './set-up';
+
+const RUNS = {
+  unit: ['node_modules/vitest/vitest.mjs', 'run', '--project', 'unit'],
+  road: ['scripts/run.mjs', 'smoke', '--desktop'],
+};
+type Run = keyof typeof RUNS;
+
+const [name, ...args] = process.argv.slice(2);
+if (name && !Object.hasOwn(RUNS, name)) {
+  console.error(`There is no run "${name}", only ${Object.keys(RUNS).join(' and ')}.`);
+  process.exit(1);
+}
+
+const windows = await prepareWindows();
+const display = await openDisplay();
+const browser = await lendBrowser({ display: display.name, driveC: windows.driveC });
+const failed: string[] = [];
+for (const run of name ? [name as Run] : (Object.keys(RUNS) as Run[])) {
+  console.log(`\nOn Windows: ${run}`);
+  const code = await windows.node([...RUNS[run], ...args], { VELMORA_LENT_BROWSER: String(browser.port) });
+  if (code !== 0) failed.push(run);
+}
+browser.close();
+await windows.end();
+display.close();
+console.log(failed.length === 0 ? '\nGood on Windows.' : `\nFailed on Windows: ${failed.join(', ')}.`);
+process.exit(failed.length === 0 ? 0 : 1);
