@@ -52,7 +52,7 @@ const road: Road = {
   service,
   env,
   home,
-  photograph: name => client.photograph(out, `${String(++stage).padStart(2, '0')}-${name}`),
+  photograph: (name, of = client) => of.photograph(out, `${String(++stage).padStart(2, '0')}-${name}`),
 };
 
 try {

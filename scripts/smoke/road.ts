@@ -11,7 +11,8 @@ export interface Road {
   env: NodeJS.ProcessEnv;
   /** The user's home folder. */
   home: string;
-  photograph(stage: string): Promise<string[]>;
+  /** The windows of this client; without one, those of the road's own. */
+  photograph(stage: string, of?: DrivenClient): Promise<string[]>;
 }
 
 /** What it answers stands behind the step's line. */

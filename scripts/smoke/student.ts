@@ -8,6 +8,7 @@ import { waitFor } from '../../driver/client';
 import { holdHomePage } from '../../service/peers/home';
 import { settings } from '../../service/peers/settings';
 import { APP_ROOT } from '../build';
+import { badHostSteps } from './bad-hosts';
 import { homeSteps } from './home';
 import { monitoringSteps } from './monitoring';
 import { networkSteps } from './network';
@@ -38,6 +39,7 @@ export const steps: Step[] = [
   ['the student quits again', quit],
   ['the logs are on disk', checkLogs],
   ...monitoringSteps,
+  ...badHostSteps,
 ];
 
 async function openOlderLaunchWindow(road: Road) {

@@ -2,6 +2,7 @@
 import { strict as assert } from 'node:assert';
 import { readFile } from 'node:fs/promises';
 import { fileURLToPath } from 'node:url';
+import { holdHomePage } from '../../service/peers/home';
 import { renderProtocol } from '../../src/config/pages';
 import { type Color, colorAt } from '../../test/support/pixels';
 import type { Road, Step } from './road';
@@ -112,10 +113,13 @@ async function runCourse({ client, photograph }: Road) {
 
 async function showErrorPages({ client, photograph }: Road) {
   const home = await client.page('/student/home');
+  // From some of them the client goes back by itself.
+  holdHomePage(true);
   for (const name of ['notFound', 'programError', 'unSafe'] as const) {
     await client.scene('showPage', renderProtocol[name]);
     await client.until(home.id, `document.activeElement.matches('button')`);
     await photograph(name);
   }
+  holdHomePage(false);
   await client.scene('showPage', home.url);
 }

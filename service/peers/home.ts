@@ -1,4 +1,5 @@
 /** The home page and what it asks: sign-in, this week's lessons, practice before class. */
+import { fileFrom, pageFrom } from '../bad-hosts';
 import { assetsOf, builtFile } from '../built-pages';
 import type { Peer, ServiceAnswer, ServiceRequest } from '../server';
 import { practiceOf, weekOf } from '../week';
@@ -19,9 +20,9 @@ export function holdHomePage(on: boolean): void {
   waiting = [];
 }
 
-async function homePage(): Promise<ServiceAnswer> {
+async function homePage(request: ServiceRequest): Promise<ServiceAnswer> {
   if (isHeld) await new Promise<void>(resolve => waiting.push(resolve));
-  return builtFile('home', 'index.html');
+  return pageFrom(request, await builtFile('home', 'index.html'));
 }
 
 const nameOf = (tel: string) => ['小满', '子涵', '一诺', '沐阳', '知夏'][Number(tel.at(-1)) % 5]!;
@@ -53,11 +54,13 @@ const forStudent =
     };
   };
 
+const assets = assetsOf('home', '/student');
+
 export const peer: Peer = {
   name: 'home',
   routes: [
     { method: 'GET', path: '/student/home', answer: homePage },
-    assetsOf('home', '/student'),
+    { ...assets, answer: (request, match) => fileFrom(request) ?? assets.answer(request, match) },
     { method: 'POST', path: '/student/api/signin', answer: signIn },
     {
       method: 'POST',

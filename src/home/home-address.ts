@@ -1,6 +1,6 @@
 import { BeforeClassLog } from '../base/log/logger';
 import { isMac } from '../base/tools/environment';
-import { renderProtocol, runtimeConfig } from '../config';
+import { apis, endpoints, renderProtocol, runtimeConfig } from '../config';
 import { application } from '../shell';
 
 export interface HomePageList {
@@ -42,4 +42,10 @@ export function isLaunchLink(argument: string): boolean {
 export function launchQuery(link = ''): string {
   const query = link.split('?')[1];
   return query ? `&${query}` : '';
+}
+
+/** The service's public site has no home page for clients: they are sent to the main API host. */
+export function swapHost(address: string): string {
+  const { appHost } = runtimeConfig;
+  return appHost.includes(endpoints.webSite) ? address.replace(appHost, () => apis.DREM) : address;
 }

@@ -2,6 +2,7 @@ import { BeforeClassLog } from '../base/log/logger';
 import { messageOf } from '../base/tools/failures';
 import { runtimeConfig } from '../config';
 import type { Window } from '../shell/types';
+import { followHomePage } from './home-page';
 import { beforeClassBvManager, windowAdapter } from './index';
 
 /** One of the services over the home window. The next begins when it has started. */
@@ -45,6 +46,7 @@ export class BeforeZozodAddex {
     BeforeClassLog.info('BeforeZozodAddex bootstrap');
     this.startBeforeClassWindow();
     this.mainWindow = windowAdapter.beforeClassMainWindow();
+    if (this.mainWindow) followHomePage(this.mainWindow);
     const { disableBeforeBiz } = runtimeConfig;
     if (disableBeforeBiz) {
       BeforeClassLog.info(`禁用课前业务逻辑 disableBeforeBiz=${disableBeforeBiz}`);

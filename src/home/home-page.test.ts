@@ -1,94 +1,165 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { type FakeWindow, fakeShell, made } from '../../test/support/fake-shell';
+import { type FakeWindow, fakeShell, made, resetFakeShell } from '../../test/support/fake-shell';
 import { globalEventHub, IAppGlobalEventEnumV2 } from '../base/events/lifecycle-hub';
 import { localData } from '../base/store/local-data';
 import { appState, STATE } from '../base/store/state-hub';
 import { renderProtocol, runtimeConfig } from '../config';
-import { goOffline, goOnline, reloadHomePage, showLoadFailure } from './home-page';
+import { followHomePage, goOffline, goOnline, reloadHomePage, showLoadFailure } from './home-page';
 import { windowAdapter } from './index';
 
 vi.mock('../shell', async () => (await import('../../test/support/fake-shell')).fakeShell);
 
-const loaded: string[] = [];
+const ONLINE = expect.stringContaining(runtimeConfig.appMainHome);
+const OFFLINE = runtimeConfig.appOfflineMainHome;
+const ERROR = renderProtocol.programError;
+
 let home: FakeWindow;
+let loaded: string[];
+/** What the home page's host answers; 0: nothing. */
+let status: number;
 
 beforeEach(() => {
+  vi.useFakeTimers();
+  resetFakeShell();
   appState.reset();
   localData.del('offlineCachOrErrorPage');
-  loaded.splice(0);
-  made.windows.splice(0);
+  loaded = [];
+  status = 200;
   home = fakeShell.windows.create();
   home.page.url = 'https://home.example/';
+  home.page.answer = () => true;
   appState.setState(STATE.HOME.BEFORE_CLASS_BW_ID, home.id);
+  appState.setState(STATE.HOME.BEFORE_CLASS_BW_URL, home.page.url);
   vi.spyOn(windowAdapter, 'beforeClassMainWindow').mockReturnValue(home);
-  vi.spyOn(windowAdapter, 'beforeClassLoadURL').mockImplementation(url => void loaded.push(url));
+  vi.spyOn(windowAdapter, 'beforeClassLoadURL').mockImplementation(url => {
+    loaded.push(url);
+    home.page.url = url;
+    appState.setState(STATE.HOME.BEFORE_CLASS_BW_URL, url);
+    home.page.emit('did-navigate', url);
+  });
+  Object.assign(fakeShell.network, {
+    request: async () => {
+      if (!status) throw new Error('nobody there');
+      return { status };
+    },
+  });
+  followHomePage(home);
 });
 
-afterEach(() => home.page.emit('did-finish-load'));
+afterEach(() => {
+  home.destroy();
+  vi.useRealTimers();
+});
 
-const onlinePage = expect.stringContaining(runtimeConfig.appMainHome);
+const seconds = (count: number) => vi.advanceTimersByTimeAsync(count * 1000);
 
-test('without a network the offline home page takes over, and the online one comes back with it', () => {
-  goOnline();
-  expect(loaded).toEqual([]);
+function openClassroom() {
+  appState.setState(STATE.HOME.IS_BEFORE_CLASS_FINISH_LOAD, true);
+  home.hide();
+  return fakeShell.windows.create();
+}
+
+test('without a network the offline page stays until the home page answers, not only the router', async () => {
+  status = 0;
   goOffline(home.id);
   expect(home.page.scripts).toEqual([expect.stringContaining('qelLocalStorage')]);
   goOnline();
-  expect(loaded).toEqual([runtimeConfig.appOfflineMainHome, onlinePage]);
+  await seconds(20);
+  expect(loaded).toEqual([OFFLINE]);
+  expect(appState.getState(STATE.APP.IS_ONLINE)).toBe('offline');
+  status = 200;
+  await seconds(3);
+  expect(loaded).toEqual([OFFLINE, ONLINE]);
   expect(appState.getState(STATE.APP.IS_ONLINE)).toBe('online');
 });
 
-test('a return that fails leads back to the offline page, where the student can try again', () => {
-  goOffline(home.id);
-  goOnline();
+test.each([
+  ['offline', OFFLINE, goOnline],
+  ['error', ERROR, reloadHomePage],
+])('the button of the %s page asks at once, and once for each answer', async (_name, page, press) => {
+  if (page === OFFLINE) goOffline(home.id);
+  else showLoadFailure(home.page);
+  press();
+  press();
+  await seconds(0);
+  expect(loaded).toEqual([page, ONLINE]);
+});
+
+test('a page that cannot be loaded gives way to the error page, and comes back when its host does', async () => {
+  status = 502;
   showLoadFailure(home.page);
-  expect(loaded.at(-1)).toBe(runtimeConfig.appOfflineMainHome);
-  expect(appState.getState(STATE.APP.IS_ONLINE)).toBe('offline');
+  await seconds(10);
+  status = 200;
+  await seconds(3);
+  expect(loaded).toEqual([ERROR, ONLINE]);
+});
+
+test('a page that loads and shows nothing is tried again by the student alone', async () => {
+  home.page.answer = () => false;
+  home.page.emit('did-navigate', home.page.url);
   home.page.emit('did-finish-load');
-  goOnline();
-  home.page.emit('did-finish-load');
-  showLoadFailure(home.page);
-  expect(loaded.slice(-2)).toEqual([onlinePage, renderProtocol.programError]);
+  await seconds(3);
+  expect(loaded).toEqual([ERROR]);
+  home.page.answer = () => true;
+  await seconds(30);
+  expect(loaded).toEqual([ERROR]);
+  reloadHomePage();
+  await seconds(0);
+  expect(loaded).toEqual([ERROR, ONLINE]);
 });
 
-test('the network leads from the error page to the home page', () => {
-  home.page.url = renderProtocol.programError;
-  goOnline();
-  expect(loaded).toEqual([onlinePage]);
+test('a host that never answers the first question leads to the error page; a later page may take its time', async () => {
+  home.page.emit('did-start-loading');
+  await seconds(10);
+  expect(loaded).toEqual([ERROR]);
+  home.page.emit('did-start-loading');
+  await seconds(2);
+  expect(loaded).toEqual([ERROR]);
 });
 
-test('a first page that cannot be loaded gives way to the error page beside the launch window', () => {
-  fakeShell.windows.create();
-  showLoadFailure(home.page);
-  expect(loaded).toEqual([renderProtocol.programError]);
-});
-
-test('during a class nothing happens to the home page, but everybody hears that the network has gone', () => {
-  appState.setState(STATE.HOME.IS_BEFORE_CLASS_FINISH_LOAD, true);
-  fakeShell.windows.create();
+test('what goes wrong during a class is made up for after it', async () => {
   const heard = vi.fn();
   globalEventHub.on(IAppGlobalEventEnumV2.APP_OFFLINE, heard);
+  const room = openClassroom();
   goOffline(home.id);
+  expect([loaded, heard.mock.calls.length]).toEqual([[], 1]);
+  room.destroy();
+  home.show();
+  expect(loaded).toEqual([OFFLINE]);
+
+  const nextRoom = openClassroom();
   showLoadFailure(home.page);
-  expect(loaded).toEqual([]);
-  expect(heard).toHaveBeenCalledTimes(1);
-  expect(appState.getState(STATE.APP.APM_EE)).toBe('页面加载失败');
+  expect(loaded).toEqual([OFFLINE]);
+  nextRoom.destroy();
+  home.show();
+  expect(loaded).toEqual([OFFLINE, ONLINE]);
+});
+
+test('a lost page is loaded again; after a second loss in front of the student there is a notice', () => {
+  const lose = () => home.page.emit('process-gone', { reason: 'crashed' });
+  lose();
+  expect(loaded).toEqual(['https://home.example/']);
+  openClassroom();
+  lose();
+  lose();
+  expect(loaded).toHaveLength(1);
+  made.windows.at(-1)!.destroy();
+  home.show();
+  expect(loaded).toEqual(['https://home.example/', ONLINE]);
+  lose();
+  lose();
+  expect(loaded.slice(2)).toEqual([ONLINE, ERROR]);
 });
 
 test('a view that cannot be loaded does not take the home page with it', () => {
   showLoadFailure(fakeShell.windows.createView().page);
   expect(loaded).toEqual([]);
-  showLoadFailure(home.page);
-  expect(loaded).toEqual([renderProtocol.programError]);
 });
 
-test('only an error or offline page is loaded anew, and always as the online home page', () => {
+test('the home page is loaded anew only when a page says that it is none', () => {
   reloadHomePage();
   expect(loaded).toEqual([]);
-  home.page.url = renderProtocol.programError;
-  reloadHomePage();
-  home.page.url = 'https://home.example/';
   localData.set('offlineCachOrErrorPage', { state: 'yes' });
   reloadHomePage();
-  expect(loaded).toEqual([onlinePage, onlinePage]);
+  expect(loaded).toEqual([ONLINE]);
 });

@@ -1,22 +1,88 @@
-/** The home window changes between the online, the offline and the error page. */
-
+/**
+ * What the home window shows: the service's home page or, while that can't be had, a page of the client. From both of
+ * those, offline and error, a button leads back, and usually the client goes back by itself.
+ */
 import { globalEventHub, IAppGlobalEventEnumV2 } from '../base/events/lifecycle-hub';
 import { IpcLog } from '../base/log/logger';
 import { localData } from '../base/store/local-data';
 import { appState, STATE } from '../base/store/state-hub';
 import { renderProtocol, runtimeConfig } from '../config';
-import { windows } from '../shell';
-import type { Page } from '../shell/types';
+import { network, windows } from '../shell';
+import type { Page, Window } from '../shell/types';
+import { getOnlineURL, swapHost } from './home-address';
 import { windowAdapter } from './index';
+import { watchArrival } from './page-arrival';
+import { WayBack } from './way-back';
 
 const LOAD_FAILED = '页面加载失败';
+const ANSWER_LIMIT_MS = 10_000;
+/** A page whose process is lost again within this time will not do better the next time. */
+const LOST_AGAIN_MS = 60_000;
+
+/** The home page could not be loaded while a classroom lay over it: that is made up for afterwards. */
+let isMissing: boolean;
+/** The client doesn't go back by itself. */
+let isGivenUp: boolean;
+let lostAt: number;
+
+const wayBack = new WayBack(homeAnswers, () => {
+  globalEventHub.emit(IAppGlobalEventEnumV2.APP_ONLINE);
+  showOnlinePage();
+});
+
+/** Called once, when the home window is there. */
+export function followHomePage(window: Window): void {
+  const { page } = window;
+  isMissing = false;
+  isGivenUp = false;
+  lostAt = Number.NEGATIVE_INFINITY;
+  watchArrival(page, what => showLoadFailure(page, what === 'blank'));
+  page.on('did-navigate', url => (isStandIn(url) && !isGivenUp ? wayBack.begin() : wayBack.end()));
+  page.on('process-gone', () => replaceLostPage(window));
+  page.on('destroyed', () => wayBack.end());
+  window.on('show', () => catchUp(page));
+}
+
+const isErrorPage = (url: string) => url.startsWith(renderProtocol.programError);
+const isStandIn = (url: string) => isErrorPage(url) || url === runtimeConfig.appOfflineMainHome;
+const shownAddress = () => windowAdapter.beforeClassMainWindow()?.page.url ?? '';
 
 /** Before the first page has loaded, the other window is the launch window. */
 const isClassroomOpen = () =>
   appState.getState(STATE.HOME.IS_BEFORE_CLASS_FINISH_LOAD) && windows.all().length > 1;
 
-/** The online page has been asked for again, and nothing has loaded since. */
-let isReturning = false;
+async function homeAnswers(): Promise<boolean> {
+  try {
+    const answer = await network.request({
+      url: swapHost(getOnlineURL()),
+      timeout: ANSWER_LIMIT_MS,
+      cookies: false,
+    });
+    await answer.body?.cancel();
+    return answer.status < 400;
+  } catch {
+    return false;
+  }
+}
+
+function showOnlinePage(): void {
+  isMissing = false;
+  appState.setState(STATE.APP.IS_ONLINE, 'online');
+  windowAdapter.beforeClassLoadURL(windowAdapter.beforeClassGetPageList().online);
+}
+
+function showOfflinePage(page: Page): void {
+  // The offline page would lose the student's record if an error page's empty storage took its place.
+  if (!isStandIn(page.url)) takeStorageSnapshot(page);
+  isGivenUp = false;
+  windowAdapter.beforeClassLoadURL(runtimeConfig.appOfflineMainHome);
+}
+
+/** Where the host answers, and its page is no good all the same, only the student can know when to try again. */
+function showErrorPage(hostAnswers: boolean): void {
+  isGivenUp = hostAnswers;
+  windowAdapter.beforeClassLoadURL(renderProtocol.programError);
+}
 
 /** Run in a page, it sends the page's stored data here, to be given to the offline home page. */
 export function offlineStorage(): string {
@@ -29,62 +95,63 @@ export function takeStorageSnapshot(page: Page): void {
 }
 
 /** A view that cannot be loaded leaves the home page below it alone. */
-export function showLoadFailure(page: Page): void {
+export function showLoadFailure(page: Page, hostAnswers = false): void {
   appState.setState(STATE.APP.APM_EE, LOAD_FAILED);
   if (page.kind === 'view') return;
-  if (isClassroomOpen()) {
-    IpcLog.info('v1', '页面加载失败，但教室已打开，不执行操作');
-    return;
+  isMissing = isClassroomOpen();
+  if (isMissing) IpcLog.info('v1', '页面加载失败，但教室已打开，不执行操作');
+  else showErrorPage(hostAnswers);
+}
+
+/** An empty window helps nobody. During a class the computer is left to the class after a second loss. */
+function replaceLostPage(window: Window): void {
+  const isRepeated = Date.now() - lostAt < LOST_AGAIN_MS;
+  lostAt = Date.now();
+  if (!isRepeated) windowAdapter.beforeClassLoadURL(appState.getState(STATE.HOME.BEFORE_CLASS_BW_URL));
+  else if (window.isVisible()) showErrorPage(true);
+  else isMissing = true;
+}
+
+/** The window is seen again, usually after a class: what happened meanwhile counts now. */
+function catchUp(page: Page): void {
+  if (isMissing) {
+    lostAt = Number.NEGATIVE_INFINITY;
+    showOnlinePage();
+  } else if (appState.getState(STATE.APP.IS_ONLINE) === 'offline' && !isStandIn(page.url)) {
+    showOfflinePage(page);
   }
-  if (isReturning) {
-    // The student can try again there; the error page only lets him out.
-    globalEventHub.emit(IAppGlobalEventEnumV2.APP_OFFLINE);
-    showOfflinePage();
-  } else {
-    windowAdapter.beforeClassLoadURL(renderProtocol.programError);
-  }
 }
-
-function showOfflinePage(): void {
-  windowAdapter.beforeClassLoadURL(runtimeConfig.appOfflineMainHome);
-  appState.setState(STATE.APP.IS_ONLINE, 'offline');
-}
-
-function returnToOnlinePage(): void {
-  isReturning = true;
-  windowAdapter.beforeClassMainWindow()?.page.once('did-finish-load', () => {
-    isReturning = false;
-  });
-  windowAdapter.beforeClassLoadURL(windowAdapter.beforeClassGetPageList().online);
-}
-
-const shownAddress = () => windowAdapter.beforeClassMainWindow()?.page.url ?? '';
 
 /** Does nothing while the home page itself is shown. */
 export function reloadHomePage(): void {
   const marked = localData.get('offlineCachOrErrorPage') as { state?: unknown } | undefined;
   if (marked?.state !== 'yes' && shownAddress().toLowerCase().indexOf('error') <= 0) return;
   IpcLog.info('v1', '课前页重新加载页面');
-  returnToOnlinePage();
+  if (isErrorPage(shownAddress())) wayBack.ask();
+  else showOnlinePage();
 }
 
+/**
+ * The engine says that there is a network again, or the student wants to try. A router is there long before the
+ * service can be reached: the page that stands in for the home page stays until the home page answers.
+ */
 export function goOnline(): void {
   IpcLog.info('v1', '在线');
+  if (isStandIn(shownAddress())) {
+    wayBack.ask();
+    return;
+  }
   globalEventHub.emit(IAppGlobalEventEnumV2.APP_ONLINE);
-  const wasOffline = appState.getState(STATE.APP.IS_ONLINE) === 'offline';
   appState.setState(STATE.APP.IS_ONLINE, 'online');
-  if (wasOffline || shownAddress().startsWith(renderProtocol.programError)) returnToOnlinePage();
 }
 
-/** Only the home page's own report counts, and only while no classroom is open. */
+/** Only the home page's own report counts; during a class it is remembered for the time after it. */
 export function goOffline(asker: number | string): void {
   IpcLog.info('v1', '离线', runtimeConfig.appOfflineMainHome);
   globalEventHub.emit(IAppGlobalEventEnumV2.APP_OFFLINE);
   const home = windowAdapter.beforeClassMainWindow();
-  if (!home || isClassroomOpen() || asker !== appState.getState(STATE.HOME.BEFORE_CLASS_BW_ID)) {
-    IpcLog.info('v1', '离线，但教室已打开,不操作mainWidows');
-    return;
-  }
-  takeStorageSnapshot(home.page);
-  showOfflinePage();
+  if (!home || asker !== appState.getState(STATE.HOME.BEFORE_CLASS_BW_ID)) return;
+  appState.setState(STATE.APP.IS_ONLINE, 'offline');
+  if (isClassroomOpen()) IpcLog.info('v1', '离线，但教室已打开,不操作mainWidows');
+  else if (shownAddress() !== runtimeConfig.appOfflineMainHome) showOfflinePage(home.page);
 }

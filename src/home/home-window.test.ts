@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { fakeShell, made, resetFakeShell } from '../../test/support/fake-shell';
 import { appState, STATE } from '../base/store/state-hub';
-import { apis, runtimeConfig, studentAppConfig } from '../config';
+import { apis, renderProtocol, runtimeConfig, studentAppConfig } from '../config';
 import { launchWindow } from '../windows/launch-window';
 import { getOnlineURL, pageListURL } from './home-address';
 import { BeforeClassWindow, connectHomeWindow } from './home-window';
@@ -44,6 +44,27 @@ test('a page that never finishes loading is shown after five seconds', () => {
   vi.advanceTimersByTime(1);
   expect(homeWindow().isVisible()).toBe(true);
   expect(openWindows()).toHaveLength(1);
+});
+
+test('the last picture of a first page holds nobody up, and the page is greeted once', () => {
+  home.bootstrap();
+  const { page } = homeWindow();
+  page.emit('did-navigate', page.url);
+  page.emit('dom-ready');
+  vi.advanceTimersByTime(3000);
+  expect(homeWindow().isVisible()).toBe(true);
+  expect(appState.getState(STATE.HOME.IS_BEFORE_CLASS_FINISH_LOAD)).toBe(true);
+  const greetings = page.scripts.length;
+  page.emit('did-finish-load');
+  expect(page.scripts).toHaveLength(greetings);
+});
+
+test('an error page is shown, and is no home page yet', () => {
+  home.bootstrap();
+  home.loadFormatWebURL(renderProtocol.programError);
+  homeWindow().page.emit('did-finish-load');
+  expect(openWindows()).toEqual([homeWindow()]);
+  expect(appState.getState(STATE.HOME.IS_BEFORE_CLASS_FINISH_LOAD)).toBe(false);
 });
 
 test('while an update is offered the home window stays hidden, and the launch window goes all the same', () => {
@@ -102,17 +123,6 @@ test('closing the home window ends the client', () => {
   home.bootstrap();
   homeWindow().close();
   expect(made.quits).toBe(1);
-});
-
-test('a lost page is loaded again; one that is lost over and over gives way to a notice', () => {
-  home.bootstrap();
-  const { page } = homeWindow();
-  const address = page.url;
-  page.url = '';
-  page.emit('process-gone', { reason: 'crashed' });
-  expect(page.url).toBe(address);
-  page.emit('process-gone', { reason: 'crashed' });
-  expect(page.url).toContain('programError');
 });
 
 test('launch links lead to the home page with their query', () => {

@@ -5,7 +5,7 @@ import { globalEventHub, IAppGlobalEventEnumV2 } from '../base/events/lifecycle-
 import { BeforeClassLog, feLogger } from '../base/log/logger';
 import { appState, STATE } from '../base/store/state-hub';
 import { isMac, isWindows } from '../base/tools/environment';
-import { apis, endpoints, renderProtocol, runtimeConfig, STATIC_PATH } from '../config';
+import { renderProtocol, runtimeConfig, STATIC_PATH } from '../config';
 import { perfManager, performanceInstance, pointName, tracingInstance } from '../monitoring/reports/reports';
 import { classifyAddress } from '../network';
 import { grayControl } from '../settings/gray-control';
@@ -15,14 +15,14 @@ import { formatUnCode } from '../windows/address';
 import { bridgeScript } from '../windows/bridge-scripts';
 import { endLaunchWindow } from '../windows/launch-window';
 import { WindowController } from '../windows/window-controller';
-import { getOnlineURL, isLaunchLink, launchQuery, pageListURL } from './home-address';
+import { getOnlineURL, isLaunchLink, launchQuery, pageListURL, swapHost } from './home-address';
 import { injectDragText, injectNetworkText, injectPPApiText, injectResetHash } from './home-scripts';
 
 const SHOW_ANYWAY_AFTER = 5000;
 const FULL_SCREEN_DELAY = 100;
 const UPGRADE_NOTICE_DELAY = 1000;
-/** A page that is lost again within this time will not do better the next time. */
-const LOST_AGAIN = 60_000;
+/** Nothing waits longer for the last picture of a page that can be read. */
+const PICTURES_LIMIT_MS = 3000;
 
 /** What the home window sets off in higher layers. */
 export interface HomeNeighbours {
@@ -54,7 +54,8 @@ export type WindowGeneration = keyof typeof GENERATIONS;
 /** The window of the service's home page, where the student signs in and picks a lesson. */
 export class BeforeClassWindow extends WindowController {
   netWorkStatus = false;
-  private lostAt = 0;
+  private picturesTimer: NodeJS.Timeout | undefined;
+  private isDoneWithPage = false;
 
   constructor(readonly generation: WindowGeneration = 'new') {
     super('beforeClass');
@@ -180,8 +181,13 @@ export class BeforeClassWindow extends WindowController {
       tracingInstance.log('beforeclassresult', -1);
       BeforeClassLog.info('[课前页]mainWindow加载失败或取消加载');
     });
-    page.on('dom-ready', () => this.onDocumentReady());
+    page.on('dom-ready', () => {
+      this.onDocumentReady();
+      this.picturesTimer = setTimeout(() => this.onLoaded(window), PICTURES_LIMIT_MS);
+    });
     page.on('did-navigate', () => {
+      clearTimeout(this.picturesTimer);
+      this.isDoneWithPage = false;
       BeforeClassLog.info('[课前页]bw-did-navigate');
       const script = this.injectH5pluginActionSupport();
       if (script) this._injectJavaScript(script);
@@ -190,8 +196,8 @@ export class BeforeClassWindow extends WindowController {
     page.on('process-gone', ({ reason }) => this.onPageLost(reason));
   }
 
-  /** An empty window helps nobody: the page is loaded again, and after a second loss at once a notice. */
   private onPageLost(reason: string): void {
+    clearTimeout(this.picturesTimer);
     appState.setState(STATE.HOME.IS_RELOAD, 1);
     performanceInstance.crashReport({
       cr: CR_TYPE.BW,
@@ -199,12 +205,6 @@ export class BeforeClassWindow extends WindowController {
       eletype: CRASH_TYPE.BEFORE_CLASS,
       elereason: reason,
     });
-    const isRepeated = Date.now() - this.lostAt < LOST_AGAIN;
-    this.lostAt = Date.now();
-    const address = isRepeated
-      ? renderProtocol.programError
-      : appState.getState(STATE.HOME.BEFORE_CLASS_BW_URL);
-    this._loadURL(formatUnCode(address));
   }
 
   private onDocumentReady(): void {
@@ -215,13 +215,19 @@ export class BeforeClassWindow extends WindowController {
     this.BeforeClassReady();
   }
 
+  /** Once for each document: when it has finished, or when only pictures are missing for a while. */
   private onLoaded(window: Window): void {
+    if (this.isDoneWithPage) return;
+    this.isDoneWithPage = true;
+    clearTimeout(this.picturesTimer);
     BeforeClassLog.info('[课前页]bw-did-finish-load');
     this.setWindowHandle();
     this._injectJavaScript(injectNetworkText());
     this._injectCss(injectDragText());
     this._injectJavaScript(injectResetHash(window.page.url));
-    if (appState.getState(STATE.HOME.IS_BEFORE_CLASS_FINISH_LOAD)) {
+    if (window.page.url.startsWith(renderProtocol.programError)) {
+      this.showWindow();
+    } else if (appState.getState(STATE.HOME.IS_BEFORE_CLASS_FINISH_LOAD)) {
       BeforeClassLog.info('[课前页]首次加载已完成');
     } else {
       this.onFirstLoaded();
@@ -305,10 +311,4 @@ export class BeforeClassWindow extends WindowController {
   getWindowHandle(): number {
     return new Int32Array(this.current.getNativeHandle().slice(0, 4).buffer)[0] ?? 0;
   }
-}
-
-/** The service's public site has no home page for clients: they are sent to the main API host. */
-function swapHost(address: string): string {
-  const { appHost } = runtimeConfig;
-  return appHost.includes(endpoints.webSite) ? address.replace(appHost, () => apis.DREM) : address;
 }

@@ -223,7 +223,10 @@ export interface Page extends Events<PageEvents> {
   canGoBack(): boolean;
   goBack(): void;
 
-  /** Runs once the page has stopped loading, in the order given; a promise is awaited; rejects on a page error. */
+  /**
+   * Runs once the page has stopped loading, or can be read for three seconds while pictures are still missing; in the
+   * order given. A promise is awaited; rejects on a page error.
+   */
   executeJavaScript<T = Transferable>(code: string, userGesture?: boolean): Promise<T>;
   /** Answers a key for `removeInsertedCSS`. Gone after a navigation. */
   insertCSS(css: string): Promise<string>;

@@ -1,4 +1,5 @@
 /** What the home window's bridge scripts do for their page beside the host object. */
+import type { PagePort } from '../../shell/page';
 import type { StorageEntry, snapshotQuestion } from '../../vocabulary/contracts/first-generation';
 import type { TypedPort } from './typed-port';
 
@@ -9,11 +10,30 @@ const OFFLINE_HOME = 'new-front-win-client/';
 const USER_RECORD = 'win_student_userInfo';
 const GARBAGE_COLLECTION_INTERVAL = 2 * 60 * 1000;
 
-/** The engine shows its own error page in place of one that cannot be loaded; the client has a friendlier one. */
-export function reportFailedLoad(invoke: Invoke): void {
-  if (location.href === ERROR_PAGE) {
-    addEventListener('DOMContentLoaded', () => invoke('AppLoadFail', {}));
+/**
+ * Where a page can't be loaded, the engine or the host shows an error page of its own; the client has a friendlier one.
+ * In the window's own page the other one is kept out of sight until then.
+ */
+export function reportFailedLoad(
+  invoke: Invoke,
+  { pageId, windowId }: Pick<PagePort, 'pageId' | 'windowId'>,
+): void {
+  const isRefused = hostStatus() >= 400;
+  if (location.href !== ERROR_PAGE && !isRefused) return;
+  if (pageId === windowId) {
+    const hidden = new CSSStyleSheet();
+    hidden.replaceSync('html { display: none !important; }');
+    document.adoptedStyleSheets.push(hidden);
   }
+  const tell = () => invoke('AppLoadFail', {});
+  if (isRefused) tell();
+  else addEventListener('DOMContentLoaded', tell);
+}
+
+/** The status of the page's own document; engines before 109 don't tell. */
+function hostStatus(): number {
+  const [document] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[];
+  return document?.responseStatus ?? 0;
 }
 
 export function readLocalStorage(): StorageEntry[] {

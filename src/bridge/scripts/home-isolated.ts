@@ -6,5 +6,5 @@ import { createContextBridgeAdapter } from '../page/isolated-client';
 const client = createContextBridgeAdapter(port);
 Object.defineProperty(globalThis, 'DacetClient', { value: client, enumerable: true });
 
-reportFailedLoad(client.invokeMethod);
+reportFailedLoad(client.invokeMethod, port);
 restoreOfflineStorage(port);

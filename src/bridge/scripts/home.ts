@@ -26,7 +26,7 @@ shareWithFrames(page, port.isRootFrame);
 
 if (port.isRootFrame) {
   page.ele_winId = port.windowId;
-  reportFailedLoad(client.invokeMethod.bind(client));
+  reportFailedLoad(client.invokeMethod.bind(client), port);
   restoreOfflineStorage(port);
   collectGarbage();
 }

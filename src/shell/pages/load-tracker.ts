@@ -26,6 +26,7 @@ export class LoadTracker {
   /** On its way, not yet shown. */
   private next: { id: string; url: string } | null = null;
   private shown = '';
+  private shownUrl = '';
   private isShownLoaded = true;
   private isAnnounced = false;
   /** How the last loads ended: the question may come after the answer. */
@@ -62,6 +63,7 @@ export class LoadTracker {
     if (!this.isShownLoaded && this.shown) this.fail(this.shown, ABORTED, url);
     if (this.next?.id === id) this.next = null;
     this.shown = id;
+    this.shownUrl = url;
     this.isShownLoaded = false;
     this.announce();
     this.listener.onCommitted(failedUrl ?? url);
@@ -98,10 +100,13 @@ export class LoadTracker {
     this.checkStopped();
   }
 
-  /** A request failed; of interest when it is the one for the next document. */
+  /** A request failed; of interest when it is the one for the next document, or for the rest of the one that is shown. */
   failedRequest(id: string, text: string): void {
     this.lastReason = { id, text };
     if (this.next?.id === id && text) this.fail(id, text, this.next.url);
+    if (this.shown !== id || this.isShownLoaded || !text) return;
+    this.isShownLoaded = true;
+    this.fail(id, text, this.shownUrl);
   }
 
   /** Why the document of a nested frame, whose request failed a moment ago, is not there. */

@@ -16,6 +16,8 @@ import { PageHistory } from './page-history';
 /** The engine asks the shell about every document long before. */
 const LOST_LIMIT = 3000;
 const LOAD_ATTEMPTS = 3;
+/** Scripts for a page that can be read wait no longer for its last pictures, which may never come. */
+const PICTURES_LIMIT = 3000;
 /** A page that is busy for longer is given up when another one is to take its place. */
 const BUSY_LIMIT = 3000;
 
@@ -29,6 +31,8 @@ export class PageLoading implements LoadListener {
   leaveHost: () => void = () => {};
   /** A load was asked for and the engine has not started it yet. */
   private isAsked = false;
+  private picturesTimer: NodeJS.Timeout | undefined;
+  private isReadable = false;
 
   constructor(private readonly page: ShellPage) {}
 
@@ -38,6 +42,11 @@ export class PageLoading implements LoadListener {
 
   get isWaitingForDocument(): boolean {
     return this.tracker.isWaitingForDocument;
+  }
+
+  /** Scripts wait: what they are meant for isn't there yet. */
+  get isIncomplete(): boolean {
+    return this.isLoading && (!this.isReadable || this.isAsked || this.isWaitingForDocument);
   }
 
   async loadURL(url: string): Promise<void> {
@@ -243,6 +252,8 @@ export class PageLoading implements LoadListener {
   }
 
   onCommitted(url: string): void {
+    clearTimeout(this.picturesTimer);
+    this.isReadable = false;
     this.url = addressMap.fromEngine(url);
     this.history.arrived(this.url);
     this.page.begun();
@@ -250,6 +261,10 @@ export class PageLoading implements LoadListener {
   }
 
   onDomReady(): void {
+    this.picturesTimer = setTimeout(() => {
+      this.isReadable = true;
+      this.page.scripts.runWaiting();
+    }, PICTURES_LIMIT).unref();
     this.page.emit('dom-ready');
   }
 

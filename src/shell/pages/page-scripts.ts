@@ -6,7 +6,7 @@ import type { ShellPage } from './page';
 
 /** Scripts and style sheets that the client puts into a page. */
 export class PageScripts {
-  /** Scripts that wait until the page has stopped loading, in order. */
+  /** Scripts that wait until the page has loaded, in order. */
   private waiting: (() => void)[] = [];
   private readonly running = new Set<(error: ShellError) => void>();
   private readonly styleSheets = new Map<string, string>();
@@ -16,16 +16,16 @@ export class PageScripts {
   async run<T = Transferable>(code: string, userGesture: boolean): Promise<T> {
     const { page } = this;
     if (page.hasCrashed && !page.isLoading) throw page.crashError();
-    if (!page.session || page.isLoading || this.waiting.length > 0) {
+    if (!page.session || page.isIncomplete || this.waiting.length > 0) {
       await new Promise<void>(resolve => this.waiting.push(resolve));
     }
     const result = await this.evaluate(code, { userGesture, awaitPromise: true, returnByValue: true });
     return result.value;
   }
 
-  /** Called whenever a load has ended. */
+  /** Called whenever a load has ended, or has come far enough. */
   runWaiting(): void {
-    if (this.page.isLoading) return;
+    if (this.page.isIncomplete) return;
     for (const run of this.waiting.splice(0)) run();
   }
 

@@ -99,6 +99,10 @@ export class ShellPage extends Events<PageEvents> implements Page {
     return this.loading.isWaitingForDocument;
   }
 
+  get isIncomplete(): boolean {
+    return this.loading.isIncomplete;
+  }
+
   async loadURL(url: string): Promise<void> {
     this.checkAlive();
     await this.loading.loadURL(url);

@@ -1,0 +1,65 @@
+/** The home page's host fails in every way that it can: the student sees why, and is on his way when it is mended. */
+import { strict as assert } from 'node:assert';
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { DrivenClient, waitFor } from '../../driver/client';
+import { type BadHostName, badHosts, mendHost } from '../../service/bad-hosts';
+import { HOME_PAGE, type Road, type Step } from './road';
+
+export const badHostSteps: Step[] = [["the home page's host fails in each way, and is mended", failEachWay]];
+
+/** All at once, since most of it is waiting. */
+async function failEachWay(road: Road) {
+  const names = Object.keys(badHosts) as BadHostName[];
+  const times = await Promise.all(names.map(name => startWith(road, name)));
+  return names.map((name, at) => `${name}: ${times[at]} s`).join(', ');
+}
+
+const ERROR_PAGE = '/programError/';
+/** The page can be used, whatever its host still owes. */
+const READABLE = new Set<BadHostName>(['endless-picture']);
+/** Its host answers, so that the client can't know when to try again. */
+const ASKED_FOR = new Set<BadHostName>(['cut-off', 'without-script']);
+
+/** Answers after how many seconds the student was on the home page. */
+async function startWith({ service, env, photograph }: Road, name: BadHostName): Promise<number> {
+  const appHost = await service.openHost(name);
+  const folder = await mkdtemp(join(tmpdir(), 'velmora-bad-host-'));
+  const config = join(folder, 'runtime.json');
+  const built = JSON.parse(await readFile(env.VELMORA_RUNTIME_CONFIG!, 'utf8'));
+  await writeFile(config, JSON.stringify({ ...built, appHost }));
+  const client = new DrivenClient({
+    env: { ...env, XDG_CONFIG_HOME: folder, APPDATA: folder, VELMORA_RUNTIME_CONFIG: config },
+  });
+  try {
+    if (!READABLE.has(name)) await findWayOut(client, name, () => photograph(`host-${name}`, client));
+    const { at } = await client.announced('APP_INDEXED_LAUNCHED', 60_000);
+    const { id } = await waitFor('the home page', 15_000, () => shownHomePage(client));
+    await client.until(id, `document.querySelector('[name=tel]') !== null`);
+    await photograph(`host-${name}-mended`, client);
+    return Math.round(at / 1000);
+  } finally {
+    await client.quit();
+    await service.closeHost(name);
+    await rm(folder, { recursive: true, force: true, maxRetries: 5 });
+  }
+}
+
+/** Shown, though it may be loading for ever. */
+const shownHomePage = async (client: DrivenClient) =>
+  (await client.windows()).find(({ url, isVisible }) => isVisible && url.includes(HOME_PAGE));
+
+async function findWayOut(client: DrivenClient, name: BadHostName, photograph: () => Promise<unknown>) {
+  const { id } = await client.page(ERROR_PAGE, 60_000);
+  await client.until(id, `document.activeElement.textContent.includes('重新连接')`);
+  const labels = await client.run(
+    id,
+    `[...document.querySelectorAll('button')].map(one => one.ariaLabel ?? one.innerText)`,
+  );
+  assert.deepEqual(labels, ['最小化', '退出', '重新连接', '退出']);
+  assert(!client.announcements.some(one => one.name === 'APP_INDEXED_LAUNCHED') || ASKED_FOR.has(name));
+  await photograph();
+  mendHost(name);
+  if (ASKED_FOR.has(name)) await client.click(id, 'main .button');
+}

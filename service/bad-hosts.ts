@@ -1,0 +1,55 @@
+/**
+ * The ways in which the home page's host fails in real life. Whoever opens a host of the stand-in under one of these
+ * names gets the home page from it like that, until the host is mended.
+ */
+import { Readable } from 'node:stream';
+import type { ServiceAnswer, ServiceRequest } from './server';
+
+interface BadHost {
+  page?(page: ServiceAnswer): ServiceAnswer;
+  file?(path: string): ServiceAnswer | undefined;
+}
+
+const refusal = (status: number, text: string) => () => ({
+  status,
+  headers: { 'content-type': 'text/html' },
+  body: `<center><h1>${status} ${text}</h1></center>`,
+});
+
+const NEVER = 'never.png';
+
+export const badHosts = {
+  silent: { page: () => ({ hang: true }) },
+  'cut-off': { page: cutOff },
+  'status-404': { page: refusal(404, 'Not Found') },
+  'status-500': { page: refusal(500, 'Internal Server Error') },
+  'status-502': { page: refusal(502, 'Bad Gateway') },
+  'without-script': { file: path => (path.endsWith('.js') ? { status: 404 } : undefined) },
+  'endless-picture': {
+    page: page => ({ ...page, body: `${page.body}<img src="/student/assets/${NEVER}" alt="">` }),
+    file: path => (path.endsWith(NEVER) ? { hang: true } : undefined),
+  },
+} satisfies Record<string, BadHost>;
+
+export type BadHostName = keyof typeof badHosts;
+
+const mended = new Set<string>();
+export const mendHost = (name: BadHostName) => mended.add(name);
+
+const find = ({ host }: ServiceRequest): BadHost | undefined =>
+  mended.has(host) ? undefined : (badHosts as Record<string, BadHost>)[host];
+
+export const pageFrom = (request: ServiceRequest, page: ServiceAnswer): ServiceAnswer =>
+  find(request)?.page?.(page) ?? page;
+
+export const fileFrom = (request: ServiceRequest): ServiceAnswer | undefined =>
+  find(request)?.file?.(request.path);
+
+function cutOff(page: ServiceAnswer): ServiceAnswer {
+  const text = String(page.body);
+  const half = async function* () {
+    yield text.slice(0, text.length / 2);
+    throw new Error('the host goes down');
+  };
+  return { headers: { ...page.headers, 'content-length': String(text.length) }, body: Readable.from(half()) };
+}

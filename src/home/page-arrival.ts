@@ -1,0 +1,56 @@
+import { withinLimit } from '../base/log/within-limit';
+import type { Page } from '../shell/types';
+
+/** The window is shown after five seconds at the latest; nobody looks at an empty one for much longer. */
+const ANSWER_LIMIT_MS = 8000;
+/** Its scripts may still be on their way over a slow line. */
+const LOADING_LIMIT_MS = 20_000;
+/** Scripts draw a page right after it has loaded. */
+const DRAWING_LIMIT_MS = 3000;
+/** A weak computer may be busy with the page's scripts for a while. */
+const BUSY_LIMIT_MS = 10_000;
+
+/** "silent": the host sends no document. "blank": the document shows nothing, as one without its script does. */
+export type Missing = 'silent' | 'blank';
+
+const SHOWS_SOMETHING = `Boolean(document.body?.innerText.trim()) ||
+  [...document.querySelectorAll('img, svg, canvas, video, iframe, embed')].some(one => one.clientWidth > 50)`;
+
+/** Tells when a window's page stays empty. While one is there the next one may take its time. */
+export function watchArrival(page: Page, tell: (what: Missing) => void): void {
+  let hasDocument = false;
+  let timer: NodeJS.Timeout | undefined;
+  const stop = () => clearTimeout(timer);
+  const after = (limit: number, look: () => void) => {
+    stop();
+    timer = setTimeout(look, limit);
+  };
+  const lookAtPage = async () => {
+    const { url } = page;
+    if (!(await showsSomething(page)) && !page.isDestroyed && page.url === url) tell('blank');
+  };
+
+  page.on('did-start-loading', () => {
+    if (!hasDocument) after(ANSWER_LIMIT_MS, () => tell('silent'));
+  });
+  page.on('did-navigate', () => {
+    hasDocument = true;
+    after(LOADING_LIMIT_MS, lookAtPage);
+  });
+  page.on('did-finish-load', () => after(DRAWING_LIMIT_MS, lookAtPage));
+  // The host went down in the middle of the document, which is shown as far as it has come.
+  page.on('did-fail-load', ({ isMainFrame }) => isMainFrame && after(DRAWING_LIMIT_MS, lookAtPage));
+  page.on('process-gone', () => {
+    hasDocument = false;
+    stop();
+  });
+  page.on('destroyed', stop);
+}
+
+const showsSomething = (page: Page) =>
+  withinLimit(
+    'look at the home page',
+    () => page.executeJavaScript<boolean>(SHOWS_SOMETHING),
+    false,
+    BUSY_LIMIT_MS,
+  );
