@@ -49,3 +49,9 @@ export function swapHost(address: string): string {
   const { appHost } = runtimeConfig;
   return appHost.includes(endpoints.webSite) ? address.replace(appHost, () => apis.DREM) : address;
 }
+
+export const isErrorPage = (url: string): boolean => url.startsWith(renderProtocol.programError);
+
+/** The pages of the client that are shown while the home page can't be had. */
+export const isStandIn = (url: string): boolean =>
+  isErrorPage(url) || url === runtimeConfig.appOfflineMainHome;

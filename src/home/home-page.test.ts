@@ -112,9 +112,11 @@ test('a host that never answers the first question leads to the error page; a la
   home.page.emit('did-start-loading');
   await seconds(10);
   expect(loaded).toEqual([ERROR]);
+  await seconds(3);
+  expect(loaded).toEqual([ERROR, ONLINE]);
   home.page.emit('did-start-loading');
-  await seconds(2);
-  expect(loaded).toEqual([ERROR]);
+  await seconds(30);
+  expect(loaded).toEqual([ERROR, ONLINE]);
 });
 
 test('what goes wrong during a class is made up for after it', async () => {

@@ -9,7 +9,7 @@ import { appState, STATE } from '../base/store/state-hub';
 import { renderProtocol, runtimeConfig } from '../config';
 import { network, windows } from '../shell';
 import type { Page, Window } from '../shell/types';
-import { getOnlineURL, swapHost } from './home-address';
+import { getOnlineURL, isErrorPage, isStandIn, swapHost } from './home-address';
 import { windowAdapter } from './index';
 import { watchArrival } from './page-arrival';
 import { WayBack } from './way-back';
@@ -43,8 +43,6 @@ export function followHomePage(window: Window): void {
   window.on('show', () => catchUp(page));
 }
 
-const isErrorPage = (url: string) => url.startsWith(renderProtocol.programError);
-const isStandIn = (url: string) => isErrorPage(url) || url === runtimeConfig.appOfflineMainHome;
 const shownAddress = () => windowAdapter.beforeClassMainWindow()?.page.url ?? '';
 
 /** Before the first page has loaded, the other window is the launch window. */
@@ -66,6 +64,7 @@ async function homeAnswers(): Promise<boolean> {
 }
 
 function showOnlinePage(): void {
+  wayBack.end();
   isMissing = false;
   appState.setState(STATE.APP.IS_ONLINE, 'online');
   windowAdapter.beforeClassLoadURL(windowAdapter.beforeClassGetPageList().online);

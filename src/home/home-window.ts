@@ -5,7 +5,7 @@ import { globalEventHub, IAppGlobalEventEnumV2 } from '../base/events/lifecycle-
 import { BeforeClassLog, feLogger } from '../base/log/logger';
 import { appState, STATE } from '../base/store/state-hub';
 import { isMac, isWindows } from '../base/tools/environment';
-import { renderProtocol, runtimeConfig, STATIC_PATH } from '../config';
+import { runtimeConfig, STATIC_PATH } from '../config';
 import { perfManager, performanceInstance, pointName, tracingInstance } from '../monitoring/reports/reports';
 import { classifyAddress } from '../network';
 import { grayControl } from '../settings/gray-control';
@@ -15,7 +15,7 @@ import { formatUnCode } from '../windows/address';
 import { bridgeScript } from '../windows/bridge-scripts';
 import { endLaunchWindow } from '../windows/launch-window';
 import { WindowController } from '../windows/window-controller';
-import { getOnlineURL, isLaunchLink, launchQuery, pageListURL, swapHost } from './home-address';
+import { getOnlineURL, isErrorPage, isLaunchLink, launchQuery, pageListURL, swapHost } from './home-address';
 import { injectDragText, injectNetworkText, injectPPApiText, injectResetHash } from './home-scripts';
 
 const SHOW_ANYWAY_AFTER = 5000;
@@ -225,7 +225,7 @@ export class BeforeClassWindow extends WindowController {
     this._injectJavaScript(injectNetworkText());
     this._injectCss(injectDragText());
     this._injectJavaScript(injectResetHash(window.page.url));
-    if (window.page.url.startsWith(renderProtocol.programError)) {
+    if (isErrorPage(window.page.url)) {
       this.showWindow();
     } else if (appState.getState(STATE.HOME.IS_BEFORE_CLASS_FINISH_LOAD)) {
       BeforeClassLog.info('[课前页]首次加载已完成');

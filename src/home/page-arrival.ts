@@ -1,8 +1,9 @@
 import { withinLimit } from '../base/log/within-limit';
 import type { Page } from '../shell/types';
+import { isStandIn } from './home-address';
 
 /** The window is shown after five seconds at the latest; nobody looks at an empty one for much longer. */
-const ANSWER_LIMIT_MS = 8000;
+const ANSWER_LIMIT_MS = 10_000;
 /** Its scripts may still be on their way over a slow line. */
 const LOADING_LIMIT_MS = 20_000;
 /** Scripts draw a page right after it has loaded. */
@@ -16,9 +17,9 @@ export type Missing = 'silent' | 'blank';
 const SHOWS_SOMETHING = `Boolean(document.body?.innerText.trim()) ||
   [...document.querySelectorAll('img, svg, canvas, video, iframe, embed')].some(one => one.clientWidth > 50)`;
 
-/** Tells when a window's page stays empty. While one is there the next one may take its time. */
+/** Tells when the home page doesn't come. While it is there, the next page may take its time. */
 export function watchArrival(page: Page, tell: (what: Missing) => void): void {
-  let hasDocument = false;
+  let isThere = false;
   let timer: NodeJS.Timeout | undefined;
   const stop = () => clearTimeout(timer);
   const after = (limit: number, look: () => void) => {
@@ -31,17 +32,17 @@ export function watchArrival(page: Page, tell: (what: Missing) => void): void {
   };
 
   page.on('did-start-loading', () => {
-    if (!hasDocument) after(ANSWER_LIMIT_MS, () => tell('silent'));
+    if (!isThere) after(ANSWER_LIMIT_MS, () => tell('silent'));
   });
-  page.on('did-navigate', () => {
-    hasDocument = true;
+  page.on('did-navigate', url => {
+    isThere = !isStandIn(url);
     after(LOADING_LIMIT_MS, lookAtPage);
   });
   page.on('did-finish-load', () => after(DRAWING_LIMIT_MS, lookAtPage));
   // The host went down in the middle of the document, which is shown as far as it has come.
   page.on('did-fail-load', ({ isMainFrame }) => isMainFrame && after(DRAWING_LIMIT_MS, lookAtPage));
   page.on('process-gone', () => {
-    hasDocument = false;
+    isThere = false;
     stop();
   });
   page.on('destroyed', stop);
