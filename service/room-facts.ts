@@ -1,4 +1,5 @@
 /** What the classroom's page asks first: the lesson, its teacher, and who sits in class. */
+import { type LessonSignal, perimeterLesson } from './courseware/lesson';
 import { type Lesson, liveRoomOf, weekOf } from './week';
 
 export interface Classmate {
@@ -12,10 +13,22 @@ export type Said = {
   name: string;
   text: string;
 };
+/** A question of a recorded lesson; times in seconds. */
+export interface RecordedQuestion {
+  at: number;
+  seconds: number;
+  interactId: number;
+}
+export interface Recording {
+  seconds: number;
+  questions: RecordedQuestion[];
+}
 export interface RoomFacts extends Omit<Lesson, 'enter'> {
   liveRoomId: string;
   /** What the teacher says between two pieces of courseware. */
   talk: string[];
+  /** Of an AI lesson. */
+  recording?: Recording;
   /** The student himself comes first. */
   classmates: Classmate[];
   /** The leave to connect to the class server. */
@@ -23,6 +36,9 @@ export interface RoomFacts extends Omit<Lesson, 'enter'> {
   /** What the class has said so far. */
   said: Said[];
 }
+
+/** After the last signal (s). */
+const LAST_WORDS = 20;
 
 const COLOURS = ['#ff7a59', '#30868c', '#7a6ff0', '#e59b17', '#3b8fd0', '#c55d9b', '#47a86b'];
 const NAMES = ['乐乐', '朵朵', '浩然', '思远', '可可', '一一'];
@@ -63,6 +79,22 @@ export function lessonFactsOf(
     ...facts,
     liveRoomId: liveRoomOf(lessonId),
     talk: TALK[lesson.subject] ?? ['同学们好，我们开始上课。'],
+    ...(lesson.kind === 'ai' && { recording: recordingOf(aiLesson) }),
     classmates: [me, ...others],
   };
+}
+
+/** The signals of the AI lesson, as they were recorded. */
+export const aiLesson = perimeterLesson(700);
+
+function recordingOf(signals: readonly LessonSignal[]): Recording {
+  const isQuestion = (
+    signal: LessonSignal['signal'],
+  ): signal is { sig_no: number; data: { interactId: number } } => 'interactId' in signal.data;
+  const questions = signals.flatMap(({ at, signal }, place) =>
+    isQuestion(signal)
+      ? [{ at, seconds: signals[place + 1]!.at - at, interactId: signal.data.interactId }]
+      : [],
+  );
+  return { seconds: signals.at(-1)!.at + LAST_WORDS, questions };
 }

@@ -1,6 +1,6 @@
 /** The classroom: its pages, what they ask first, and what the class says to each other. */
 import { assetsOf, builtFile } from '../built-pages';
-import { SIGNAL } from '../class/lessons';
+import { lessons, SIGNAL } from '../class/lessons';
 import { type LessonFacts, lessonFactsOf, type Said } from '../room-facts';
 import type { Peer, Route, ServiceAnswer, ServiceRequest } from '../server';
 import { classServer } from './class';
@@ -39,6 +39,7 @@ const inClass =
 
 function enter(facts: LessonFacts): ServiceAnswer {
   const room = classServer.room(facts.liveRoomId);
+  if (facts.kind === 'live' && !room.isPlaying && room.notes.length === 0) room.play(lessons.perimeter!());
   const said = room.messages.filter(({ sig_no }) => sig_no === SIGNAL.chat).map(({ data }) => data);
   return given({ ...facts, said, lcsConfig: classServer.lcsConfig(facts.liveRoomId, facts.lessonId) });
 }

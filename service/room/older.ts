@@ -1,6 +1,8 @@
 import { createApp, h } from 'vue';
 import '../../pages/kit/theme.css';
+import type { RoomFacts } from '../room-facts';
 import OlderClass from './OlderClass.vue';
 import RoomPage from './RoomPage.vue';
 
-createApp(() => h(RoomPage, null, { default: (room: object) => h(OlderClass, room as never) })).mount('#app');
+const room = ({ facts }: { facts: RoomFacts }) => h(OlderClass, { facts });
+createApp(() => h(RoomPage, null, { default: room })).mount('#app');

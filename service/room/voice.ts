@@ -31,7 +31,8 @@ export function useVoice(sentences: () => string[]) {
   }
 
   function speak(at: number, letter: number): void {
-    const text = sentences()[at % sentences().length] ?? '';
+    const all = sentences();
+    const text = all[at % all.length] ?? '';
     sentence.value = text;
     const isOver = letter >= text.length;
     const isHeard = /\p{L}|\p{N}/u.test(text[letter] ?? '');

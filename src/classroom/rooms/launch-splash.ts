@@ -1,4 +1,3 @@
-import { inBackground } from '../../base/log/background';
 import { renderProtocol, studentAppConfig } from '../../config';
 import { windows } from '../../shell';
 import type { View, Window } from '../../shell/types';
@@ -32,7 +31,8 @@ export class RoomLaunchBW {
     remoteWin.once('closed', () => this.room === remoteWin && this.destroy());
     const address =
       bizType === FENMAR ? renderProtocol.loading_goClass_vrell : renderProtocol.loading_goClass;
-    inBackground('launch splash', splash.page.loadURL(address));
+    // The room is often there before its picture.
+    splash.page.loadURL(address).catch(() => {});
     this.timer = setTimeout(() => this.destroy(), SPLASH_LIMIT);
   }
 

@@ -1,0 +1,60 @@
+import { onMounted, onUnmounted, ref } from 'vue';
+import type { LectureUpdateMessage } from '../../src/vocabulary';
+import type { RoomFacts } from '../room-facts';
+import type { RoomClient } from './hosts';
+
+/** What the service has turned on for a course of live lessons, in the form that the client reads. */
+const COURSE_CONFIG = {
+  has_lesson_status: { type: 1 },
+  teacher_streamconf: { type: 0 },
+  container_conf: { type: 1 },
+  signo_lcs_channel: { type: 1 },
+  signo_local_source: { type: 0 },
+};
+const MEDIA_TICK = 1000;
+
+/** Has the client run the services of the class. `prepare` is called in between: they are there, no signal has come. */
+export function useLecture(
+  facts: RoomFacts,
+  client: RoomClient | undefined,
+  prepare = (_client: RoomClient) => {},
+) {
+  const notice = ref('');
+
+  async function start({ CommonData, invokeMethod }: RoomClient): Promise<void> {
+    const { lessonId, courseId, liveRoomId, lcsConfig, classmates } = facts;
+    CommonData.setUid(classmates[0]!.uid);
+    CommonData.setLessonId(lessonId);
+    CommonData.setCourseId(courseId);
+    CommonData.setLiveRoomId(liveRoomId);
+    CommonData.setInitData({ lcsConfig });
+    const options = { lessonId, liveRoomId, lcsConfig, courseConfig: COURSE_CONFIG };
+    const answer = await invokeMethod.lectureBootstrap(options);
+    if (answer.errNo !== 0) throw new Error(String(answer.errMsg));
+    prepare(client!);
+    await invokeMethod.lectureStart({});
+  }
+
+  /** A question is held back while its package is on its way. */
+  function hear({ event, data }: LectureUpdateMessage, reply: (message: LectureUpdateMessage) => void): void {
+    if (event === 'CONTAINER_TIMEOUT') notice.value = '课件没有打开，老师会再试一次';
+    if (event !== 'SIGNAL_RESOURCE_INTERCEPT') return;
+    const { status, tid } = data as { status: number; tid: unknown };
+    notice.value = status === 1 ? '题目正在下载，马上就好…' : '';
+    if (status === 3) reply({ event: 'RETRY_TID_RESOURCE_INTERCEPT', data: { tid } });
+  }
+
+  let media: ReturnType<typeof setInterval> | undefined;
+  onMounted(() => {
+    if (!client) return;
+    // Notes of the class are shown when the teacher's picture has come to the moment at which they were made.
+    media = setInterval(() => client.signalPlayer.signTimeSync(Date.now(), Date.now(), 0), MEDIA_TICK);
+    client.invokeMethod.lectureUpdate(hear as never);
+    start(client).catch(error => {
+      notice.value = `课堂没有连上：${error.message}`;
+    });
+  });
+  onUnmounted(() => clearInterval(media));
+
+  return { notice };
+}

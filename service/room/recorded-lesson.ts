@@ -1,0 +1,60 @@
+import { computed, onMounted, onUnmounted, ref } from 'vue';
+import type { RecordedQuestion, Recording } from '../room-facts';
+import type { RoomClient } from './hosts';
+
+const TICK = 250;
+
+/**
+ * A recorded lesson that stops for its questions: the page keeps the time, and the client opens and closes them. A
+ * student who comes back finds the lesson where he left it.
+ */
+export function useRecordedLesson(lessonId: string, recording: Recording, client: RoomClient | undefined) {
+  const place = `lesson-${lessonId}`;
+  const time = ref(Number(localStorage.getItem(place)) || 0);
+  const isPaused = ref(false);
+  const asked = ref<RecordedQuestion>();
+  /** How long the open question has waited for its answer (s). */
+  const waited = ref(0);
+  const isOver = computed(() => time.value >= recording.seconds);
+
+  const play = (action: 'send' | 'close', { interactId }: RecordedQuestion) =>
+    client?.aiSignalPlayer.playAction({ action, data: { interactId } });
+
+  function open(question: RecordedQuestion): void {
+    asked.value = question;
+    waited.value = 0;
+    void play('send', question);
+  }
+
+  function goOn(): void {
+    if (!asked.value) return;
+    void play('close', asked.value);
+    asked.value = undefined;
+  }
+
+  function step(): void {
+    const seconds = TICK / 1000;
+    if (asked.value) {
+      waited.value += seconds;
+      if (waited.value >= asked.value.seconds) goOn();
+    } else if (!isPaused.value && !isOver.value) {
+      const before = time.value;
+      time.value += seconds;
+      localStorage.setItem(place, String(before));
+      const next = recording.questions.find(({ at }) => at > before && at <= time.value);
+      if (next) open(next);
+    }
+  }
+
+  function again(): void {
+    time.value = 0;
+  }
+
+  let timer: ReturnType<typeof setInterval>;
+  onMounted(() => {
+    timer = setInterval(step, TICK);
+  });
+  onUnmounted(() => clearInterval(timer));
+
+  return { time, isPaused, isOver, asked, goOn, again };
+}
