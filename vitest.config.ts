@@ -1,3 +1,4 @@
+import './scripts/trust-stand-in.mjs';
 import vue from '@vitejs/plugin-vue';
 import { transform } from 'esbuild';
 import { defineConfig, type Plugin } from 'vitest/config';

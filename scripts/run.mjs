@@ -4,7 +4,6 @@
  */
 import { spawnSync } from 'node:child_process';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
-import { fileURLToPath } from 'node:url';
 
 const root = new URL('..', import.meta.url);
 const [name, ...args] = process.argv.slice(2);
@@ -16,8 +15,8 @@ if (major < 20 || (major === 20 && minor < 19)) {
 }
 
 installPackages();
-// The stand-in's class server has a secure address too; its certificate is good for this machine's loopback only.
-process.env.NODE_EXTRA_CA_CERTS ??= fileURLToPath(new URL('service/class/certificate.pem', root));
+// Needs the folder that installing makes.
+await import('./trust-stand-in.mjs');
 const { status, signal } = run(process.execPath, ['--import', 'tsx', `scripts/${name}.ts`, ...args]);
 process.exit(signal ? 1 : (status ?? 1));
 

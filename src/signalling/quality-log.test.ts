@@ -91,7 +91,7 @@ test('a class is marked second by second and sent every two minutes, and once mo
   marks.markConnect({ action: 101 });
   marks.markExitROOM();
   await sent(2);
-  expect(everything().at(-1)).toMatchObject({ action: 200, inClass: [1, 1] });
+  expect(everything().at(-1)).toMatchObject({ action: 200, inClass: [1, 1, 1] });
   expect([clock.waiting, readdirSync(folder)]).toEqual([0, []]);
 });
 
