@@ -92,7 +92,8 @@ export interface ClassSignal {
   trace_id?: string | number;
   /** When it was made, in milliseconds on the service's clock. */
   time_produce?: number;
-  sig_v?: SignalVersion;
+  /** A `SignalVersion`; the AI classroom closes questions with version 2. */
+  sig_v?: number;
   smt?: number;
   data?: Record<string, unknown>;
   [more: string]: unknown;

@@ -1,0 +1,195 @@
+import { signalEvent } from '../../base/events/event-bus';
+import { inBackground } from '../../base/log/background';
+import { ContainerManagerLog } from '../../base/log/logger';
+import {
+  type ContainerConfig,
+  ContainerDispatcher,
+  ContainerRegister,
+  type ContainerTaskError,
+  type HookReport,
+  type SignalConsumeConfig,
+} from '../../containers';
+import { countDispatchLog, signInstance } from '../../monitoring/reports/reports';
+import type { Page } from '../../shell/types';
+import { parseDeepData } from '../../signalling/frames';
+import {
+  type ClassSignal,
+  CloseType,
+  ContainerName,
+  ContainerSignalType,
+  ContainerSignalTypeText,
+  type LectureRoomConfig,
+  SignLogCode,
+  SP_EVENT,
+} from '../../vocabulary';
+import { isPermanent } from '../../windows/source-kinds';
+import { HeldSignals } from './held-signals';
+import type { ZozodAdHostWindowAdaptor } from './host-window';
+
+const ROOM = 'room';
+const RETRIES = 3;
+
+/** By source type: whether the container that stays for the whole class has started. */
+export type PermanentStatus = Record<string, boolean>;
+
+/** Has the package of a question downloaded before its signal goes on. */
+export interface ResourceGate {
+  /** Whether the signal may go on. */
+  handleTid(signal: {
+    signal: Partial<ClassSignal>;
+    actionType: ContainerSignalType;
+    container: { name: string; rootPath: string };
+  }): Promise<boolean>;
+  reTryTid(tid: number | string): Promise<unknown>;
+}
+
+export interface ClassContainersNeeds {
+  hostWindow: ZozodAdHostWindowAdaptor;
+  gate: Pick<ResourceGate, 'handleTid'>;
+  /** Whom pages have asked to be told what the containers are about to do, and have done. */
+  periods: {
+    beforeSignal(name: string, type: ContainerSignalType): void;
+    afterSignal(name: string, type: ContainerSignalType): void;
+  };
+  /** Leaves out signals of questions that this student is not to see again. */
+  withoutExcluded(signals: ClassSignal[]): ClassSignal[];
+  /** A container has failed for good. */
+  failed(error: ContainerTaskError): void;
+}
+
+/** The containers of one class, from its beginning to its end. */
+export class ZozodAdContainerBiz {
+  private readonly register = new ContainerRegister();
+  private readonly dispatcher: ContainerDispatcher;
+  private readonly registered: Promise<void>;
+  private tellPermanent!: (status: PermanentStatus) => void;
+  private readonly permanent = new Promise<PermanentStatus>(resolve => {
+    this.tellPermanent = resolve;
+  });
+  private readonly held = new HeldSignals();
+  private hasEnded = false;
+
+  constructor(
+    private readonly lecture: LectureRoomConfig,
+    private readonly registrations: ContainerConfig[],
+    private readonly needs: ClassContainersNeeds,
+  ) {
+    this.dispatcher = new ContainerDispatcher({
+      retries: RETRIES,
+      restartsCourse: !lecture.isAI,
+      counters: countDispatchLog,
+    });
+    this.dispatcher._bootstrap(this.register);
+    this.dispatcher._registerContainerHook({
+      beforeSignalHandled: this.beforeSignal,
+      afterSignalHandled: this.afterSignal,
+      errorSignalHandled: error => needs.failed(error),
+    });
+    this.registered = this.registerAll();
+    if (!lecture.isAI) signalEvent.on(SP_EVENT.SP_ON_MESSAGE, this.takeSignals);
+  }
+
+  private async registerAll(): Promise<void> {
+    if (this.registrations.length === 0) ContainerManagerLog.info('当前注册容器 列表为空！');
+    try {
+      await this.register.registerContainerConfig(this.registrations);
+    } catch (error) {
+      ContainerManagerLog.error('_registerNowZozodAdContainer', (error as Error).message);
+    }
+  }
+
+  /** Opens the containers that stay for the whole class. */
+  async start(): Promise<void> {
+    await this.registered;
+    const staying = this.registrations.filter(({ sourceType }) => isPermanent(sourceType));
+    ContainerManagerLog.info('当前课程常驻容器：', staying.map(({ containerName }) => containerName).join());
+    const results = await this.dispatcher._initPermanentContainer(staying);
+    this.dispatcher._start();
+    this.tellPermanent(Object.fromEntries(results.map(({ sourceType, status }) => [sourceType, status])));
+  }
+
+  end(): void {
+    this.hasEnded = true;
+    signalEvent.off(SP_EVENT.SP_ON_MESSAGE, this.takeSignals);
+    this.dispatcher._stop();
+    this.register.reset();
+  }
+
+  whenPermanentInitDone(callback: (status: PermanentStatus) => void): void {
+    const tell = async () => {
+      const status = await this.permanent;
+      if (!this.hasEnded) callback(status);
+    };
+    inBackground('whenPermanentInitDone', tell());
+  }
+
+  hookFinished(sender: Page, report: HookReport): void {
+    this.dispatcher._dispatchHookFinished(sender, report);
+  }
+
+  // --- signals
+
+  private readonly takeSignals = (signals: ClassSignal[], channel: string): void => {
+    const own = this.ownSignals(signals);
+    for (const signal of own) {
+      inBackground('ro=2 error', signInstance.signLogUpload(signal, SignLogCode.CenterSign, channel));
+    }
+    const due = this.needs.withoutExcluded(own);
+    inBackground('container signals', this.dispatcher._handleSignalDispatch(due, channel));
+  };
+
+  /** Those that a container of this class answers to. What was sent before the student came has its data as text. */
+  private ownSignals(signals: ClassSignal[]): ClassSignal[] {
+    const numbers = this.register._registerSignalNo;
+    return signals
+      .filter(({ sig_no }) => numbers.includes(Number(sig_no)))
+      .map(signal => ({ ...(parseDeepData(signal) as ClassSignal), sig_no: Number(signal.sig_no) }));
+  }
+
+  private readonly beforeSignal = async (task: SignalConsumeConfig, next: () => void): Promise<void> => {
+    const { conf, signal, signalType } = task;
+    if (!conf || signalType === undefined) return;
+    const { containerName: name, rootPath } = conf;
+    const detail = this.lecture.isLIVE ? `sig_id=${signal.sig_id}` : '';
+    ContainerManagerLog.info('beforeSignalHandled', ContainerSignalTypeText[signalType], name, detail);
+    this.needs.periods.beforeSignal(name, signalType);
+    const request = { signal, actionType: signalType, container: { name, rootPath } };
+    const mayPass = await this.held.hold(name, signalType, signal.data?.tid !== undefined, () =>
+      this.needs.gate.handleTid(request),
+    );
+    if (name === ContainerName.courseContainer && signalType === ContainerSignalType.Reset) this.showRoom();
+    if (mayPass) next();
+  };
+
+  private readonly afterSignal = ({ conf, signalType, consumeResult }: SignalConsumeConfig): void => {
+    if (!conf || signalType === undefined) return;
+    this.needs.periods.afterSignal(conf.containerName, signalType);
+    const kind = ContainerSignalTypeText[signalType];
+    ContainerManagerLog.info('afterSignalHandled', kind, conf.containerName, consumeResult);
+  };
+
+  private showRoom(): void {
+    this.needs.hostWindow.setTopBrowserView(ROOM);
+  }
+
+  // --- what pages ask for
+
+  /** The AI classroom's page decides when a question opens and closes. */
+  async play(signal: ClassSignal): Promise<void> {
+    await this.permanent;
+    await this.dispatcher._handleSignalDispatch(this.ownSignals([signal]));
+  }
+
+  closingOf(signal: ClassSignal) {
+    return this.register.queryContainerCloseSignal(Number(signal.sig_no));
+  }
+
+  /** Fails with what the page that has asked is told. */
+  async close(name: string, type: CloseType): Promise<void> {
+    const container = this.register.queryContainerByName(name);
+    if (!container) throw new Error('目标容器不存在');
+    this.showRoom();
+    if (Number(type) === CloseType.RESET) await container.resetAsync();
+    if (Number(type) === CloseType.DESTROY) await container.destroyAsync();
+  }
+}

@@ -1,0 +1,132 @@
+import { inBackground } from '../../base/log/background';
+import { ContainerManagerLog } from '../../base/log/logger';
+import type { ContainerTaskError, HookReport } from '../../containers';
+import { containerProtocol } from '../../network';
+import type { Page, Unsubscribe } from '../../shell/types';
+import {
+  type ClassSignal,
+  type CloseType,
+  ContainerManagerIpcEvent,
+  ILectureUpdateEventName,
+  type LectureRoomConfig,
+} from '../../vocabulary';
+import type { LectureActionBus } from '../lecture/update-channel';
+import type { MainWindow } from '../rooms/main-window';
+import {
+  type ClassContainersNeeds,
+  type PermanentStatus,
+  type ResourceGate,
+  ZozodAdContainerBiz,
+} from './class-containers';
+import { decidesD3D, ZozodAdHostWindowAdaptor } from './host-window';
+import { type ClassFacts, registrationsOf } from './registration';
+
+interface CloseRequest {
+  cbKey: number;
+  data: { name: string; type: CloseType };
+}
+
+export interface ContainerManagerNeeds extends Pick<ClassContainersNeeds, 'periods' | 'withoutExcluded'> {
+  factsOfClass(): ClassFacts;
+  storedD3DForAI(): unknown;
+  updates: Pick<LectureActionBus, 'dispatchToRenderer' | 'listenRendererAction'>;
+  makeGate(tellRoomPage: (status: unknown) => void): ResourceGate;
+  /** The AI classroom's player tells its page too. */
+  containerFailed(error: ContainerTaskError): void;
+}
+
+/** The door to the containers of the running class, and to none outside a class. */
+export class ZozodAdContainerManager {
+  private running: ZozodAdContainerBiz | undefined;
+  private unsubscribe: Unsubscribe = () => {};
+
+  constructor(private readonly needs: ContainerManagerNeeds) {}
+
+  _bootstrap(config: LectureRoomConfig, window: MainWindow): void {
+    this._stop();
+    const openD3D = decidesD3D(config, this.needs.storedD3DForAI);
+    ContainerManagerLog.info(`container manager isAI=${config.isAI} openD3D=${openD3D}`);
+    const hostWindow = new ZozodAdHostWindowAdaptor(window, openD3D);
+    const packages = registrationsOf(config.containerConfig, config, this.needs.factsOfClass(), hostWindow);
+    const { periods, withoutExcluded } = this.needs;
+    const gate = this.makeGate();
+    const failed = (error: ContainerTaskError) => this.reportFailure(error);
+    const needs = { hostWindow, gate, periods, withoutExcluded, failed };
+    this.running = new ZozodAdContainerBiz(config, packages, needs);
+    this.unsubscribe = window.onMainMessage((name, request: CloseRequest, { sourceID }) =>
+      name === ContainerManagerIpcEvent.ENSURE_CLOSE
+        ? this.answerClose(request, window, sourceID)
+        : undefined,
+    );
+    containerProtocol._bootstrap();
+  }
+
+  private makeGate(): ResourceGate {
+    const { updates } = this.needs;
+    const { SIGNAL_RESOURCE_INTERCEPT, RETRY_TID_RESOURCE_INTERCEPT } = ILectureUpdateEventName;
+    const gate = this.needs.makeGate(status =>
+      updates.dispatchToRenderer({ event: SIGNAL_RESOURCE_INTERCEPT, data: status }),
+    );
+    updates.listenRendererAction(({ event, data }) => {
+      if (event !== RETRY_TID_RESOURCE_INTERCEPT) return;
+      inBackground('retry of a package', gate.reTryTid((data as { tid: number }).tid));
+    });
+    return gate;
+  }
+
+  private reportFailure(error: ContainerTaskError): void {
+    const { timeout, name, task, message, sourceType } = error;
+    const data = { timeout, name, task, message, sourceType };
+    this.needs.updates.dispatchToRenderer({ event: ILectureUpdateEventName.CONTAINER_TIMEOUT, data });
+    this.needs.containerFailed(error);
+  }
+
+  /** A page wants a container reset or gone, and waits for the answer. */
+  private async answerClose(
+    { cbKey, data }: CloseRequest,
+    window: MainWindow,
+    viewId: number,
+  ): Promise<void> {
+    let errstr = '';
+    try {
+      await this.running?.close(data.name, data.type);
+    } catch (error) {
+      errstr = (error as Error).message;
+      ContainerManagerLog.error('_handleIpcClose', errstr);
+    }
+    const answer = { cbKey, type: 'close', errno: errstr ? 1 : 0, errstr, data: '' };
+    window.send2RenderProcess(ContainerManagerIpcEvent.RETURN, answer, { targetId: viewId });
+  }
+
+  _start(): void {
+    if (this.running) inBackground('permanent containers', this.running.start());
+  }
+
+  _stop(): void {
+    if (!this.running) return;
+    this.unsubscribe();
+    this.running.end();
+    this.running = undefined;
+    containerProtocol._stop();
+  }
+
+  /** Called once, when the containers that stay for the whole class have started, or at once if they have. */
+  whenPermanentInitDone(callback: (status: PermanentStatus) => void): void {
+    this.running?.whenPermanentInitDone(callback);
+  }
+
+  /** Any page may report; only what a container's own page says counts. */
+  _callHookFinished(sender: Page, report: HookReport): void {
+    this.running?.hookFinished(sender, report);
+  }
+
+  /** What closes a question that this signal opens; nothing when no container answers to the signal. */
+  _queryContainerInfo(signal: ClassSignal) {
+    return this.running?.closingOf(signal);
+  }
+
+  /** Settles when the container has dealt with the signal, well or not. */
+  async _handleAIAction(signal: ClassSignal): Promise<void> {
+    await this.running?.play(signal);
+  }
+}

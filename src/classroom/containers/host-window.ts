@@ -1,0 +1,48 @@
+import { inBackground } from '../../base/log/background';
+import type { ContainerLoad, ContainerView, HostWindowAdaptor } from '../../containers';
+import type { MainWindow } from '../rooms/main-window';
+
+/** Lends the views of the classroom window to its containers. */
+export class ZozodAdHostWindowAdaptor implements HostWindowAdaptor {
+  constructor(
+    private readonly window: MainWindow,
+    openD3D: boolean,
+  ) {
+    window.browserViewManager?.setOpenD3D(openD3D);
+  }
+
+  async load({ x, y, width, height, ...options }: ContainerLoad): Promise<ContainerView> {
+    const { name } = options;
+    this.window.addBrowserView({ ...options, bounding: { x, y, width, height } });
+    const page = this.window.browserViewManager?.getBrowserViewPageContents({ name });
+    if (!page) throw new Error(`the window has no view for ${name}`);
+    this.setTopBrowserView(name);
+    return { page, remove: () => inBackground(`end of ${name}`, this.destroyBrowserView(name)) };
+  }
+
+  checkAlive(name: string): boolean {
+    return this.window.checkAlive(name);
+  }
+
+  destroyBrowserView(name: string): Promise<boolean> {
+    return this.window.destroyBrowserView({ name });
+  }
+
+  setTopBrowserView(name: string): void {
+    const raised = this.window.browserViewManager?.setTopBrowserView(name);
+    if (raised) inBackground(`${name} to the top`, raised);
+  }
+}
+
+/** Whether video is drawn natively below the views: the first of these members that is there decides. */
+export function decidesD3D(
+  {
+    enableBVShowHide,
+    openD3D,
+    d3dType,
+  }: { enableBVShowHide?: unknown; openD3D?: unknown; d3dType?: unknown },
+  storedForAI: () => unknown,
+): boolean {
+  const choice = enableBVShowHide ?? openD3D ?? (d3dType === 1 ? storedForAI() : false);
+  return Boolean(Number(choice));
+}

@@ -1,0 +1,79 @@
+/** How a package of the lesson is registered as a container, and what its page is told at every start. */
+import { sep } from 'node:path';
+import type { ContainerConfig, HostWindowAdaptor } from '../../containers';
+import type { LectureRoomConfig, RuntimeContainerConf } from '../../vocabulary';
+import { isCocos } from '../../windows/source-kinds';
+
+/** Containers are stacked from here on, in the order of their packages. */
+const FIRST_LAYER = 3990;
+
+export interface ClassFacts {
+  uid: string | number;
+  appId: unknown;
+  appVersionCode: unknown;
+  appHost: string;
+  /** Where the room page has its place for courseware. */
+  place: { x: number; y: number };
+  /** What every start brings beside the package's own facts. */
+  common: Record<string, unknown>;
+}
+
+const fileAddress = (path: string | undefined) =>
+  !path || path.startsWith('file:///') ? (path ?? '') : `file://${path}`;
+
+export function registrationsOf(
+  packages: RuntimeContainerConf[],
+  lecture: LectureRoomConfig,
+  facts: ClassFacts,
+  hostWindow: HostWindowAdaptor,
+): ContainerConfig[] {
+  const cache = Math.floor(Date.now() / 1000) * 1000;
+  return packages.map((entry, at) => ({
+    rootPath: entry.path,
+    zIndex: FIRST_LAYER + at,
+    location: { x: Math.round(facts.place.x), y: Math.round(facts.place.y), width: 1, height: 1 },
+    urlSearch: { query: { isContainer: 1, cache } },
+    parentBVName: 'room',
+    hostWindow,
+    ...entry,
+    resourceSplit: Number(entry.resourceSplitConfig),
+    isAIClass: lecture.isAI ? 1 : 0,
+    containerStartParams: { ...facts.common, ...startParams(entry, lecture, facts) },
+  }));
+}
+
+function startParams(
+  entry: RuntimeContainerConf,
+  lecture: LectureRoomConfig,
+  { uid, appId, appVersionCode, appHost }: ClassFacts,
+): Record<string, unknown> {
+  const { path, sourceType, resourcePath } = entry;
+  return {
+    uid,
+    cuid: uid,
+    appId,
+    druvvc: appVersionCode,
+    tuvovc: appVersionCode,
+    vc: appVersionCode,
+    host: appHost,
+    isLbp: lecture.isLBP,
+    isPlayback: lecture.isPlayBack,
+    isAIClass: lecture.isAI ? 1 : 0,
+    sourceType,
+    resourceUrl: isCocos(sourceType) ? fileAddress(resourcePath) : resourcePath,
+    resourcePath,
+    interactSourcePath: resourcePath,
+    internalProgramPath: path + sep,
+    resourceSplit: Number(entry.resourceSplitConfig),
+    isHalfTrue: true,
+    isForeignCourse: false,
+    isRecovery: false,
+    ...(isCocos(sourceType) && gameEngineParams(entry)),
+  };
+}
+
+/** The engine's asset bundles lie in its own folder as copies, or all in one folder of the lesson. */
+const gameEngineParams = ({ hdSourceCopy, hdSourcePath }: RuntimeContainerConf) => ({
+  noCopyFile: hdSourceCopy ? 0 : 1,
+  bundleUrl: hdSourceCopy ? '' : fileAddress(hdSourcePath),
+});
