@@ -300,7 +300,12 @@ else void __CONTAINER_SDK__.triggerHook('${hook}'${params && `, ${params}`});`,
 
   private onPageGone(): void {
     ContainerLog.error(`容器页面进程丢失 name=${this.containerName}`);
-    this.running?.reject(new Error('容器页面进程丢失'));
+    this.abandon('容器页面进程丢失');
+  }
+
+  /** Nothing is asked of the page any more: its window ends, or it has gone by itself. */
+  abandon(reason: string): void {
+    this.running?.reject(new Error(reason));
     this.endView(ContainerState.NONE);
   }
 

@@ -31,9 +31,9 @@ export class AnswerBook<Value> {
   }
 
   /** The sheet of this question as the child has left it, or a new one. */
-  async open(interactId: number, { uid, liveRoomId }: Classroom, blank: Value): Promise<Sheet<Value>> {
+  async open(interactId: number, { uid, lessonId }: Classroom, blank: Value): Promise<Sheet<Value>> {
     await this.recalled;
-    const answerId = `${uid}-${liveRoomId}-${interactId}`;
+    const answerId = `${uid}-${lessonId}-${interactId}`;
     const kept = this.sheets.find(sheet => sheet.answerId === answerId);
     if (kept) return kept;
     const sheet = reactive({ answerId, interactId, value: blank, progress: 'open' }) as Sheet<Value>;

@@ -24,7 +24,7 @@ export const host = (): HostObject['invokeMethod'] => EV2Client.invokeMethod;
 /** Who learns here, and where: part of the parameters of every start. */
 export interface Classroom {
   uid: string | number;
-  liveRoomId: string | number;
+  lessonId: string | number;
 }
 
 export interface CoursewarePage {

@@ -31,7 +31,7 @@ export function serveQuestions<Question, Value>(
       }),
   }).mount('#app');
 
-  let classroom: Parameters<typeof book.open>[1] = { uid: 0, liveRoomId: 0 };
+  let classroom: Parameters<typeof book.open>[1] = { uid: 0, lessonId: 0 };
   async function show({ interactId, question }: Opening<Question>) {
     const sheet = await book.open(interactId, toRaw(classroom), blank());
     Object.assign(shown, { question, sheet, solution: undefined });

@@ -1,4 +1,4 @@
-import { signalEvent } from '../../base/events/event-bus';
+import { roomControllerEvent, signalEvent } from '../../base/events/event-bus';
 import { inBackground } from '../../base/log/background';
 import { ContainerManagerLog } from '../../base/log/logger';
 import {
@@ -25,6 +25,7 @@ import {
 import { isPermanent } from '../../windows/source-kinds';
 import { HeldSignals } from './held-signals';
 import type { ZozodAdHostWindowAdaptor } from './host-window';
+import { OpenQuestions } from './open-questions';
 
 const ROOM = 'room';
 const RETRIES = 3;
@@ -67,6 +68,7 @@ export class ZozodAdContainerBiz {
     this.tellPermanent = resolve;
   });
   private readonly held = new HeldSignals();
+  private readonly open = new OpenQuestions();
   private hasEnded = false;
 
   constructor(
@@ -87,6 +89,7 @@ export class ZozodAdContainerBiz {
     });
     this.registered = this.registerAll();
     if (!lecture.isAI) signalEvent.on(SP_EVENT.SP_ON_MESSAGE, this.takeSignals);
+    roomControllerEvent.on('render-process-gone', this.bringBack);
   }
 
   private async registerAll(): Promise<void> {
@@ -111,6 +114,9 @@ export class ZozodAdContainerBiz {
   end(): void {
     this.hasEnded = true;
     signalEvent.off(SP_EVENT.SP_ON_MESSAGE, this.takeSignals);
+    roomControllerEvent.off('render-process-gone', this.bringBack);
+    this.needs.hostWindow.end();
+    for (const container of this.register.containerList) container.abandon('the class has ended');
     this.dispatcher._stop();
     this.register.reset();
   }
@@ -161,11 +167,27 @@ export class ZozodAdContainerBiz {
     if (mayPass) next();
   };
 
-  private readonly afterSignal = ({ conf, signalType, consumeResult }: SignalConsumeConfig): void => {
+  private readonly afterSignal = (task: SignalConsumeConfig): void => {
+    const { conf, signal, signalType, consumeResult } = task;
     if (!conf || signalType === undefined) return;
+    const { containerName: name } = conf;
+    if (consumeResult && name !== ContainerName.courseContainer) {
+      this.open.note(name, signalType, signal as ClassSignal);
+    }
     this.needs.periods.afterSignal(conf.containerName, signalType);
     const kind = ContainerSignalTypeText[signalType];
     ContainerManagerLog.info('afterSignalHandled', kind, conf.containerName, consumeResult);
+  };
+
+  /**
+   * A question whose page has died opens again, and the child finds his answer in it. The course container is not
+   * among them: with it the whole classroom opens again.
+   */
+  private readonly bringBack = ({ name }: { name: string }): void => {
+    const signals = this.open.take(name);
+    if (signals.length === 0) return;
+    ContainerManagerLog.info(`${name} is brought back`);
+    inBackground(`return of ${name}`, this.dispatcher._handleSignalDispatch(signals));
   };
 
   private showRoom(): void {

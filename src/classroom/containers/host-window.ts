@@ -4,6 +4,8 @@ import type { MainWindow } from '../rooms/main-window';
 
 /** Lends the views of the classroom window to its containers. */
 export class ZozodAdHostWindowAdaptor implements HostWindowAdaptor {
+  private hasEnded = false;
+
   constructor(
     private readonly window: MainWindow,
     openD3D: boolean,
@@ -13,11 +15,17 @@ export class ZozodAdHostWindowAdaptor implements HostWindowAdaptor {
 
   async load({ x, y, width, height, ...options }: ContainerLoad): Promise<ContainerView> {
     const { name } = options;
+    if (this.hasEnded) throw new Error(`the class has ended, ${name} stays closed`);
     this.window.addBrowserView({ ...options, bounding: { x, y, width, height } });
     const page = this.window.browserViewManager?.getBrowserViewPageContents({ name });
     if (!page) throw new Error(`the window has no view for ${name}`);
     this.setTopBrowserView(name);
     return { page, remove: () => inBackground(`end of ${name}`, this.destroyBrowserView(name)) };
+  }
+
+  /** The class is over: no view is lent any more. */
+  end(): void {
+    this.hasEnded = true;
   }
 
   checkAlive(name: string): boolean {

@@ -2,6 +2,7 @@ import { globalEventHub, IAppGlobalEventEnumV2 } from '../../base/events/lifecyc
 import { GoClassRoomLog } from '../../base/log/logger';
 import { localData } from '../../base/store/local-data';
 import { appState, STATE } from '../../base/store/state-hub';
+import { masked } from '../../signalling/masked';
 import { ILectureUpdateEventName, type LectureUpdateMessage, LocalDataKey, RoomType } from '../../vocabulary';
 import type { MainWindow } from '../rooms/main-window';
 import type { LectureOptions } from './room-config';
@@ -39,7 +40,7 @@ export class LectureManager {
       GoClassRoomLog.info('LECTURE => RESTART');
       return undefined;
     }
-    GoClassRoomLog.info('LECTURE => BOOTSTRAP', options);
+    GoClassRoomLog.info('LECTURE => BOOTSTRAP', masked(options));
     localData.set(LocalDataKey.D3D_TYPE, options.d3dType || 0);
     appState.setState(ROOM.GO_ROOM_OPTIONS, options);
     this.running?.lecture._close();
@@ -70,7 +71,7 @@ export class LectureManager {
 
   /** The class counts as entered at once; its connection may follow later. */
   _lectureStart(options: LectureOptions): void {
-    GoClassRoomLog.info('LECTURE => START', options);
+    GoClassRoomLog.info('LECTURE => START', masked(options));
     this.running?.lecture._start();
     globalEventHub.emit(IAppGlobalEventEnumV2.APP_CLASSENTER);
   }
