@@ -1,7 +1,9 @@
 /** Hands each folder what it needs of those above it. Empty functions stand where a service is still to come. */
+import { HandleAiCrash } from '../src/base/class-data/ai-crash';
 import { inBackground } from '../src/base/log/background';
 import { connectBase } from '../src/base/neighbours';
 import { connectBridge } from '../src/bridge/main/neighbours';
+import { v2ActionManager } from '../src/bridge/main/room/room-channels';
 import { ipcInit, isolatedInit } from '../src/bridge/main/start';
 import {
   AppBusinessManager,
@@ -16,7 +18,7 @@ import { connectHomeWindow, windowAdapter } from '../src/home';
 import { handleLogin, handleLogout } from '../src/home/sign-in';
 import { apmTool } from '../src/monitoring/senders/apm';
 import { cdnRetryService, localLoadManager } from '../src/network';
-import { realTimeClient } from '../src/signalling';
+import { realTimeClient, signalNotices } from '../src/signalling';
 import type { SignInServices } from './core-listeners';
 
 export const appManager = new AppBusinessManager({
@@ -53,6 +55,8 @@ connectClassroom({
   entryHandle: (...request) => appManager.entryHandle(...request),
   stage: (...change) => appManager.stage(...change),
   serveOlderPages: ipcInit,
+  pageChannels: v2ActionManager,
+  aiCrash: HandleAiCrash,
   realTimeClient,
 });
 
@@ -61,4 +65,5 @@ connectBridge({
   handleLogout,
   entryHandle: (entry, args) => inBackground('class entry', appManager.entryHandle(entry, args)),
   localModules: localLoadManager,
+  notices: signalNotices,
 });

@@ -16,7 +16,7 @@ export class AppConfig {
     return AppConfig.instance;
   }
 
-  private _config: LoadedConfig | undefined;
+  _config: LoadedConfig | undefined;
   private _uid: string | number = '';
   private _ua = '';
 

@@ -2,7 +2,7 @@
 import { FileManagerLog } from '../../base/log/logger';
 import { serve } from '../../network/serve-channels';
 import type { MessageEvent, Messages } from '../../shell/types';
-import { FILE_METHOD, IpcFileManagerChannel } from '../../vocabulary';
+import { BusEvent, FILE_METHOD } from '../../vocabulary';
 import { prefixed } from '../../vocabulary/contracts/channel';
 import {
   type FileManagerRequest,
@@ -43,7 +43,7 @@ export async function answerFileRequest(
   FileManagerLog.info(`IpcFileManagerMain_start_{data: ${describeRequest(request)}}`);
   const { options } = request.data;
   const answer = await answerBus(request.event, options);
-  event.reply(IpcFileManagerChannel.FileManagerChannel, { ...answer, options }, {});
+  event.reply(BusEvent.FileManagerChannel, { ...answer, options }, {});
 }
 
 async function answerBus(method: string, options: FileParams): Promise<object> {

@@ -1,7 +1,9 @@
 /** What page calls set off in higher layers. Until `app` hands these over, such calls end as for a service not there. */
-import type { Page } from '../../shell/types';
+import type { MainWindow } from '../../classroom';
+import type { Page, Unsubscribe } from '../../shell/types';
 import type { IEntryEnum } from '../../vocabulary';
 import type { ExerciseBookMethod, PreDownloadReport } from '../../vocabulary/contracts/first-generation';
+import type { HookReport, PackageRequest, StreamRequest } from '../../vocabulary/contracts/second-generation';
 import type { LectureDownloadMethod } from '../../vocabulary/first-generation';
 
 /** [the asking window's id, [telephone, uid, cookie]] */
@@ -23,6 +25,46 @@ export interface BridgeNeighbours {
   lectureDownloads: { [Method in LectureDownloadMethod]: (data: unknown) => void };
   /** Answers the ids of the lessons that are gone. */
   removeOffLineLectureFiles(uid: string, lessonIds: unknown[]): Promise<unknown[]>;
+
+  // Of the class that is open
+  lectures: {
+    _lectureBootstrap(options: object, room: MainWindow): unknown;
+    _lectureStart(options: object, room: MainWindow): unknown;
+    _lectureClose(): unknown;
+  };
+  /** A container's page reports what it has finished. */
+  containers: { _callHookFinished(page: Page, report: HookReport): void };
+  /** Courseware on the way into class. */
+  preload: Record<
+    'mix' | 'ai',
+    { actionDownload(answer: (message: unknown) => void, request: StreamRequest): void }
+  >;
+  /** Texts for the student. */
+  notices: { onAction(listener: (text: string) => void): Unsubscribe };
+  courseware: CoursewareForPages;
+  themes: ThemesForPages;
+}
+
+type LessonKey = number | string;
+
+/** Packages on the student's machine. */
+export interface CoursewareForPages {
+  downloadFile(request: PackageRequest): Promise<{ status: number; data: string }>;
+  runMIXRoomLectureIdleDownload(settings: object, finished: (items: unknown[]) => void): void;
+  generalGetFile(folder: { path: string }, answer: (files: unknown) => void): unknown;
+  decryptoAISource(folder: string): unknown;
+  createTempM3U8File(path: string): unknown;
+  getLocalFEResource(): unknown;
+  getNowRuntimeContainerConf(lessonId: LessonKey): unknown;
+  removeSourceCache(): Promise<void>;
+}
+
+/** How a lesson's room looks. */
+export interface ThemesForPages {
+  _getThemePath(sourceType: number, lessonId: LessonKey): unknown;
+  _getThemeFileById(fileName: string, sourceType: number, lessonId: LessonKey): unknown;
+  _getThemeConfig(sourceTypes: number[], lessonId: LessonKey): unknown;
+  _getOfflineThemeFile(fileName: string, folder: string): unknown;
 }
 
 const notThere = (name: string) => async (): Promise<never> => {
@@ -47,6 +89,30 @@ export const neighbours: BridgeNeighbours = {
   preDownload: { startPreDownload: () => {}, stopPreDownload: () => {} },
   lectureDownloads: { startDownload: () => {}, stopDownload: () => {}, downloadNotes: () => {} },
   removeOffLineLectureFiles: notThere('offline lessons'),
+  lectures: {
+    _lectureBootstrap: notThere('lecture'),
+    _lectureStart: notThere('lecture'),
+    _lectureClose: notThere('lecture'),
+  },
+  containers: { _callHookFinished: () => {} },
+  preload: { mix: { actionDownload: () => {} }, ai: { actionDownload: () => {} } },
+  notices: { onAction: () => () => {} },
+  courseware: {
+    downloadFile: notThere('courseware'),
+    runMIXRoomLectureIdleDownload: (_, finished) => finished([]),
+    generalGetFile: notThere('courseware'),
+    decryptoAISource: notThere('courseware'),
+    createTempM3U8File: notThere('offline lessons'),
+    getLocalFEResource: notThere('courseware'),
+    getNowRuntimeContainerConf: notThere('courseware'),
+    removeSourceCache: notThere('courseware'),
+  },
+  themes: {
+    _getThemePath: () => '',
+    _getThemeFileById: () => '',
+    _getThemeConfig: notThere('themes'),
+    _getOfflineThemeFile: () => '',
+  },
 };
 
 export function connectBridge(others: Partial<BridgeNeighbours>): void {

@@ -34,6 +34,7 @@ const serveAllPages = once(() => {
   serveStore(messages);
   serveV3(messages);
   serveHostWindow(messages);
+  servePreDownload(messages, 'v2');
   // The student's record is among the entries: they are for the offline home page alone.
   serve(messages, snapshotQuestion, {
     'offline-snapshot': ({ frame }) =>

@@ -1,6 +1,6 @@
 /** The host object of pages that share their globals with the bridge script. */
 import type { PagePort } from '../../shell/page';
-import { HostHandleChannel, TargetType } from '../../vocabulary/channels';
+import { BusEvent, TargetType } from '../../vocabulary/channels';
 import { createBeforeClassViews } from './before-class-views';
 import { createHostWindow, type HostWindow } from './current-window';
 import { type ContainerIdentity, DacetClientEmitOn, TO_MAIN_PROCESS } from './emit-on';
@@ -111,7 +111,7 @@ export class DacetClient implements ClientIdentity {
 }
 
 function createDownloadManagerClass(bus: DacetClientEmitOn): new () => object {
-  const channel = HostHandleChannel.IpcLectureDownloadChannel;
+  const channel = BusEvent.IpcLectureDownloadChannel;
   return class LectureDownloadManager {
     private readonly downloads = new LectureDownloads(
       {

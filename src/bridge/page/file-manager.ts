@@ -1,4 +1,4 @@
-import { IpcFileManagerChannel } from '../../vocabulary/channels';
+import { BusEvent } from '../../vocabulary/channels';
 import type { FILE_METHOD } from '../../vocabulary/files';
 import { describeRequest as describe } from './describe-request';
 import { type DacetClientEmitOn, TO_MAIN_PROCESS } from './emit-on';
@@ -10,7 +10,7 @@ type FileOperation = (options?: FileRecord, reply?: FileReply) => void;
 /** Pages know one method under another spelling than the main process. */
 type FileManager = Record<Exclude<FILE_METHOD, 'getPcPathConfig'> | 'getPCPathConfig', FileOperation>;
 
-const EVENT = IpcFileManagerChannel.FileManagerChannel;
+const EVENT = BusEvent.FileManagerChannel;
 
 /** Files and folders on the student's machine, for pages without isolation. */
 export function createFileManager(bus: DacetClientEmitOn): FileManager {

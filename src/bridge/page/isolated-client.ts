@@ -3,7 +3,7 @@
  * every name travels on a channel of its own, and answers carry no asker.
  */
 import type { PagePort } from '../../shell/page';
-import { HostHandleChannel } from '../../vocabulary/channels';
+import { BusEvent } from '../../vocabulary/channels';
 import { FILE_METHOD } from '../../vocabulary/files';
 import {
   encryptFileManagerMethod,
@@ -108,7 +108,7 @@ function createIsolatedDownloads(port: Pick<PagePort, 'send' | 'on'>) {
     {
       send: (event, data) => port.send(encryptLectureMethod(event), { event, data }),
       listen: listener => {
-        port.on(HostHandleChannel.IpcLectureDownloadChannel, listener);
+        port.on(BusEvent.IpcLectureDownloadChannel, listener);
       },
     },
     { retriesUnlessTold: true, keepsRequestId: true },

@@ -20,6 +20,7 @@ import {
   TargetType,
   VERSION,
 } from '../../vocabulary';
+import type { EmitExtInfo } from '../../vocabulary/contracts/second-generation';
 import {
   _isTips_,
   BrowserViewManager,
@@ -33,11 +34,7 @@ import {
 import { pageOptions } from '../../windows/bridge-scripts';
 
 /** The page that sends, and what an answer to it is marked with. */
-export interface MessageSource {
-  sourceContainer: string;
-  sourceID: number;
-  _callback?: string;
-}
+export type MessageSource = EmitExtInfo;
 export type BusListener = (eventName: string, data: Transferable, source: MessageSource) => unknown;
 /** A view's name, or a record; an empty record means every view. */
 export type BusTarget = string | { targetId?: number; targetName?: string };

@@ -151,7 +151,9 @@ export const fileRequests = {
   AssetsCheck: acting.request<(path: string) => { path: string; children: string[] }[]>(),
   EV2ReadFileAsBase64: acting.request<(path: string, options?: object) => string | null>(),
   EV2UploadFile:
-    acting.request<(options: Options<{ filePath: string; fileType: string }>) => Answer | undefined>(),
+    acting.request<
+      (options: Options<{ filePath: string; fileType: string }>) => Answer<unknown> | undefined
+    >(),
   EV2Explorer: acting.request<(options: Options<{ url: string }>) => void>(),
   PCTrySpawn: acting.request<(program: ProgramRequest) => true>(),
   PCTryExec: acting.request<(command: string) => true>(),
@@ -292,8 +294,8 @@ export interface EmitTarget {
   targetId?: number;
 }
 export interface EmitExtInfo {
-  sourceContainer?: string;
-  sourceID?: number;
+  sourceContainer: string;
+  sourceID: number;
   /** Where the sender waits for a reply. */
   _callback?: { channel: string };
 }
@@ -301,8 +303,8 @@ export interface RoomEmitEnvelope {
   eventName: string;
   data: unknown;
   options: EmitTarget & {
-    _sourceID?: number;
-    _sourceContainer?: string;
+    _sourceID: number;
+    _sourceContainer: string;
     _callback?: { channel: string };
   };
 }

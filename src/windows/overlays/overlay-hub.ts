@@ -11,7 +11,7 @@ export type OverlayKind = keyof typeof UITYPE;
 /** The classroom window as a page's request brings it along; there is none outside a class. */
 export interface RoomWindow {
   currentWindow?: Window | null;
-  browserViewManager?: BrowserViewManager;
+  browserViewManager?: BrowserViewManager | null;
 }
 
 interface Entry {
@@ -35,7 +35,7 @@ export class OverlayHub {
     reload: () => void,
   ): void {
     const name = `${kind}_${view.id}`;
-    this.manager ??= room?.browserViewManager;
+    this.manager ??= room?.browserViewManager ?? undefined;
     if (!this.manager) return;
     try {
       this.manager.registerOtherBrowserView(RegisterOtherBrowserViewType.ADD, {

@@ -10,15 +10,15 @@ import type {
 
 /** Who sends, as it stands when an event is sent. */
 export interface BusMember {
-  readonly __container__?: string;
-  readonly __containerId__?: number;
+  readonly __container__: string;
+  readonly __containerId__: number;
 }
 type Reply = (data: unknown) => void;
 type Target = string | EmitTarget;
 /** Data whose sender asked for a reply carries the function that sends it. */
 type Received = { __callback__?: Reply };
 // biome-ignore lint/suspicious/noExplicitAny: every event has its own data
-export type BusListener = (data: any, extInfo: EmitExtInfo) => void;
+export type BusListener = (data: any, extInfo: Partial<EmitExtInfo>) => void;
 
 export const TO_MAIN_PROCESS: EmitTarget = { targetType: 'mainProcess' };
 

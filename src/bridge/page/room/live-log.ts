@@ -10,7 +10,7 @@ interface LogClient {
   readonly __containerId__?: number;
   readonly __browserViewName__?: string;
   readonly invokeEmitOn: IpcFunc;
-  readonly invokeMethod: { liveNlog?: (record: object) => void };
+  readonly invokeMethod: object;
   readonly bvManager: {
     getBrowserViewInfo(view: { name: string }): Promise<{ data?: { id?: number } | null }>;
   };
@@ -55,10 +55,11 @@ export function __liveNlogCompatible(client: LogClient): void {
     deliver();
   };
 
-  client.invokeMethod.liveNlog = record => {
+  const liveNlog = (record: object) => {
     waiting.push(record);
     if (isRoomThere) deliver();
     else findRoom().catch(error => log('还未找到room', error));
   };
+  Object.assign(client.invokeMethod, { liveNlog });
   findName(1);
 }

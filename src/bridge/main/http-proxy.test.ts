@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { netRequest } from '../../base/http/net-request';
-import { classroomRequests } from './classroom-requests';
+import { proxyForm, proxyRequest } from './http-proxy';
 
 vi.mock('../../shell', async () => (await import('../../../test/support/fake-shell')).fakeShell);
 vi.mock('../../base/http/net-request');
@@ -12,28 +12,28 @@ test('the page chooses method and fields, but not the form of the body', async (
   answer('{"errNo":7}');
   const headers = { 'Content-Type': 'text/plain', mine: '1' };
   const request = { url: '/a', type: 'put', params: { a: 1 }, headers };
-  expect(await classroomRequests.EV2CoreHttpRequest(request)).toEqual({
+  expect(await proxyRequest(request)).toEqual({
     errorTips: '',
     errCode: 0,
     data: { errNo: 7 },
   });
   const sent = { 'Content-Type': 'application/x-www-form-urlencoded', mine: '1' };
   expect(netRequest).toHaveBeenLastCalledWith('/a', { method: 'PUT', headers: sent, body: { a: 1 } });
-  await classroomRequests.EV2CoreHttpRequest({ url: '/a', type: 'get', params: { a: 1 } });
+  await proxyRequest({ url: '/a', type: 'get', params: { a: 1 } });
   expect(netRequest).toHaveBeenLastCalledWith('/a', expect.objectContaining({ query: { a: 1 } }));
 });
 
 test('every failure of a request is an answer', async () => {
   answer('<html>');
   const arg = { url: '/a', params: '{"a":1}' };
-  expect(await classroomRequests.EV2HttpRequest(arg)).toMatchObject({
+  expect(await proxyForm('EV2HttpRequest', arg)).toMatchObject({
     funcName: 'EV2HttpRequest',
     arg,
     errNo: 1,
     data: { errorTips: '' },
   });
-  expect(await classroomRequests.EV2HttpRequest({ url: '/a', params: 'no json' })).toMatchObject({
+  expect(await proxyForm('EV2HttpRequest', { url: '/a', params: 'no json' })).toMatchObject({
     errNo: 1,
   });
-  expect(await classroomRequests.EV2CoreHttpRequest({ url: '/a' } as never)).toMatchObject({ errCode: -1 });
+  expect(await proxyRequest({ url: '/a' } as never)).toMatchObject({ errCode: -1 });
 });

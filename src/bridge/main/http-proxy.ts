@@ -1,0 +1,47 @@
+/** Requests to the service that pages leave to the main process. Every failure is an answer. */
+import { netRequest } from '../../base/http/net-request';
+import { IpcLog } from '../../base/log/logger';
+import { messageOf } from '../../base/tools/failures';
+import { isObject } from '../../base/tools/type-guards';
+import type { Fields } from '../../base/tools/urls';
+import type { ProxiedForm, ProxiedRequest } from '../../vocabulary/contracts/second-generation';
+import { FORM_TYPE, postForm } from './http-for-pages';
+
+const parsed = (value: unknown) => (typeof value === 'string' ? JSON.parse(value) : value);
+
+/** `funcName` is the name by which the page has asked. */
+export async function proxyForm(funcName: string, arg: ProxiedForm) {
+  const answered = { funcName, arg };
+  try {
+    IpcLog.info(funcName, arg.url);
+    const data = await postForm(arg.url, parsed(arg.params));
+    const { errNo } = data as { errNo?: unknown };
+    return { ...answered, errNo: 0, errMsg: 'success', data: { errorTips: '', errNo, data } };
+  } catch (error) {
+    return { ...answered, errNo: 1, errMsg: messageOf(error), data: { errorTips: '' } };
+  }
+}
+
+/** The page chooses method, fields and headers, but not the form of the body. */
+export async function proxyRequest({ url, type, params, headers = {} }: ProxiedRequest) {
+  try {
+    IpcLog.info(url);
+    const { 'Content-Type': _, ...others } = headers;
+    const method = type.toUpperCase();
+    const response = await netRequest(url, {
+      method,
+      headers: { ...FORM_TYPE, ...others },
+      ...payload(method, params),
+    });
+    return { errorTips: '', errCode: 0, data: await response.json() };
+  } catch (error) {
+    return { errorTips: messageOf(error), errCode: -1, data: '' };
+  }
+}
+
+/** A request that has no body carries its fields in the address. */
+function payload(method: string, params: unknown): { body?: string | Fields; query?: Fields } {
+  const fields = isObject(params) ? (params as Fields) : undefined;
+  if (method === 'GET' || method === 'HEAD') return { query: fields };
+  return { body: fields ?? String(params ?? '') };
+}

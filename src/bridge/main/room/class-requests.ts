@@ -1,0 +1,50 @@
+/** The way into class, the pages on it, and the services of the running lesson. */
+import { IpcLog, ThemeDownloadLog } from '../../../base/log/logger';
+import { classroomV2, type MainWindow } from '../../../classroom';
+import { ExitRoomType, IEntryEnum } from '../../../vocabulary';
+import type { classRequests } from '../../../vocabulary/contracts/second-generation';
+import { leaveClass } from '../class-and-quit';
+import { neighbours } from '../neighbours';
+import { enveloped, type RoomCall, type RoomHandlers } from './room-call';
+
+export const classHandlers: RoomHandlers<typeof classRequests> = {
+  EV2GoClassRoom: (_, args) => {
+    IpcLog.info('v2', '进入教室');
+    neighbours.localModules._stop();
+    neighbours.entryHandle(IEntryEnum.GoClassRoomEntry, args);
+  },
+  EV2ExitClassRoom: ({ room }, config) => {
+    IpcLog.info('v2', '退出教室');
+    leaveClass(ExitRoomType.fromActionV2, { config, v2MainWindow: room });
+  },
+
+  EV2RegEnterRoomFlowConfig: (_, config) => classroomV2._regEnterRoomIngPageRouter(config as string[]),
+  EV2RegEnterRoomPageConfig: (_, config) =>
+    classroomV2._regEnterRoomIngPageConfig(config as Record<string, string>),
+  EV2PageSwitch: (call, { from, to = '', config = {} }) =>
+    classroomV2._pageSwitch(from, to, config, call.room ?? call.event.page),
+  PCStageSwitch: (_, { stage, options = {} }) =>
+    classroomV2._pcStageSwitch(stage, options as Record<string, unknown>),
+  EV2jumpUrl: (call, { to, config }) =>
+    to ? classroomV2._jumpUrl(to, config as object, call.room ?? call.event.page) : false,
+
+  LectureBootstrap: lecture((room, options) => neighbours.lectures._lectureBootstrap(options, room)),
+  LectureStart: lecture((room, options) => neighbours.lectures._lectureStart(options, room)),
+  LectureClose: lecture(() => neighbours.lectures._lectureClose()),
+  // Pages announce these two; nothing has to happen.
+  LectureSwitch: ({ channel }, options) => IpcLog.debug(channel, options),
+  LectureRestart: ({ channel }, options) => IpcLog.debug(channel, options),
+
+  EV2GetFeedbackData: (_, file) => {
+    ThemeDownloadLog.debug('_getFeedbackData', file);
+    return neighbours.themes._getThemeFileById(file.name, file.type, file.id);
+  },
+};
+
+function lecture(step: (room: MainWindow, options: object) => unknown) {
+  return enveloped(async (call: RoomCall, options: object) => {
+    IpcLog.debug(call.channel, options);
+    if (!call.room) throw new Error('no classroom window is open');
+    await step(call.room, options);
+  });
+}

@@ -1,0 +1,47 @@
+/** The post office of a classroom window: an event of one page goes to the client, to the window's page, or to views. */
+import { IPCManagerLog } from '../../../base/log/logger';
+import { messageOf } from '../../../base/tools/failures';
+import type { MainWindow } from '../../../classroom';
+import { ContainerFlag, TargetName, TargetType } from '../../../vocabulary';
+import type { EmitExtInfo, RoomEmitEnvelope } from '../../../vocabulary/contracts/second-generation';
+
+type Route = 'main' | 'all' | 'window' | 'views';
+
+/** Nothing for a target that nobody can be. */
+export function routeOf(options: RoomEmitEnvelope['options']): Route | undefined {
+  const { targetType, targetName, targetId, _sourceContainer } = options;
+  if (targetType === TargetType.MAINPROCESS || targetName === TargetName.MAINPROCESS) return 'main';
+  const hasTarget = Boolean(targetName || targetType || targetId);
+  if (!hasTarget) return _sourceContainer === ContainerFlag.BW ? 'window' : 'all';
+  if (targetType === TargetType.BW || targetName === TargetName.PARENT) return 'window';
+  return targetName || targetType === TargetType.BV || targetId ? 'views' : undefined;
+}
+
+export async function v2HybridEventBus(
+  room: MainWindow,
+  { eventName, data, options }: RoomEmitEnvelope,
+): Promise<void> {
+  const { _sourceContainer: sourceContainer, _sourceID: sourceID, _callback } = options;
+  const extInfo: EmitExtInfo = { sourceContainer, sourceID, _callback };
+  const toViews = (target?: object) =>
+    room.browserViewManager?.send2BrowserViewMessage(eventName, data, extInfo, target);
+  const toWindow = () => room.send2BWRenderProcess(eventName, data, extInfo);
+
+  switch (routeOf(options)) {
+    case 'main':
+      return room.send2MainProcess(eventName, data, extInfo);
+    case 'window':
+      IPCManagerLog.debug('发送给BW消息', JSON.stringify({ eventName, data }));
+      return toWindow();
+    case 'views':
+      // An older name of the room's view.
+      return toViews({ ...options, targetName: options.targetName === 'ROOM' ? 'room' : options.targetName });
+    case 'all':
+      await toViews();
+      try {
+        toWindow();
+      } catch (error) {
+        IPCManagerLog.error('发送给所有消息 error:', messageOf(error), data);
+      }
+  }
+}

@@ -1,0 +1,148 @@
+/** Files, pictures, recordings and programs. Only pages that may act on the student's machine get here. */
+import { rm } from 'node:fs/promises';
+import { folderHelper } from '../../../base/files/folders';
+import { userSettingManager } from '../../../base/files/user-settings';
+import { inBackground } from '../../../base/log/background';
+import { IpcLog } from '../../../base/log/logger';
+import { messageOf } from '../../../base/tools/failures';
+import { pathStrFormat } from '../../../base/tools/paths';
+import { APP_USER_LOCAL_TEMP_PATH } from '../../../config';
+import { blobURLQueue, saveFile, uploadBuffer } from '../../../monitoring/uploads/video-upload';
+import { protocolConvert } from '../../../network';
+import type { Page } from '../../../shell/types';
+import { FILE_DIR, TargetType } from '../../../vocabulary';
+import type {
+  fileRequests,
+  RecordingRequest,
+  ScreenShotAnswer,
+  ScreenShotRequest,
+  V2HandleResult,
+} from '../../../vocabulary/contracts/second-generation';
+import { getScreenShot, SaveImg } from '../../../windows';
+import { openTarget } from '../desktop-actions';
+import { dir, fileReader, listDir } from '../file-primitives';
+import { uploadFile } from '../http-for-pages';
+import { neighbours } from '../neighbours';
+import { startProgram, tryExec, tryExecFile } from '../programs';
+import { readAsBase64 } from './base64-files';
+import { enveloped, Members, type RoomCall, type RoomHandlers } from './room-call';
+
+const plain = { arg: 'empty', otherwise: '' } as const;
+
+export const fileHandlers: RoomHandlers<typeof fileRequests> = {
+  videoSaveFromRoom: saveRecording,
+  EV2ScreenShot: takePicture,
+  EV2SaveImg: enveloped((_, picture) => SaveImg(picture)),
+  EV2GetScreenShotPath: enveloped(() => userSettingManager.getSetting(FILE_DIR.screenShot), plain),
+  EV2DeletePic: enveloped((_, { path }) => inBackground('EV2DeletePic', rm(pathStrFormat(path)))),
+  EV2GetAppDataTempDirectory: enveloped(async () => {
+    const { result, err } = await dir(APP_USER_LOCAL_TEMP_PATH);
+    if (!result) throw new Error(err);
+    return { path: APP_USER_LOCAL_TEMP_PATH };
+  }),
+  GetChildrenPath: enveloped(
+    (_, { parentPath, desc = true }) => folderHelper._listDir(parentPath, 'dir', desc),
+    { arg: 'empty' },
+  ),
+  /** The number tells how the download has ended; the text says "success" whatever it was. */
+  PCDownloadFile: enveloped(async (_, { config }) => {
+    const { status, data } = await neighbours.courseware.downloadFile(config);
+    return new Members({ errNo: status, data });
+  }, plain),
+  EV2FileReader: enveloped(
+    async (_, { filePath, opts }) => {
+      const { status, message, content } = await fileReader(filePath, opts as object);
+      return new Members({ errNo: status, errMsg: message, data: { content } });
+    },
+    { arg: 'empty', otherwise: { content: '' } },
+  ),
+  AssetsCheck: (_, path) => listAssets(path),
+  EV2ReadFileAsBase64: (_, path) => readAsBase64(path),
+  EV2UploadFile: uploadForPage,
+
+  EV2Explorer: ({ event }, { url }) => {
+    IpcLog.info('Explorer:默认浏览器打开URL', url);
+    inBackground('EV2Explorer', openTarget(event, url, /^http/i));
+  },
+  // Pages are told "true" whatever becomes of the program.
+  PCTrySpawn: (_, program) => started(startProgram(program)),
+  PCTryExec: (_, command) => started(tryExec(command)),
+  PCTryExecFile: async (_, program) => {
+    await tryExecFile(program);
+    return true as const;
+  },
+};
+
+/** Without an answer when it fails. */
+async function uploadForPage(
+  { channel: funcName }: RoomCall,
+  arg: { filePath?: string; fileType?: string },
+): Promise<V2HandleResult | undefined> {
+  const { filePath = '', fileType = '' } = arg;
+  IpcLog.info('v2', '文件上传', filePath, fileType);
+  try {
+    const data = await uploadFile(filePath, fileType);
+    IpcLog.info('v2', '文件上传成功');
+    return { funcName, arg, errNo: 0, errMsg: 'success', data };
+  } catch (error) {
+    IpcLog.error('v2', '文件上传失败', messageOf(error));
+    return undefined;
+  }
+}
+
+function started(program: Promise<unknown>): true {
+  inBackground('program', program);
+  return true;
+}
+
+/** The names of what lies in a folder that a page knows by an address. */
+export async function listAssets(address: string): Promise<{ path: string; children: string[] }[]> {
+  try {
+    const entries = await listDir(protocolConvert._convert2filepath(address));
+    return [{ path: address, children: entries.map(({ path }) => path) }];
+  } catch (error) {
+    IpcLog.error(`AssetsCheck error:  pathSt=${address} msg=${messageOf(error)}`);
+    return [];
+  }
+}
+
+async function takePicture(call: RoomCall, options: ScreenShotRequest): Promise<ScreenShotAnswer> {
+  const { filePath, bufferData } = await getScreenShot({ page: pageIn(call, options) }, options as object);
+  const base64 = Buffer.from(bufferData).toString('base64');
+  return { filePath, bufferData, isScreenShotSuccess: 0, base64 };
+}
+
+function pageIn({ window, views }: RoomCall, options: ScreenShotRequest): Page {
+  if (options.containerType === TargetType.BW) return window.page;
+  const page = views.getBrowserViewPageContents({ id: options.containerId, name: options.containerName });
+  if (!page) throw new Error('无法确定截图区域：既没有指定rect参数，也无法获取窗口边界信息');
+  return page;
+}
+
+/** Fetches the recording from the window's page, makes an MP4 file of it and sends that to the storage. */
+async function saveRecording(
+  { channel, room }: RoomCall,
+  recording: RecordingRequest,
+): Promise<V2HandleResult<{ filename: string }> | undefined> {
+  const { file, credentials, bucket, appId, regionName: Region, filename: given } = recording;
+  const filename = given.replace('webm', 'mp4');
+  const told = (errNo: 0 | 1) => ({
+    funcName: channel,
+    errNo,
+    errMsg: errNo === 0 ? 'success' : 'error',
+    data: { filename },
+  });
+  try {
+    blobURLQueue.add(file);
+    const bytes = room && (await blobURLQueue.processTask(room));
+    if (!bytes) return undefined;
+    const { localPath } = await saveFile(bytes, given);
+    if (!localPath) return undefined;
+    const upload = { ...credentials, Bucket: `${bucket}-${appId}`, Region };
+    const { result } = await uploadBuffer(upload, localPath, filename);
+    return told(result ? 0 : 1);
+  } catch (error) {
+    console.error('videoSaveFromRoom failed:', { filename: given, error: messageOf(error) });
+    return told(1);
+  }
+}

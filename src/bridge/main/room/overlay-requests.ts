@@ -1,0 +1,33 @@
+import type { overlayRequests } from '../../../vocabulary/contracts/overlays';
+import { modal, toast } from '../../../windows';
+import type { RoomCall, RoomHandlers } from './room-call';
+
+/** Dialogs and toasts. Their ids are told as they are; 0 means that nothing is shown. */
+export const overlayHandlers: RoomHandlers<typeof overlayRequests> = {
+  UICallDialogCreate: (call, options) => {
+    const dialog = JSON.parse(options);
+    return shown(call, () => modal.create(call.event, dialog, call.room ?? undefined));
+  },
+  UICallToastCreate: (call, options) =>
+    shown(call, () => toast.create(call.event, options, call.room ?? undefined)),
+  UICallDialogDestroy: ({ event }, id) => hasWorked(() => modal.destroy(event, id)),
+  UICallToastDestroy: ({ event }, id) => hasWorked(() => toast.destroy(event, id)),
+};
+
+async function shown({ channel }: RoomCall, create: () => Promise<number | undefined>) {
+  try {
+    return await create();
+  } catch (error) {
+    console.error(`${channel} error:`, error);
+    return 0;
+  }
+}
+
+function hasWorked(work: () => void): boolean {
+  try {
+    work();
+    return true;
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,74 @@
+/** One call of a classroom's page, and the record that answers most of them. */
+import type { MainWindow } from '../../../classroom';
+import type { MessageEvent, Window } from '../../../shell/types';
+import type { Channel, Channels, Given, Gotten } from '../../../vocabulary/contracts/channel';
+import type { V2HandleResult } from '../../../vocabulary/contracts/second-generation';
+import type { BrowserViewManager } from '../../../windows';
+
+export class RoomCall {
+  constructor(
+    readonly channel: string,
+    readonly event: MessageEvent,
+    /** Of the class that is open; the pages on the way there may ask before it is made. */
+    readonly room: MainWindow | null,
+  ) {}
+
+  get window(): Window {
+    if (!this.room?.currentWindow) throw new Error('no classroom window is open');
+    return this.room.currentWindow;
+  }
+
+  get views(): BrowserViewManager {
+    if (!this.room?.browserViewManager) throw new Error('no classroom window is open');
+    return this.room.browserViewManager;
+  }
+}
+
+/** Who serves a table's channels. What a message has for its page goes out with `event.reply`. */
+export type RoomHandlers<Table extends Channels> = {
+  readonly [Name in keyof Table]: (
+    call: RoomCall,
+    ...args: Given<Table[Name]>
+  ) => Table[Name] extends Channel<'message'>
+    ? unknown
+    : Gotten<Table[Name]> | Promise<Awaited<Gotten<Table[Name]>>>;
+};
+
+interface Envelope {
+  /** What the answer repeats of the request. */
+  arg?: 'request' | 'empty' | 'none';
+  /** What stands for the data when the work has failed. */
+  otherwise?: unknown;
+  /** The page's request fails with the work. */
+  isUnguarded?: boolean;
+}
+
+/** An answer that says more than its data. */
+export class Members {
+  constructor(readonly members: Partial<V2HandleResult> & Record<string, unknown>) {}
+}
+
+// biome-ignore lint/suspicious/noConfusingVoidType: much work has nothing to answer
+type DataOf<Result> = Exclude<Result, Members | undefined | void>;
+
+/** Wraps what the work answers, or how it has failed, in the record that pages expect. */
+export function enveloped<Args extends unknown[], Result>(
+  work: (call: RoomCall, ...args: Args) => Result | Promise<Result>,
+  { arg = 'request', isUnguarded = false, ...more }: Envelope = {},
+) {
+  return async (call: RoomCall, ...args: Args): Promise<V2HandleResult<DataOf<Result>>> => {
+    const repeated = arg === 'request' ? { arg: args[0] } : arg === 'empty' ? { arg: {} } : {};
+    const about = { funcName: call.channel, ...repeated };
+    const success = { ...about, errNo: 0, errMsg: 'success' };
+    try {
+      const result = await work(call, ...args);
+      if (result instanceof Members) return { ...success, ...result.members } as V2HandleResult<never>;
+      return result === undefined ? success : { ...success, data: result as DataOf<Result> };
+    } catch (error) {
+      if (isUnguarded) throw error;
+      const errMsg = error instanceof Error ? error.message : error;
+      const data = 'otherwise' in more ? { data: more.otherwise as never } : {};
+      return { ...about, errNo: 1, errMsg, ...data };
+    }
+  };
+}

@@ -1,0 +1,73 @@
+/** Everything that the pages of a classroom can ask, served while a class is open. */
+import { PageApiLog } from '../../../base/log/logger';
+import type { MainWindow } from '../../../classroom';
+import { actionReport } from '../../../monitoring/reports/reports';
+import { type Handlers, serve } from '../../../network/serve-channels';
+import { messages } from '../../../shell';
+import type { MessageEvent, Unsubscribe } from '../../../shell/types';
+import type { Channels } from '../../../vocabulary/contracts/channel';
+import { namedRequests, roomMessages, roomRequests } from '../../../vocabulary/contracts/second-generation';
+import { tableOf } from '../../../vocabulary/table';
+import { proxyForm, proxyRequest } from '../http-proxy';
+import { classHandlers } from './class-requests';
+import { fileHandlers } from './file-requests';
+import { namedHandlers } from './named-channels';
+import { overlayHandlers } from './overlay-requests';
+import { RoomCall, type RoomHandlers } from './room-call';
+import { streamHandlers } from './streams';
+import { systemHandlers } from './system-requests';
+import { viewHandlers } from './view-requests';
+import { windowHandlers } from './window-requests';
+
+const requestHandlers: RoomHandlers<typeof roomRequests> = {
+  ...windowHandlers,
+  ...systemHandlers,
+  ...fileHandlers,
+  EV2HttpRequest: ({ channel }, form) => proxyForm(channel, form),
+  EV2CoreHttpRequest: (_, request) => proxyRequest(request),
+  ...classHandlers,
+  ...viewHandlers,
+  ...overlayHandlers,
+};
+
+export class V2ActionManager {
+  private mainWindow: MainWindow | null = null;
+  private served: Unsubscribe[] = [];
+
+  _bootstrap(): void {
+    PageApiLog.info('V2ActionManager _bootstrap');
+    if (this.served.length > 0) return;
+    this.served = [
+      serve(messages, roomRequests, this.forRoom(requestHandlers)),
+      serve(messages, roomMessages, this.forRoom(streamHandlers)),
+      serve(messages, namedRequests, this.forRoom(namedHandlers)),
+    ];
+  }
+
+  /** Every call gets the window of its moment: the class may move on to another room. */
+  _setMainWindow(mainWindow: MainWindow): void {
+    this.mainWindow = mainWindow;
+  }
+
+  _getMainWindow(): MainWindow | null {
+    return this.mainWindow;
+  }
+
+  _destroy(): void {
+    PageApiLog.info('V2ActionManager-_destroy');
+    for (const stop of this.served) stop();
+    this.served = [];
+    this.mainWindow = null;
+  }
+
+  private forRoom<Table extends Channels>(handlers: RoomHandlers<Table>): Handlers<Table> {
+    type AnyHandler = (call: RoomCall, ...args: unknown[]) => unknown;
+    return tableOf(Object.keys(handlers), channel => (event: MessageEvent, ...args: unknown[]) => {
+      actionReport.mark('v2_send', channel);
+      const handler = handlers[channel] as AnyHandler;
+      return handler(new RoomCall(channel, event, this.mainWindow), ...args);
+    }) as unknown as Handlers<Table>;
+  }
+}
+
+export const v2ActionManager = new V2ActionManager();

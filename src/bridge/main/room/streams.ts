@@ -1,0 +1,63 @@
+/** What feeds a classroom's page for a while: it asks once, and is told on the same channel whenever there is news. */
+import { messageOf } from '../../../base/tools/failures';
+import type { MessageEvent, Unsubscribe } from '../../../shell/types';
+import type { roomMessages, StreamRequest } from '../../../vocabulary/contracts/second-generation';
+import { neighbours } from '../neighbours';
+import { ContainerPeroid } from './container-periods';
+import { v2HybridEventBus } from './event-router';
+import type { RoomCall, RoomHandlers } from './room-call';
+import { followLock } from './screen-lock';
+
+export const streamHandlers: RoomHandlers<typeof roomMessages> = {
+  EV2Courseware2: download('mix'),
+  EV2CoursewareAI: download('ai'),
+  EV2StartIdleDownload: ({ event, channel }, settings) =>
+    neighbours.courseware.runMIXRoomLectureIdleDownload(settings, finished => event.reply(channel, finished)),
+  EV2GeneralGetFile: ({ event, channel }, folder) =>
+    neighbours.courseware.generalGetFile(folder, files => event.reply(channel, files)),
+
+  EV2BeforeBwClose: ({ event, channel, window }) =>
+    whileThere(
+      event,
+      window.on('close', () => event.reply(channel)),
+    ),
+  EV2ContainerPeriod: ({ event, channel }) =>
+    whileThere(
+      event,
+      ContainerPeroid.onAction(period => event.reply(channel, period)),
+    ),
+  EV2Notice: ({ event, channel }) =>
+    whileThere(
+      event,
+      neighbours.notices.onAction(text => event.reply(channel, text)),
+    ),
+  EV2SystemLock: ({ event, channel }) =>
+    whileThere(
+      event,
+      followLock(isLocked => event.reply(channel, isLocked)),
+    ),
+
+  EV2Emit: ({ room }, envelope) => room && v2HybridEventBus(room, envelope),
+};
+
+/** Nobody is told any more once the page has gone or shows another document. */
+export function whileThere({ page }: Pick<MessageEvent, 'page'>, stop: Unsubscribe): void {
+  const watches = (['did-navigate', 'destroyed'] as const).map(ending => page.on(ending, end));
+  function end(): void {
+    stop();
+    for (const unwatch of watches) unwatch();
+  }
+}
+
+function download(kind: 'mix' | 'ai') {
+  return ({ event, channel }: RoomCall, request: StreamRequest) => {
+    try {
+      neighbours.preload[kind].actionDownload(message => event.reply(channel, message), request);
+    } catch (error) {
+      const errMsg = messageOf(error);
+      console.error(`run ${channel} error: `, errMsg);
+      const parameters = { event: 'downloadError', errNo: -1, errMsg };
+      event.reply(channel, { event: 'downloadError', parameters });
+    }
+  };
+}

@@ -1,0 +1,107 @@
+import { IPCEvent } from '../../../base/events/event-bus';
+import { FeLog } from '../../../base/log/logger';
+import { localData } from '../../../base/store/local-data';
+import { appState, STATE } from '../../../base/store/state-hub';
+import { stateKeyOf } from '../../../base/store/state-keys';
+import { idleStateCheck } from '../../../base/tools/idle-state';
+import { getAllPathConfig, studentAppConfig } from '../../../config';
+import { markPointInstance } from '../../../monitoring/reports/reports';
+import { systemAdapter } from '../../../monitoring/system/system';
+import { grayControl } from '../../../settings/gray-control';
+import { LocalDataKey, OSKAL_KEY } from '../../../vocabulary';
+import type { PageFileRequest, systemRequests } from '../../../vocabulary/contracts/second-generation';
+import { neighbours } from '../neighbours';
+import { runMethod } from './execute-methods';
+import { enveloped, Members, type RoomHandlers } from './room-call';
+
+/** These answer an empty request, and "" for data that can't be had. */
+const plain = { arg: 'empty', otherwise: '' } as const;
+
+export const systemHandlers: RoomHandlers<typeof systemRequests> = {
+  EV2IsNetWorkAlive: enveloped(async () => ({ isAlive: Boolean(await systemAdapter.checkNetWork()) }), {
+    isUnguarded: true,
+  }),
+  EV2IsSystemIdle: enveloped(async (_, options) => ({
+    isIdle: await idleStateCheck.checkIdleState(options?.idleThreshold),
+  })),
+  GetAppInfo: enveloped(() => told(appInformation, '获取APP信息失败')),
+  EV2GetOSVersion: enveloped(() => told(systemVersion, '版本号检测获取参数失败')),
+  EV2ApmSwitchMatch: enveloped(
+    () => new Members({ apmSwitchMatchData: grayControl.queryGrayConfig(OSKAL_KEY.TUVOAPMSWITCHELE) }),
+  ),
+  EV2GetBaseOrigin: enveloped(() => studentAppConfig._get('appHost'), plain),
+  GetPCPathConfig: enveloped(getAllPathConfig, { arg: 'empty' }),
+
+  PCGetMemoryData: enveloped((_, { key }) => appState.getState(stateKeyOf(key)), plain),
+  PCSetMemoryData: enveloped((_, { key, value }) => {
+    appState.setState(stateKeyOf(key), value as never);
+    return 0;
+  }, plain),
+  EV2FeStorageLocalData: enveloped((_, file) => usePageFile(file)),
+  EV2MarkPoint: enveloped((_, { type, data }) => markPointInstance.handleMarkPoint(type, data), plain),
+  EV2logcat: enveloped((_, record) => {
+    FeLog.info(`【logcat action】 ${JSON.stringify(record)}`, 'fe/logcat');
+  }),
+
+  EV2RealTimeClient: (_, order) => {
+    IPCEvent.emit('realTimeClient', order);
+    return true;
+  },
+  hookFinished: ({ event }, report) => neighbours.containers._callHookFinished(event.page, report),
+  recoverFinished: () => console.log('recoverFinished'),
+  EV2ExecuteMethod: enveloped((_, { method, options }) => runMethod(method, options), {
+    arg: 'empty',
+    otherwise: null,
+  }),
+};
+
+/** Facts that are not there yet are a failure with a text and a number of its own. */
+function told<Facts>(read: () => Facts, failure: string): Facts | Members {
+  try {
+    return read();
+  } catch {
+    console.log(failure);
+    return new Members({ errNo: 2, errMsg: failure });
+  }
+}
+
+function systemInformation(): Record<string, unknown> {
+  const system = appState.getState(STATE.APP.QEL_SYS_INFO);
+  if (!system) throw new Error('the system is not known yet');
+  return system;
+}
+
+function appInformation(): Record<string, unknown> {
+  const { systemTypeName } = systemInformation();
+  const uid = appState.getState(STATE.USER.UID);
+  return {
+    ...studentAppConfig._config,
+    uid,
+    systemTypeName,
+    na__qel_source__: studentAppConfig._get('appId'),
+  };
+}
+
+/** `versionCode` is the client's where the system has been asked: pages were written for it. */
+function systemVersion() {
+  const system = appState.getState(STATE.APP.QEL_SYS_INFO);
+  const stored = localData.get(LocalDataKey.APP_INFO) as Record<string, unknown> | undefined;
+  if (!system && !stored) throw new Error('the system is not known yet');
+  const { systemVersion: version } = (system?.SystemInfo ?? {}) as { systemVersion?: unknown };
+  return {
+    name: 'RetOSVersion',
+    versionCode: system?.versionCode || stored?.systemVersionCode,
+    versionName: version || stored?.systemVersionName,
+  };
+}
+
+/** What pages keep as files are entries of the store with a beginning of their own. */
+function usePageFile(file: PageFileRequest): unknown {
+  const key = `FE_${file.name}`;
+  console.log('feStorageLocalData', file.type, key);
+  if (file.type === 'read') return localData.get(key);
+  if (file.type === 'write') localData.set(key, file);
+  else if (file.type === 'delete') localData.del(key);
+  else throw new Error('type is error');
+  return undefined;
+}

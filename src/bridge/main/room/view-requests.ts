@@ -1,0 +1,114 @@
+/** The views of the classroom window, as its pages make, place and ask for them. */
+import { endianness } from 'node:os';
+import { localData } from '../../../base/store/local-data';
+import { runtimeConfig } from '../../../config';
+import { apmTool } from '../../../monitoring/senders/apm';
+import { LocalDataKey } from '../../../vocabulary';
+import type { ViewIdentifier, viewRequests } from '../../../vocabulary/contracts/second-generation';
+import { enveloped, Members, type RoomCall, type RoomHandlers } from './room-call';
+
+/** Pages read ids from lists of names too, where they are texts. */
+function identified<View extends ViewIdentifier>(view: View): View {
+  return view.id === undefined ? view : { ...view, id: Number(view.id) };
+}
+const layerOf = ({ options }: { options: string | ViewIdentifier }) =>
+  typeof options === 'string' ? options : identified(options);
+
+const fail = (errMsg: string, errNo = 1) => new Members({ errNo, errMsg });
+
+export const viewHandlers: RoomHandlers<typeof viewRequests> = {
+  EV2CreateBrowserView: enveloped(({ views, room }, options) => {
+    const made = views && room?.addBrowserView(options);
+    if (!made) return fail('fail');
+    const { errNo, errMsg } =
+      'errMsg' in made ? { errNo: 1, errMsg: 'fail' } : { errNo: 0, errMsg: 'success' };
+    return new Members({ errNo, errMsg, data: { bvId: 'id' in made ? made.id : undefined, ...made } });
+  }),
+  EV2DestroyBrowserView: enveloped(({ views }, view) => void views.destroyBrowserView(identified(view))),
+  EV2DestroyAllBrowserView: enveloped(({ views }) => void views.destroyAllBrowserView()),
+  EV2UpdateBrowserView: enveloped(({ views }, update) => {
+    const view = views.updateBrowserView(identified(update));
+    const errMsg = view ? 'success' : '未找到更新的bv';
+    return new Members({ errMsg, data: { bvId: view?.id, name: view?.name } });
+  }),
+  EV2SetTopBrowserView: enveloped(async ({ views }, layer) =>
+    (await views.setTopBrowserView(layerOf(layer))) ? undefined : fail('false'),
+  ),
+  EV2SetBottomBrowserView: enveloped(async ({ views }, layer) => {
+    await views.setBottomBrowserView(layerOf(layer));
+  }),
+  EV2ShowBrowserView: enveloped(({ views }, view) => views.showOneBrowserView(identified(view))),
+  EV2HideBrowserView: enveloped(({ views }, view) => views.hideOneBrowserView(identified(view))),
+  EV2SetBrowserViewStatus: enveloped(({ views }, change) => views.setBrowserViewStatus(identified(change))),
+
+  EV2GetTopBrowserView: enveloped(({ views }) => views.getTopBrowserView() ?? null),
+  EV2GetBottomBrowserView: enveloped(({ views }) => views.getBottomBrowserView() ?? null),
+  EV2GetBrowserViews: enveloped(({ views }) => views.getBrowserViews()),
+  EV2GetBrowserViewIdNameMap: enveloped(({ views }) => Object.fromEntries(views.getIdNameMap())),
+  EV2GetBrowserViewInfo: enveloped(({ views }, view) => views.getOneBrowserView(identified(view)) ?? null),
+  EV2JudgeTopBrowserView: enveloped(async ({ views }, list) => {
+    console.log('EV2JudgeTopBrowserView', list);
+    const named = list.map(view => (typeof view === 'string' ? { name: view } : identified(view)));
+    return new Members({ topName: await views.judgeTopIndex(named) });
+  }),
+
+  EV2InsertCssToBrowserView: enveloped(async ({ views }, sheet) => {
+    const insertedKey = await views.insertCssToBrowserView(identified(sheet));
+    return insertedKey ? new Members({ insertedKey }) : fail('fail', 2);
+  }),
+  EV2RemoveBrowserViewInsertedCss: enveloped(async ({ views }, sheet) =>
+    (await views.removeBrowserViewInsertedCss(identified(sheet))) ? undefined : fail('fail', 2),
+  ),
+  EV2ExecuteJavaScript: enveloped(({ views }, script) =>
+    views.executeScriptToBrowserView(identified(script)),
+  ),
+  EV2CallbackNative: callPage,
+
+  Ev2GetNativeWindowHandleID: enveloped(({ window }) => handleOf(window.getNativeHandle()), { arg: 'none' }),
+  Ev2SetRenderD3DException: enveloped(noteFailedDrawing, { arg: 'none' }),
+  Ev2CreateD3DChildWindow: enveloped(drawByItself, { arg: 'none' }),
+  Ev2ChangeD3DChildWindowVisible: enveloped(drawByItself, { arg: 'none' }),
+  Ev2DestoryD3DChildWindow: enveloped(drawByItself, { arg: 'none' }),
+  Ev2ChangeD3DChildWindow: enveloped(drawByItself, { arg: 'none' }),
+};
+
+/** The page's own entry for notices of the client. An error in it stays in the page's console. */
+async function callPage(call: RoomCall, notice: { name: string; data: unknown }) {
+  const { name, data } = notice;
+  const page = call.views.getBrowserViewPageContents({ name });
+  if (!page) {
+    console.log('EV2CallbackNative:为找到对应BV');
+    return undefined;
+  }
+  const value = JSON.stringify(data) ?? 'undefined';
+  const answer = enveloped(async (_call: RoomCall, _notice: object) => {
+    const result = await page.executeJavaScript(`(() => {
+      try {
+        console.log('EV2CallbackNative', ${value});
+        CALLBACK_NATIVE(${value});
+      } catch (error) {
+        console.log('EV2CallbackNative', error);
+      }
+    })()`);
+    console.log('EV2CallbackNativeRes', name, result);
+  });
+  return answer(call, notice);
+}
+
+/** The first four bytes, in the machine's order. */
+function handleOf(bytes: Uint8Array): number {
+  return new DataView(bytes.buffer, bytes.byteOffset).getUint32(0, endianness() === 'LE');
+}
+
+/** From now on this version of the client has its pages draw the video. */
+function noteFailedDrawing(): true {
+  const value = runtimeConfig.appVersionCode;
+  localData.set(LocalDataKey.RENDER_D3D_EXCEPTION, value);
+  apmTool._log2APMV2({ point: 'RENDER_D3D_EXCEPTION', value });
+  return true;
+}
+
+/** No media engine that draws in windows of its own comes with this client: pages draw all video themselves. */
+function drawByItself(): never {
+  throw new Error('there is no media engine with windows of its own');
+}

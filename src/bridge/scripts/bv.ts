@@ -1,0 +1,34 @@
+/** A view of a classroom: the room's page, courseware and what else the room shows. */
+import { port } from '../../shell/page';
+import { TargetType } from '../../vocabulary/channels';
+import { EV2Client } from '../page/room/ev2-client';
+import { __liveNlogCompatible } from '../page/room/live-log';
+import { httpEntries, mount, tellRuntimeConfig } from '../page/room/mount';
+import { PageData } from '../page/room/page-data';
+import { hackH5PluginActionIfNotExist, type PluginPage } from '../page/room/plugin-actions';
+import {
+  AiSignalPlayer,
+  BvContainerManager,
+  BvSignalManager,
+  BvSignalPlayer,
+} from '../page/room/signal-proxies';
+
+const page = globalThis as unknown as PluginPage;
+
+void mount('bv', async () => {
+  const data = new PageData(port);
+  const client = new EV2Client(port, data, TargetType.BV);
+  Object.assign(page, { EV2Client: client, ...httpEntries(client) });
+  Object.assign(client, {
+    localData: data.store,
+    CommonData: data.common,
+    signalPlayer: new BvSignalPlayer(client),
+    signalManager: new BvSignalManager(client),
+    aiSignalPlayer: new AiSignalPlayer(client),
+    containerManager: new BvContainerManager(client),
+    ...httpEntries(client),
+  });
+  __liveNlogCompatible(client);
+  hackH5PluginActionIfNotExist(client, page);
+  await tellRuntimeConfig(client, data.common);
+});

@@ -1,0 +1,47 @@
+/** The window in which a downloaded lesson is played: its page finds all it needs here, without a network. */
+import { port } from '../../shell/page';
+import { TargetType } from '../../vocabulary/channels';
+import { LocalDataKey } from '../../vocabulary/stored-keys';
+import { OSKAL_KEY } from '../../vocabulary/switches';
+import type { PageStore } from '../page/page-store';
+import { EV2Client } from '../page/room/ev2-client';
+import { mount } from '../page/room/mount';
+import { PageData } from '../page/room/page-data';
+
+/** The player's switches; one that was never stored is off. */
+const SWITCHES = [
+  OSKAL_KEY.rtcUseDOH,
+  OSKAL_KEY.PCStuPlayerAGC,
+  OSKAL_KEY.PuclishNewAdd,
+  OSKAL_KEY.JORN_NEWPLAYER_CACHE,
+];
+
+void mount('bw', () => {
+  const data = new PageData(port);
+  const { system, monitor, invokeMethod } = new EV2Client(port, data, TargetType.BW);
+  const client = {
+    extInfo: lessonOf(data.store, new URLSearchParams(location.search)),
+    system,
+    monitor,
+    invokeMethod,
+    __container__: TargetType.BW,
+    openContextBridge: false,
+  };
+  Object.assign(globalThis, { EV2Client: client });
+});
+
+function lessonOf(store: PageStore, query: URLSearchParams): object {
+  const [uid, id] = [query.get('uid') ?? '', query.get('id') ?? ''];
+  const lessons = store.get(LocalDataKey.OFFLINE_CACHE_DATA) as Record<string, Record<string, object>>;
+  const lesson = lessons?.[uid]?.[id];
+  if (!lesson) throw new Error(`there is no downloaded lesson ${id}`);
+  const switches = (store.get(LocalDataKey.OSKAL_CONFIG) ?? {}) as Record<string, unknown>;
+  return {
+    ...lesson,
+    id,
+    WinStuJorn2NewPlayer: 1,
+    new_tuvo_player: 1,
+    pc_video_render_d3d: Number(store.get(LocalDataKey.USE_D3D) || 0),
+    ...Object.fromEntries(SWITCHES.map(name => [name, switches[name] || 0])),
+  };
+}

@@ -1,0 +1,36 @@
+/** A view that another view has opened. Its pages may still call the older host object: which members, is noted. */
+import { port } from '../../shell/page';
+import { TargetType } from '../../vocabulary/channels';
+import { DacetClient } from '../page/dacet-client';
+import type { FrameScope } from '../page/reply-routing';
+import { EV2Client } from '../page/room/ev2-client';
+import { __liveNlogCompatible } from '../page/room/live-log';
+import { httpEntries, mount, tellRuntimeConfig } from '../page/room/mount';
+import { PageData } from '../page/room/page-data';
+import { hackH5PluginActionIfNotExist, type PluginPage } from '../page/room/plugin-actions';
+import { BvContainerManager, BvSignalManager, BvSignalPlayer } from '../page/room/signal-proxies';
+import { watched } from '../page/room/watched-client';
+
+const page = globalThis as unknown as PluginPage & FrameScope;
+
+void mount('parentbv', async () => {
+  const data = new PageData(port);
+  const client = new EV2Client(port, data, TargetType.BV);
+  const actions: Record<string, 1> = {};
+  Object.assign(page, {
+    EV2Client: client,
+    dacet_actions: actions,
+    DacetClient: watched(new DacetClient(page, port), actions, client),
+    ...httpEntries(client),
+  });
+  Object.assign(client, {
+    CommonData: data.common,
+    signalPlayer: new BvSignalPlayer(client),
+    signalManager: new BvSignalManager(client),
+    containerManager: new BvContainerManager(client),
+    ...httpEntries(client),
+  });
+  __liveNlogCompatible(client);
+  hackH5PluginActionIfNotExist(client, page);
+  await tellRuntimeConfig(client, data.common);
+});
