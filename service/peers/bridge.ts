@@ -1,11 +1,27 @@
 /** For work on the page bridge: a page that calls every method, and what the client sends on behalf of pages. */
 import { readFile } from 'node:fs/promises';
 import { fileURLToPath } from 'node:url';
+import { build } from 'esbuild';
 import type { Peer, Route, ServiceAnswer, ServiceRequest } from '../server';
+
+/** Written in TypeScript, so that they are held to the types of the client's own host object. */
+const script = (name: string): Route => ({
+  method: 'GET',
+  path: `/bridge-page/${name}.js`,
+  answer: async () => {
+    const { outputFiles } = await build({
+      entryPoints: [fileURLToPath(new URL(`./bridge-page/${name}.ts`, import.meta.url))],
+      bundle: true,
+      format: 'esm',
+      write: false,
+    });
+    return { headers: { 'content-type': 'text/javascript' }, body: outputFiles[0]!.text };
+  },
+});
 
 const file = (name: string, type: string): Route => ({
   method: 'GET',
-  path: name === 'index.html' ? '/bridge-page' : `/bridge-page/${name}`,
+  path: `/bridge-page/${name}`.replace(/(\/index)?\.html$/, ''),
   answer: async () => ({
     headers: { 'content-type': `${type}; charset=utf-8` },
     body: await readFile(fileURLToPath(new URL(`./bridge-page/${name}`, import.meta.url)), 'utf8'),
@@ -33,6 +49,9 @@ export const peer: Peer = {
     file('index.html', 'text/html'),
     file('calls.js', 'text/javascript'),
     file('page.js', 'text/javascript'),
+    file('room-view.html', 'text/html'),
+    script('room'),
+    script('as-view'),
     ...['/bridge-page/echo', ...UPLOADS].map(path => ({ method: 'POST', path, answer: echo })),
   ],
 };

@@ -1,0 +1,52 @@
+/** What an answer should look like: plain values must be equal, a test tells of the others what kind they are. */
+
+export interface Test {
+  /** Shown beside the answer. */
+  readonly name: string;
+  fits(value: unknown): boolean;
+}
+
+const test = (name: string, fits: (value: unknown) => boolean): Test => ({ name, fits });
+
+export const some = {
+  text: test('文本', value => typeof value === 'string' && value !== ''),
+  number: test('数字', value => typeof value === 'number' && Number.isFinite(value)),
+  flag: test('是/否', value => typeof value === 'boolean'),
+  record: test('记录', value => typeof value === 'object' && value !== null && !Array.isArray(value)),
+  list: test('列表', value => Array.isArray(value)),
+  bytes: test('字节', value => value instanceof Uint8Array && value.length > 0),
+  value: test('任意值', () => true),
+};
+
+/** A record has exactly the members that are expected, except those that may be missing anyway. */
+export type Expected<Answer> =
+  | Test
+  | (Answer extends (infer Item)[]
+      ? Expected<Item>[]
+      : Answer extends object
+        ? { [Member in keyof Answer]?: Expected<Answer[Member]> }
+        : Answer);
+
+const isTest = (value: unknown): value is Test => typeof (value as Test | null)?.fits === 'function';
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null;
+
+/** Where the answer differs, as "data.name"; nothing when it fits. */
+export function differenceOf(expected: unknown, answer: unknown, place = ''): string | undefined {
+  if (isTest(expected)) return expected.fits(answer) ? undefined : place || '·';
+  if (!isRecord(expected) || !isRecord(answer)) return Object.is(expected, answer) ? undefined : place || '·';
+  const members = new Set([...Object.keys(expected), ...Object.keys(answer)]);
+  for (const member of members) {
+    const here = place ? `${place}.${member}` : member;
+    const found = differenceOf(expected[member], answer[member], here);
+    if (found) return found;
+  }
+  return undefined;
+}
+
+/** For people. */
+export function described(value: unknown): string {
+  if (value instanceof Uint8Array) return `‹${value.length} 字节›`;
+  const text = JSON.stringify(value, (_, member) => (isTest(member) ? `‹${member.name}›` : member));
+  return `${text}`.replace(/"(‹[^"›]+›)"/g, '$1');
+}

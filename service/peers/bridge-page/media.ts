@@ -1,0 +1,76 @@
+/** Sounds and pictures made on the spot, and an ear for what is played. */
+
+const RATE = 8000;
+
+/** A tone as a WAV file in an address. */
+export function makeSound(seconds: number): string {
+  const samples = new Int16Array(RATE * seconds).map(
+    (_, at) => 12_000 * Math.sin((at * 2 * Math.PI * 440) / RATE),
+  );
+  const header = new DataView(new ArrayBuffer(44));
+  const text = (at: number, letters: string) =>
+    [...letters].forEach((letter, index) => void header.setUint8(at + index, letter.charCodeAt(0)));
+  text(0, 'RIFF');
+  header.setUint32(4, 36 + samples.byteLength, true);
+  text(8, 'WAVEfmt ');
+  header.setUint32(16, 16, true);
+  header.setUint16(20, 1, true);
+  header.setUint16(22, 1, true);
+  header.setUint32(24, RATE, true);
+  header.setUint32(28, RATE * 2, true);
+  header.setUint16(32, 2, true);
+  header.setUint16(34, 16, true);
+  text(36, 'data');
+  header.setUint32(40, samples.byteLength, true);
+  return URL.createObjectURL(new Blob([header, samples], { type: 'audio/wav' }));
+}
+
+/** Whether something is really played while `start` is under way: the element's own signal is measured. */
+export async function hearSound<Answer>(start: () => Promise<Answer>) {
+  const { play } = HTMLMediaElement.prototype;
+  let element: HTMLMediaElement | undefined;
+  HTMLMediaElement.prototype.play = function () {
+    element = this;
+    return play.call(this);
+  };
+  const answer = await start();
+  HTMLMediaElement.prototype.play = play;
+  return { answer, isHeard: element ? await isLoud(element) : false };
+}
+
+async function isLoud(element: HTMLMediaElement): Promise<boolean> {
+  const context = new AudioContext();
+  const analyser = context.createAnalyser();
+  const { captureStream } = element as unknown as { captureStream(): MediaStream };
+  const stream = captureStream.call(element);
+  if (stream.getAudioTracks().length === 0) {
+    await new Promise(resolve => stream.addEventListener('addtrack', resolve, { once: true }));
+  }
+  context.createMediaStreamSource(stream).connect(analyser);
+  const samples = new Uint8Array(analyser.fftSize);
+  for (const end = Date.now() + 5000; Date.now() < end; ) {
+    analyser.getByteTimeDomainData(samples);
+    if (samples.some(sample => Math.abs(sample - 128) > 10)) return true;
+    await new Promise(resolve => setTimeout(resolve, 20));
+  }
+  return false;
+}
+
+/** A short recording of a picture that changes, under an address that only this page can read. */
+export async function recordPicture(): Promise<string> {
+  const canvas = Object.assign(document.createElement('canvas'), { width: 160, height: 120 });
+  const picture = canvas.getContext('2d')!;
+  const recorder = new MediaRecorder(canvas.captureStream(20));
+  const parts: Blob[] = [];
+  recorder.ondataavailable = ({ data }) => parts.push(data);
+  recorder.start();
+  for (let step = 0; step < 12; step++) {
+    picture.fillStyle = `hsl(${step * 30} 60% 50%)`;
+    picture.fillRect(0, 0, canvas.width, canvas.height);
+    await new Promise(resolve => setTimeout(resolve, 50));
+  }
+  const hasStopped = new Promise(resolve => recorder.addEventListener('stop', resolve));
+  recorder.stop();
+  await hasStopped;
+  return URL.createObjectURL(new Blob(parts, { type: recorder.mimeType }));
+}

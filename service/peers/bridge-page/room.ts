@@ -1,0 +1,50 @@
+/** Calls everything that a classroom's page can ask, and shows each answer beside what the contract says. */
+import type { EV2Client } from '../../../src/bridge/page/room/ev2-client';
+import { described, differenceOf } from './expected';
+import { type Call, roomCalls } from './room-calls';
+
+const { EV2Client: client } = globalThis as unknown as { EV2Client: EV2Client };
+const table = document.querySelector('table')!;
+const LIMIT = 15_000;
+
+async function answerOf(run: () => unknown): Promise<unknown> {
+  const late = new Promise((_, reject) => setTimeout(reject, LIMIT, new Error('没有回复')));
+  try {
+    return await Promise.race([run(), late]);
+  } catch (error) {
+    return `失败：${error}`;
+  }
+}
+
+async function call({ name, run, expected }: Call): Promise<string | undefined> {
+  const row = table.insertRow();
+  for (const text of [name, described(expected), '…']) row.insertCell().textContent = text.slice(0, 500);
+  const answer = await answerOf(run);
+  const difference = differenceOf(expected, answer);
+  row.lastElementChild!.textContent = described(answer).slice(0, 500);
+  row.dataset.state = difference ? 'silent' : 'answered';
+  row.scrollIntoView({ block: 'nearest' });
+  return (
+    difference &&
+    `${name}: ${difference}\n  expected ${described(expected)}\n  got ${described(answer)}`.slice(0, 1500)
+  );
+}
+
+/** The calls that were answered otherwise than the contract says. */
+async function callAll(): Promise<{ calls: number; differences: string[] }> {
+  table.replaceChildren();
+  const { data } = await client.invokeMethod.getAppDataTempDirectory();
+  // A classroom opens maximised; the calls begin with a window of normal size.
+  if (!(await client.invokeMethod.isMax()).isMax) await client.invokeMethod.max();
+  const calls = roomCalls(client, data!.path.replace(/[\\/]$/, ''));
+  const differences: string[] = [];
+  for (const one of calls) {
+    const difference = await call(one);
+    if (difference) differences.push(difference);
+  }
+  document.querySelector('#summary')!.textContent = `${calls.length} 次调用，${differences.length} 次不符`;
+  return { calls: calls.length, differences };
+}
+
+Object.assign(globalThis, { callAll });
+document.querySelector<HTMLButtonElement>('#all')!.onclick = () => void callAll();
