@@ -8,7 +8,11 @@ import { waitFor } from '../../driver/client';
 import { holdHomePage } from '../../service/peers/home';
 import { settings } from '../../service/peers/settings';
 import { APP_ROOT } from '../build';
+<<<<<<< HEAD
 import { badHostSteps } from './bad-hosts';
+=======
+import { bridgeSteps } from './bridge';
+>>>>>>> 4514780 (The smoke run opens the page that calls everything)
 import { homeSteps } from './home';
 import { monitoringSteps } from './monitoring';
 import { networkSteps } from './network';
@@ -34,6 +38,7 @@ export const steps: Step[] = [
   ['the window grows and shrinks back', maximise],
   ...homeSteps,
   ...windowSteps,
+  ...bridgeSteps,
   ['the student signs out', signOut],
   ['a changed switch arrives with the next student', signInWithChangedSwitch],
   ['the student quits again', quit],

@@ -63,7 +63,7 @@ export function roomCalls(client: EV2Client, folder: string): Call[] {
     method('max', [], success('EV2Max', ids, { isFullScreen: true })),
     method('isMax', [], { ...success('EV2IsMax', ids), isMax: false }),
     method('max', [], success('EV2Max', ids, { isFullScreen: false })),
-    method('getContentSize', [], success('EV2GetContentSize', ids, [1070, 680])),
+    method('getContentSize', [], success('EV2GetContentSize', ids, [some.number, some.number])),
     method('setBrowserViewResetZoom', [], success('EV2SetBrowserViewResetZoom', ids)),
     method('isSupportEyepro', [], success('EV2IsSupportEyepro', ids, { IsSupport: true, EyeState: true })),
     method('eyeproMode', [{ isOpen: false }], success('EV2EyeproMode', { ...ids, isOpen: false })),
