@@ -8,11 +8,8 @@ import { waitFor } from '../../driver/client';
 import { holdHomePage } from '../../service/peers/home';
 import { settings } from '../../service/peers/settings';
 import { APP_ROOT } from '../build';
-<<<<<<< HEAD
 import { badHostSteps } from './bad-hosts';
-=======
 import { bridgeSteps } from './bridge';
->>>>>>> 4514780 (The smoke run opens the page that calls everything)
 import { homeSteps } from './home';
 import { monitoringSteps } from './monitoring';
 import { networkSteps } from './network';
