@@ -60,12 +60,13 @@ test('the class goes on at the other data centre, which counts its messages from
   say(1, 'NORMAL');
   await room.seconds(2, student);
   room.teacher.act({ move: true });
-  await room.seconds(40, student);
+  const { store } = student;
+  await room.until(() => Object.keys(store.toJSON()).length === 2, student);
   say(2, 'NORMAL');
-  await room.seconds(2, student);
+  await room.until(() => numbers('NORMAL').length > 1, student);
   expect(numbers('NORMAL')).toEqual([1, 2]);
   expect(room.teacher.server.state.centre).toBe('TX-south');
-  expect(student.store.toJSON()).toMatchObject({
+  expect(store.toJSON()).toMatchObject({
     [`liveMsgWin_kelt_21${ROOM}_ALI-north`]: 2,
     [`liveMsgWin_kelt_21${ROOM}_TX-south`]: 5003,
   });
@@ -105,14 +106,19 @@ test('a clock that is set back stops neither the heartbeat nor the checks', asyn
 test('how the connection fared is reported when the class ends', async () => {
   room.teacher.act({ faults: { refused: true } });
   student = await room.student();
-  await room.seconds(4, student);
+  const { points, services } = student;
+  const connected = () => room.teacher.server.students === 1;
+  const refused = vi.spyOn(services.counters, 'conError');
+  await room.until(() => refused.mock.calls.length > 0, student);
   room.teacher.act({ faults: {} });
-  await room.seconds(12, student);
+  await room.until(connected, student);
   room.teacher.act({ drop: true });
-  await room.seconds(5, student);
+  await room.until(() => !connected(), student);
+  await room.until(connected, student);
+  await room.seconds(1, student);
   student.leave();
   student.leave();
-  expect(student.points).toEqual([
+  expect(points).toEqual([
     expect.objectContaining({ point: 'socket_track', uid: '21', sCount: 0, eCount: 1, reSCount: 2 }),
   ]);
 });

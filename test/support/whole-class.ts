@@ -95,4 +95,10 @@ export class WholeClass {
       await settle();
     }
   }
+
+  /** Lets time go by until something has happened, a minute at most: on a busy machine sockets take their time. */
+  async until(hasHappened: () => boolean, ...students: Pick<Student, 'window'>[]): Promise<void> {
+    for (let second = 0; second < 60 && !hasHappened(); second++) await this.seconds(1, ...students);
+    if (!hasHappened()) throw new Error(`not within a minute: ${hasHappened}`);
+  }
 }
