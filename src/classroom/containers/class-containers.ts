@@ -202,7 +202,8 @@ export class ZozodAdContainerBiz {
     await this.dispatcher._handleSignalDispatch(this.ownSignals([signal]));
   }
 
-  closingOf(signal: ClassSignal) {
+  async closingOf(signal: ClassSignal) {
+    await this.registered;
     return this.register.queryContainerCloseSignal(Number(signal.sig_no));
   }
 

@@ -121,7 +121,7 @@ export class ZozodAdContainerManager {
   }
 
   /** What closes a question that this signal opens; nothing when no container answers to the signal. */
-  _queryContainerInfo(signal: ClassSignal) {
+  async _queryContainerInfo(signal: ClassSignal) {
     return this.running?.closingOf(signal);
   }
 

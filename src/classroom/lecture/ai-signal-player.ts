@@ -1,0 +1,171 @@
+import { readFile } from 'node:fs/promises';
+import { join, sep } from 'node:path';
+import { SignalManagerLog } from '../../base/log/logger';
+import { isMac } from '../../base/tools/environment';
+import type { ContainerTaskError } from '../../containers';
+import type { Transferable, Unsubscribe } from '../../shell/types';
+import { SignalStore } from '../../signalling';
+import {
+  AISignalPlayerIpcEvent,
+  type ClassSignal,
+  Hooks,
+  IAISignalAction,
+  type LectureRoomConfig,
+  type RuntimeContainerConf,
+  sourceNameNoMap,
+} from '../../vocabulary';
+import { isCocos } from '../../windows/source-kinds';
+import type { ZozodAdContainerManager } from '../containers/container-manager';
+import type { MainWindow } from '../rooms/main-window';
+
+/** The page's wish: a question opens, or the one that was opened last closes. */
+export interface AIPlayAction {
+  action: IAISignalAction;
+  data: { interactId: number | string; extData?: Record<string, unknown>; retry?: boolean };
+}
+
+export interface AIThumbnailConfig {
+  /** Address of the folder that holds the pictures. */
+  prefix: string;
+  config: unknown;
+}
+
+export interface AISignalPlayerNeeds {
+  containers: Pick<ZozodAdContainerManager, '_queryContainerInfo' | '_handleAIAction'>;
+  roomContainers(): RuntimeContainerConf[];
+}
+
+type PlayResult = { status: 0; data: Record<string, never> } | { status: 1; errmsg: string };
+
+/** What one class needs; nothing of it is known to the next. */
+interface Lesson {
+  window: MainWindow;
+  signals: SignalStore | undefined;
+  thumbnails: Promise<AIThumbnailConfig | undefined>;
+  /** The signal that closes what was opened last. */
+  closing?: ClassSignal;
+  /** The view that hears of containers that fail; every view, as long as none has asked for anything. */
+  viewId: number;
+}
+
+/**
+ * The questions of a recorded AI lesson. The page plays the lesson's video and says when a question opens or closes;
+ * its recorded signal then goes to the container.
+ */
+export class AISignalPlayer {
+  private lesson: Lesson | undefined;
+  private unsubscribe: Unsubscribe = () => {};
+
+  constructor(private readonly needs: AISignalPlayerNeeds) {}
+
+  _bootstrap({ sourceConfig }: LectureRoomConfig, window: MainWindow): void {
+    this._stop();
+    const signals = sourceConfig?.[sourceNameNoMap.LBP_SIGNAL]?.path;
+    const thumbnails = sourceConfig?.[sourceNameNoMap.THUMBNAIL]?.path;
+    if (!signals) SignalManagerLog.error('not found AI signalPath path config!!');
+    if (!thumbnails) SignalManagerLog.error('not found AI video thumbnail path config!!');
+    this.lesson = {
+      window,
+      signals: signals ? openSignals(signals) : undefined,
+      thumbnails: thumbnails ? readThumbnails(thumbnails) : Promise.resolve(undefined),
+      viewId: 0,
+    };
+    this.unsubscribe = window.onMainMessage((name, request, { sourceID }) =>
+      this.serve(name, request, sourceID),
+    );
+  }
+
+  _stop(): void {
+    this.unsubscribe();
+    this.unsubscribe = () => {};
+    this.lesson = undefined;
+  }
+
+  private async serve(name: string, request: Transferable, viewId: number): Promise<void> {
+    const { lesson } = this;
+    if (!lesson) return;
+    const answer = (data: unknown) => tell(lesson.window, name, data, viewId);
+    switch (name) {
+      case AISignalPlayerIpcEvent.AI_GET_SIGNALIST:
+        return answer(lesson.signals?.getAllOriginSignals() ?? []);
+      case AISignalPlayerIpcEvent.AI_GET_ROOM_CONTAINER:
+        return answer(this.needs.roomContainers());
+      case AISignalPlayerIpcEvent.AI_GET_VIDEO_THUMBNAIL:
+        return answer((await lesson.thumbnails) ?? {});
+      case AISignalPlayerIpcEvent.AI_PLAY_ACTION: {
+        const result = await this.play(lesson, request);
+        lesson.viewId = viewId;
+        return answer(result);
+      }
+    }
+  }
+
+  /** Always ends with an answer: the page sends nothing more until it has one. */
+  private async play(lesson: Lesson, request: AIPlayAction): Promise<PlayResult> {
+    const isSend = request.action === IAISignalAction.SEND;
+    SignalManagerLog.info(`AI_PLAY_ACTION 当前是${isSend ? '发题' : '关题'}`, request, lesson.closing);
+    try {
+      const signal = isSend ? await this.opening(lesson, request) : closing(lesson, request);
+      await this.needs.containers._handleAIAction(signal);
+      return { status: 0, data: {} };
+    } catch (error) {
+      return { status: 1, errmsg: (error as Error).message };
+    }
+  }
+
+  /** The question's recorded signal with what the page adds, also for later times. */
+  private async opening(
+    lesson: Lesson,
+    { data: { interactId, extData } }: AIPlayAction,
+  ): Promise<ClassSignal> {
+    const signal = lesson.signals?.getSignalByInteractID(Number(interactId));
+    if (!signal) throw new Error(`no signal for interaction ${interactId}`);
+    signal.data = { ...signal.data, ...extData };
+    const container = await this.needs.containers._queryContainerInfo(signal);
+    if (!container) throw new Error(`no container for signal ${signal.sig_no}`);
+    lesson.closing = { sig_no: container.closeSignalNo, data: {}, sig_v: 2, sig_ss: 0 };
+    return signal;
+  }
+
+  /** The failure of a container, after the room page has heard of it. */
+  _handleErrorSignalHandle({ timeout, name, sourceType, task, message }: ContainerTaskError): void {
+    if (!this.lesson) return;
+    const text = `ContainerError ${sourceType}_${task}_${message}`;
+    if (isCocos(sourceType) && (task === Hooks.LOAD || task === Hooks.BOOTSTRAP)) {
+      SignalManagerLog.error(`${text} 不分发异常信息。`);
+      return;
+    }
+    SignalManagerLog.error(text);
+    const { window, viewId } = this.lesson;
+    const error = { timeout, name, task, message, sourceType };
+    tell(window, AISignalPlayerIpcEvent.AI_CONTAINER_ERROR_CB, error, viewId);
+  }
+}
+
+function tell(window: MainWindow, type: string, data: unknown, viewId: number): void {
+  window.send2RenderProcess(AISignalPlayerIpcEvent.RETURN_DATA, { type, data }, { targetId: viewId });
+}
+
+function closing(lesson: Lesson, { data: { extData } }: AIPlayAction): ClassSignal {
+  if (!lesson.closing?.sig_no) throw new Error('nothing to close');
+  return { ...lesson.closing, data: { ...extData } };
+}
+
+function openSignals(folder: string): SignalStore {
+  const file = join(folder, 'merge_signal.txt');
+  SignalManagerLog.info('本地信令文件地址: ', file);
+  return new SignalStore(file, 'interactID');
+}
+
+async function readThumbnails(folder: string): Promise<AIThumbnailConfig | undefined> {
+  const map = join(folder, 'map.txt');
+  SignalManagerLog.info('deepMapTxtPath', map);
+  try {
+    const config = JSON.parse(await readFile(map, 'utf8'));
+    const prefix = folder.startsWith('file:///') ? folder : `file://${folder}${sep}`;
+    return { prefix: isMac ? encodeURI(prefix) : prefix, config };
+  } catch (error) {
+    SignalManagerLog.error('_parseVideoThumbnail error', error);
+    return undefined;
+  }
+}
