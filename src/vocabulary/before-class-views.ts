@@ -14,15 +14,3 @@ export const H5_PLUGIN_ACTION = {
   RETURN: 'H5_PLUGIN_ACTION_RETURN',
   INIT_CONTEXTBRIDGE_HACK: 'INIT_CONTEXTBRIDGE_HACK',
 } as const;
-
-/** Requests of these pages travel on "PC_BEFORECLASS_V2:hookFinished" and so on. */
-export const ALl_CHANNEL_PREFIX = 'PC_BEFORECLASS_V2';
-
-/** The requests that the main process serves under the prefix. */
-export const HOST_HANDLE_CHANNEL = {
-  CONTAINERHOOKFINISHED: 'hookFinished',
-  ASSETSCHECK: 'AssetsCheck',
-  HTTPREQUEST: 'HttpRequest',
-  COREHTTPREQUEST: 'CoreHttpRequest',
-  FILEREADER: 'FileReader',
-} as const;

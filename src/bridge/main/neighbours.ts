@@ -32,8 +32,9 @@ export interface BridgeNeighbours {
     _lectureStart(options: object, room: MainWindow): unknown;
     _lectureClose(): unknown;
   };
-  /** A container's page reports what it has finished. */
+  /** A container's page reports what it has finished: of a class, or over the home page. */
   containers: { _callHookFinished(page: Page, report: HookReport): void };
+  homeContainers: { _callHookFinished(page: Page, report: HookReport): void };
   /** Courseware on the way into class. */
   preload: Record<
     'mix' | 'ai',
@@ -95,6 +96,7 @@ export const neighbours: BridgeNeighbours = {
     _lectureClose: notThere('lecture'),
   },
   containers: { _callHookFinished: () => {} },
+  homeContainers: { _callHookFinished: () => {} },
   preload: { mix: { actionDownload: () => {} }, ai: { actionDownload: () => {} } },
   notices: { onAction: () => () => {} },
   courseware: {

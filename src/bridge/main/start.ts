@@ -9,6 +9,7 @@ import {
   snapshotQuestion,
 } from '../../vocabulary/contracts/first-generation';
 import { LECTURE_DOWNLOAD } from '../../vocabulary/first-generation';
+import { serveBeforeClassViews } from './before-class-views';
 import { dispatch } from './delegate-dispatcher';
 import { DacetClientEmitOnBackend } from './event-bus';
 import { answerFileRequest, serveFileChannels } from './file-manager';
@@ -35,6 +36,7 @@ const serveAllPages = once(() => {
   serveV3(messages);
   serveHostWindow(messages);
   servePreDownload(messages, 'v2');
+  serveBeforeClassViews(messages);
   // The student's record is among the entries: they are for the offline home page alone.
   serve(messages, snapshotQuestion, {
     'offline-snapshot': ({ frame }) =>

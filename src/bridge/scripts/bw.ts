@@ -9,7 +9,7 @@ import { BvContainerManager, BvSignalManager, BvSignalPlayer } from '../page/roo
 void mount('bw', async () => {
   const data = new PageData(port);
   const client = new EV2Client(port, data, TargetType.BW);
-  Object.assign(globalThis, { EV2Client: client, ...httpEntries(client) });
+  Object.assign(globalThis, { EV2Client: client, bwId: port.windowId, ...httpEntries(client) });
   Object.assign(client, {
     localData: data.store,
     CommonData: data.common,

@@ -14,6 +14,7 @@ void mount('bw', async () => {
   const client = new EV2Client(port, data, TargetType.BW);
   Object.assign(page, {
     EV2Client: client,
+    bwId: port.windowId,
     DacetClient: new DacetClient(page, port),
     ...httpEntries(client),
   });

@@ -27,7 +27,7 @@ void mount('bw', () => {
     __container__: TargetType.BW,
     openContextBridge: false,
   };
-  Object.assign(globalThis, { EV2Client: client });
+  Object.assign(globalThis, { EV2Client: client, bwId: port.windowId });
 });
 
 function lessonOf(store: PageStore, query: URLSearchParams): object {

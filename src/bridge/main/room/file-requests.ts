@@ -8,7 +8,6 @@ import { messageOf } from '../../../base/tools/failures';
 import { pathStrFormat } from '../../../base/tools/paths';
 import { APP_USER_LOCAL_TEMP_PATH } from '../../../config';
 import { blobURLQueue, saveFile, uploadBuffer } from '../../../monitoring/uploads/video-upload';
-import { protocolConvert } from '../../../network';
 import type { Page } from '../../../shell/types';
 import { FILE_DIR, TargetType } from '../../../vocabulary';
 import type {
@@ -20,7 +19,8 @@ import type {
 } from '../../../vocabulary/contracts/second-generation';
 import { getScreenShot, SaveImg } from '../../../windows';
 import { openTarget } from '../desktop-actions';
-import { dir, fileReader, listDir } from '../file-primitives';
+import { dir } from '../file-primitives';
+import { listAssets, readForPage } from '../files-for-pages';
 import { uploadFile } from '../http-for-pages';
 import { neighbours } from '../neighbours';
 import { startProgram, tryExec, tryExecFile } from '../programs';
@@ -49,13 +49,7 @@ export const fileHandlers: RoomHandlers<typeof fileRequests> = {
     const { status, data } = await neighbours.courseware.downloadFile(config);
     return new Members({ errNo: status, data });
   }, plain),
-  EV2FileReader: enveloped(
-    async (_, { filePath, opts }) => {
-      const { status, message, content } = await fileReader(filePath, opts as object);
-      return new Members({ errNo: status, errMsg: message, data: { content } });
-    },
-    { arg: 'empty', otherwise: { content: '' } },
-  ),
+  EV2FileReader: ({ channel }, file) => readForPage(channel, file),
   AssetsCheck: (_, path) => listAssets(path),
   EV2ReadFileAsBase64: (_, path) => readAsBase64(path),
   EV2UploadFile: uploadForPage,
@@ -93,17 +87,6 @@ async function uploadForPage(
 function started(program: Promise<unknown>): true {
   inBackground('program', program);
   return true;
-}
-
-/** The names of what lies in a folder that a page knows by an address. */
-export async function listAssets(address: string): Promise<{ path: string; children: string[] }[]> {
-  try {
-    const entries = await listDir(protocolConvert._convert2filepath(address));
-    return [{ path: address, children: entries.map(({ path }) => path) }];
-  } catch (error) {
-    IpcLog.error(`AssetsCheck error:  pathSt=${address} msg=${messageOf(error)}`);
-    return [];
-  }
 }
 
 async function takePicture(call: RoomCall, options: ScreenShotRequest): Promise<ScreenShotAnswer> {

@@ -1,0 +1,22 @@
+import { IpcLog } from '../../base/log/logger';
+import { serve } from '../../network/serve-channels';
+import type { Messages } from '../../shell/types';
+import { beforeClassRequests } from '../../vocabulary/contracts/before-class-views';
+import { listAssets, readForPage } from './files-for-pages';
+import { proxyForm, proxyRequest } from './http-proxy';
+import { neighbours } from './neighbours';
+
+/** For the views over the home page. */
+export function serveBeforeClassViews(messages: Pick<Messages, 'handle'>): void {
+  serve(messages, beforeClassRequests, {
+    'PC_BEFORECLASS_V2:hookFinished': ({ page }, report = {}) => {
+      IpcLog.info('call hookFinished ', report);
+      neighbours.homeContainers._callHookFinished(page, report);
+      return true;
+    },
+    'PC_BEFORECLASS_V2:AssetsCheck': (_event, path) => listAssets(path),
+    'PC_BEFORECLASS_V2:HttpRequest': (_event, form) => proxyForm('HttpRequest', form),
+    'PC_BEFORECLASS_V2:CoreHttpRequest': (_event, request) => proxyRequest(request),
+    'PC_BEFORECLASS_V2:FileReader': (_event, file) => readForPage('FileReader', file),
+  });
+}

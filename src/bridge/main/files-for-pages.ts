@@ -1,0 +1,26 @@
+/** Files of packages, as pages of games and courseware read them. */
+import { IpcLog } from '../../base/log/logger';
+import { messageOf } from '../../base/tools/failures';
+import { protocolConvert } from '../../network';
+import type { TextReading, V2HandleResult } from '../../vocabulary/contracts/second-generation';
+import { fileReader, listDir } from './file-primitives';
+
+/** The names of what lies in a folder that a page knows by an address. */
+export async function listAssets(address: string): Promise<{ path: string; children: string[] }[]> {
+  try {
+    const entries = await listDir(protocolConvert._convert2filepath(address));
+    return [{ path: address, children: entries.map(({ path }) => path) }];
+  } catch (error) {
+    IpcLog.error(`AssetsCheck error:  pathSt=${address} msg=${messageOf(error)}`);
+    return [];
+  }
+}
+
+/** `funcName` is the name by which the page has asked. Also a failure has a content, an empty one. */
+export async function readForPage(
+  funcName: string,
+  { filePath, opts }: TextReading,
+): Promise<V2HandleResult<{ content: string }>> {
+  const { status, message, content } = await fileReader(filePath, opts as object);
+  return { funcName, arg: {}, errNo: status, errMsg: message, data: { content: String(content) } };
+}
