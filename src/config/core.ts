@@ -4,3 +4,4 @@ import { accessKeys, endpoints } from './runtime';
 export const CORE_DOMAIN = endpoints.core;
 
 export const UPLOAD_FILE_TOKEN = accessKeys.uploadFile;
+export const AI_DECRYPTO_KEY = accessKeys.aiPackages;

@@ -108,6 +108,8 @@ export interface AccessKeys {
   logSignature: string;
   /** Accompanies file uploads. */
   uploadFile: string;
+  /** Seven characters with which the service encrypts the packages of AI models. */
+  aiPackages: string;
 }
 
 export const DEFAULT_KEYS: AccessKeys = {
@@ -115,6 +117,7 @@ export const DEFAULT_KEYS: AccessKeys = {
   healthCollector: 'kor_waltzed',
   logSignature: '',
   uploadFile: '',
+  aiPackages: '',
 };
 
 /** Settings with which a single server, such as the stand-in service, takes the place of every host. */

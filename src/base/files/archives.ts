@@ -101,7 +101,7 @@ async function topFolder(folder: string): Promise<string | undefined> {
 }
 
 /** Moves a folder's entries over those of another; folders of the same name are joined. */
-async function layOver(from: string, to: string, except?: string): Promise<void> {
+export async function layOver(from: string, to: string, except?: string): Promise<void> {
   await mkdir(to, { recursive: true });
   for (const entry of await readdir(from, { withFileTypes: true })) {
     if (entry.name === except) continue;

@@ -22,7 +22,7 @@ import {
   SignLogCode,
   SP_EVENT,
 } from '../../vocabulary';
-import { isPermanent } from '../../windows/source-kinds';
+import { isPermanent } from '../../courseware/source-rules';
 import { HeldSignals } from './held-signals';
 import type { ZozodAdHostWindowAdaptor } from './host-window';
 import { OpenQuestions } from './open-questions';

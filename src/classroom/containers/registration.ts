@@ -2,7 +2,7 @@
 import { sep } from 'node:path';
 import type { ContainerConfig, HostWindowAdaptor } from '../../containers';
 import type { LectureRoomConfig, RuntimeContainerConf } from '../../vocabulary';
-import { isCocos } from '../../windows/source-kinds';
+import { isCocos } from '../../courseware/source-rules';
 
 /** Containers are stacked from here on, in the order of their packages. */
 const FIRST_LAYER = 3990;

@@ -1,3 +1,4 @@
+import { isCocos, isCode } from '../../base/class-data/source-types';
 import { inBackground } from '../../base/log/background';
 import { BvmLog } from '../../base/log/logger';
 import { appState, STATE } from '../../base/store/state-hub';
@@ -15,7 +16,6 @@ import {
   FlowHookId,
   type RegisterOtherBrowserViewType,
 } from '../../vocabulary';
-import { isCocos, isCode } from '../source-kinds';
 import type { QELBrowserView } from './browser-view';
 import {
   BrowserViewCreateService,

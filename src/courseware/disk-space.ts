@@ -1,0 +1,17 @@
+import { fileUtils, freeMegabytes } from '../base/files/file-utils';
+import { isWindows } from '../base/tools/environment';
+import { APP_USER_LOCAL_TEMP_PATH } from '../config';
+import { MINI_TEMP_DISK_SIZE } from '../vocabulary';
+
+/** Free megabytes on the drive of this letter; by default, and where drives have no letters, on that of the packages. */
+export async function getDiskSize(drive?: string): Promise<number> {
+  if (!drive || !isWindows) return freeMegabytes(APP_USER_LOCAL_TEMP_PATH);
+  const drives = await fileUtils.GetDiskList();
+  return drives[`${drive.toUpperCase()}:\\`]?.available ?? 0;
+}
+
+/** Whether so many megabytes fit on the drive. One that can't be read counts as having the least that is needed. */
+export async function checkDiskSpace(needed?: number, drive?: string): Promise<boolean> {
+  const free = (await getDiskSize(drive)) || MINI_TEMP_DISK_SIZE;
+  return needed ? free > needed : free >= MINI_TEMP_DISK_SIZE;
+}

@@ -1,0 +1,244 @@
+import { rm } from 'node:fs/promises';
+import { CoursewareLog } from '../base/log/logger';
+import { messageOf } from '../base/tools/failures';
+import { sleep } from '../base/tools/tasks';
+import { type DownloadFailure, HttpDownload } from '../downloads/http-download';
+import { neighbours } from '../downloads/neighbours';
+import { unpackPackage, withPackage } from '../downloads/package-store';
+import type { TransferEnd, TransferStats } from '../downloads/transfer-records';
+import { Events } from '../shell/events';
+import { type DownloadErrorCode, DownloadErrorEnum, ICheckerStatus, sourceNameNoMap } from '../vocabulary';
+import { getDiskSize } from './disk-space';
+import { CHECK_ZIP_MD5, FILE_SIZE_CHECKER, wrongDigest } from './package-checks';
+import type { CoursewareDownloadItem, CoursewareDownloadResult, DownloadTaskError } from './package-records';
+
+export interface TaskSettings {
+  /** A request fails after so long without a byte (ms). */
+  timeout: number;
+  /** Any file that isn't empty will do. */
+  ignoreMD5Check: boolean;
+  /** Leaves the zip packed. */
+  ignoreZip: boolean;
+  /** A package counts as ready when its zip is good. */
+  unzipNoticeEarly: boolean | number;
+}
+
+interface TaskEvents {
+  progress: [TransferStats];
+  end: [CoursewareDownloadResult];
+  /** Without a record when there was nothing but empty files. */
+  error: [DownloadTaskError?];
+}
+
+const REQUESTS_PER_URL = 3;
+const RETRY_DELAY = 100;
+const DIGEST_OF_NOTHING = 'd41d8cd98f00b204e9800998ecf8427e';
+
+type Zip = Pick<CoursewareDownloadResult, 'totalSize' | 'downloadedSize' | 'useCache'>;
+
+/** Brings one package to its folder: from the cache or from the first address that has it whole, then unpacked. */
+export class DownloadTask extends Events<TaskEvents> {
+  /** Settles when nothing is done for the package any more; true when its folder is there. */
+  readonly finished: Promise<boolean>;
+  private finish!: (isUnpacked: boolean) => void;
+  private requests = 0;
+  private readonly errorStack: DownloadTaskError[] = [];
+  private download: HttpDownload | undefined;
+  private isStopped = false;
+  private hasReported = false;
+
+  constructor(
+    private readonly item: CoursewareDownloadItem,
+    private readonly settings: TaskSettings,
+  ) {
+    super();
+    this.finished = new Promise(resolve => {
+      this.finish = resolve;
+    });
+  }
+
+  async start(): Promise<void> {
+    const { fileName, fullPath, targetUnzipPath } = this.item;
+    CoursewareLog.debug('[DownloadTask] start: ', fileName);
+    if (!targetUnzipPath) {
+      this.note(DownloadErrorEnum.ProgramError, `${fileName} names no place of its own`);
+      this.triggerError();
+    }
+    this.finish(Boolean(targetUnzipPath) && (await withPackage(fullPath, () => this.bring())));
+  }
+
+  /** Nothing is told any more. What has arrived stays for the next time. */
+  stop(): void {
+    this.isStopped = true;
+    this.download?.stop();
+  }
+
+  /** Whether a request is under way. */
+  getStatus(): boolean {
+    return this.download !== undefined;
+  }
+
+  /** Begins another request in place of one that has gone silent. Checking and unpacking are left alone. */
+  handleNoResponse(): void {
+    this.download?.stop();
+  }
+
+  private async bring(): Promise<boolean> {
+    const { unzipNoticeEarly } = this.settings;
+    const isReadyEarly = unzipNoticeEarly && this.item.extData.sourceType !== sourceNameNoMap.AI;
+    let zip = await this.checkCache();
+    while (!this.isStopped) {
+      zip ??= await this.fetch();
+      if (!zip) break;
+      if (isReadyEarly) this.sendDoneEvent(zip);
+      if (await this.handleUnzip()) {
+        this.sendDoneEvent(zip);
+        return true;
+      }
+      zip = undefined;
+    }
+    this.triggerError();
+    return false;
+  }
+
+  private async checkCache(): Promise<Zip | undefined> {
+    const { fullPath, fileName, extData } = this.item;
+    const { ignoreMD5Check } = this.settings;
+    if (ignoreMD5Check) CoursewareLog.info('[DownloadTask] ignoreMD5Check: ', fileName);
+    const { status, message } = await (ignoreMD5Check
+      ? FILE_SIZE_CHECKER(fullPath)
+      : CHECK_ZIP_MD5(fullPath, this.digest));
+    if (status === ICheckerStatus.SUCCESS) return { totalSize: 0, downloadedSize: 0, useCache: true };
+    CoursewareLog.info(
+      `[DownloadTask] checkCache File sourcetype=${extData.sourceType} name=${fileName}, ${message}`,
+    );
+    if (status === ICheckerStatus.NOEQUAL) {
+      await rm(fullPath, { force: true });
+      this.note(DownloadErrorEnum.ProgramError, message);
+    }
+    return undefined;
+  }
+
+  /** Each address has three requests; nothing is left when all are used up. */
+  private async fetch(): Promise<Zip | undefined> {
+    const { url: urls } = this.item;
+    while (!this.isStopped) {
+      const place = Math.floor(this.requests / REQUESTS_PER_URL);
+      if (place >= (urls?.length ?? 0)) return undefined;
+      const url: unknown = urls[place];
+      if (typeof url !== 'string') {
+        this.note(DownloadErrorEnum.ProgramError, '程序错误：url未找到');
+        return undefined;
+      }
+      this.requests += 1;
+      const end = await this.request(url).catch(error => this.handleFailure(error));
+      if (end?.totalSize) {
+        return { totalSize: end.totalSize, downloadedSize: end.downloadedSize, useCache: false };
+      }
+    }
+    return undefined;
+  }
+
+  private async request(url: string): Promise<TransferEnd | undefined> {
+    const { targetPath, fileName } = this.item;
+    const { timeout, ignoreMD5Check } = this.settings;
+    const address = await neighbours.cdn.query(url);
+    if (this.isStopped) return undefined;
+    this.download = new HttpDownload(address, targetPath, {
+      fileName,
+      override: true,
+      timeout,
+      digest: ignoreMD5Check ? undefined : this.digest,
+    });
+    this.download.on('progress', stats => this.isStopped || this.emit('progress', stats));
+    try {
+      const end = await this.download.start();
+      if (end) CoursewareLog.debug('[DownloadTask] end: ', end.filePath);
+      return end;
+    } finally {
+      this.download = undefined;
+    }
+  }
+
+  private async handleFailure({ kind, message, detail }: DownloadFailure): Promise<void> {
+    CoursewareLog.info('[DownloadTask] error: ', JSON.stringify({ kind, message }));
+    if (kind === 'digest') {
+      if (detail === DIGEST_OF_NOTHING) return;
+      CoursewareLog.error('[DownloadTask] handleZipReady ZIP MD5 check failed');
+      this.note(DownloadErrorEnum.ProgramError, wrongDigest(this.item.fullPath, this.digest, detail));
+      return;
+    }
+    // The host may have gone since it was found good.
+    neighbours.cdn.clean();
+    const type = kind === 'disk' ? DownloadErrorEnum.DISKError : DownloadErrorEnum.NetWorkError;
+    this.note(type, message || '未知错误');
+    await sleep(RETRY_DELAY);
+  }
+
+  private async handleUnzip(): Promise<boolean> {
+    const { fullPath, targetUnzipPath, extData } = this.item;
+    if (this.settings.ignoreZip) {
+      CoursewareLog.debug('[DownloadTask] ignoreZip: ', fullPath);
+      return true;
+    }
+    CoursewareLog.debug('[DownloadTask] handleUnzip: ', fullPath, JSON.stringify(extData));
+    try {
+      await unpackPackage(fullPath, targetUnzipPath, { isShared: !extData.unzipRemovePath });
+      return true;
+    } catch (error) {
+      CoursewareLog.error('[DownloadTask] handleUnzip: unzip error: ', targetUnzipPath, messageOf(error));
+      this.note((await this.hasSpace()) ? DownloadErrorEnum.UNZipError : DownloadErrorEnum.UnzipDiskError);
+      return false;
+    }
+  }
+
+  private async hasSpace(): Promise<boolean> {
+    const needed = Number(this.item.resourceSize) / 1024;
+    return Number.isNaN(needed) || needed < (await getDiskSize());
+  }
+
+  private get digest(): string | undefined {
+    const { digest, md5 } = this.item.extData;
+    return digest || md5;
+  }
+
+  private note(type: DownloadErrorCode, message = ''): void {
+    const { sourceType } = this.item.extData;
+    this.errorStack.push({ sourceType, type, errType: `${type}_${sourceType}`, message });
+  }
+
+  private sendDoneEvent(zip: Zip): void {
+    const { fileName, fullPath, targetUnzipPath, sourceRootPath, resourceSplitConfig, extData, tid } =
+      this.item;
+    const { sourceType, sourceTypeName, tag_id } = extData;
+    this.report(() =>
+      this.emit('end', {
+        fileName,
+        zipPath: fullPath,
+        unzipPath: targetUnzipPath,
+        sourceType,
+        sourceTypeName,
+        sourceRootPath,
+        tag_id,
+        tid,
+        resourceSplitConfig,
+        ...zip,
+      }),
+    );
+  }
+
+  private triggerError(): void {
+    const errors = this.errorStack.map(({ type, message }) => `${type} ${message}`).join(' > ');
+    this.report(() => {
+      CoursewareLog.error(`[DownloadTask] triggerError ${this.item.fileName} 下载失败， 错误队列：${errors}`);
+      this.emit('error', this.errorStack.at(-1));
+    });
+  }
+
+  /** A package ends once, also when it was announced before it was unpacked. */
+  private report(send: () => void): void {
+    if (this.hasReported || this.isStopped) return;
+    this.hasReported = true;
+    send();
+  }
+}

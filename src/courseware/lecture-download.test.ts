@@ -1,0 +1,178 @@
+import { createHash } from 'node:crypto';
+import { existsSync, readFileSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { FileFaults } from '../../service/file-faults';
+import { addPackageFile, packageFiles, peer, setFaults } from '../../service/peers/package-files';
+import { Service } from '../../service/server';
+import { zipOf } from '../../service/zip';
+import { APP_USER_LOCAL_TEMP_PATH } from '../config';
+import { downloadProcess } from '../downloads/download-process';
+import { IFEDownloadEventType, type LectureDownloadEvent, type ServerSourceItem } from '../vocabulary';
+import { LectureDownload, type LectureDownloadConfig } from './lecture-download';
+import { sourceManager } from './source-manager';
+
+vi.mock('../config', async load => {
+  const { mkdtempSync } = await import('node:fs');
+  const { tmpdir } = await import('node:os');
+  const temp = mkdtempSync(`${tmpdir()}/courseware-`);
+  return {
+    ...(await load<object>()),
+    APP_USER_LOCAL_TEMP_PATH: temp,
+    APP_USER_LOCAL_DOWNLOAD_PATH: `${temp}/download`,
+    APP_USER_LOCAL_LECTURE_PATH: `${temp}/lecture`,
+  };
+});
+vi.mock('../downloads/download-process', async load => {
+  const { sourceProcess } = await import('../downloads/testing');
+  return { ...(await load<object>()), downloadProcess: sourceProcess() };
+});
+vi.mock('../monitoring/senders/apm', () => ({ apmTool: { _log2APMV2: vi.fn() } }));
+
+const service = new Service([peer]);
+let lesson = 500;
+
+beforeAll(() => service.start());
+afterAll(async () => {
+  downloadProcess.end();
+  await service.close();
+  rmSync(APP_USER_LOCAL_TEMP_PATH, { recursive: true, force: true });
+});
+beforeEach(() => {
+  setFaults({});
+  service.requests.length = 0;
+  lesson += 1;
+});
+
+/** A package whose one page says what it is; `content` makes another zip of it. */
+async function item(sourceType: number, more: Partial<ServerSourceItem> = {}, content = `${lesson}`) {
+  const name = `${sourceType}.zip`;
+  const zip = await zipOf({ 'index.html': `${sourceType} of ${content}`, 'js/a.js': 'a()' });
+  const { path, digest } = addPackageFile(name, zip);
+  return {
+    sourceType,
+    url: service.origin + path,
+    digest,
+    resourceSize: 1,
+    ...more,
+  } satisfies ServerSourceItem;
+}
+
+async function run(items: ServerSourceItem[], config: LectureDownloadConfig = {}) {
+  const events: LectureDownloadEvent[] = [];
+  const list = sourceManager.formatSourceData(items, lesson, { hdSourceCopy: true });
+  const job = new LectureDownload();
+  await new Promise<void>(resolve => {
+    const lastOnes: string[] = [
+      IFEDownloadEventType.finish,
+      ...(config.whenErrorStop ? ['downloadError'] : []),
+    ];
+    void job.start(list, { curResourceId: lesson, ...config }, event => {
+      events.push(event);
+      if (lastOnes.includes(event.event) || list.length === 0) resolve();
+    });
+  });
+  const of = (name: string) =>
+    events.filter(({ event }) => event === name).map(({ parameters }) => parameters);
+  return { events, of, list };
+}
+
+const asked = () => service.requests.map(({ path }) => path.split('/').at(-1));
+
+test('a lesson arrives, is unpacked, and pages learn where it is', async () => {
+  const { events, of } = await run([await item(9), await item(112), await item(132), await item(11)]);
+  expect(events.at(-1)!.event).toBe('finish');
+  const all = of('download').at(-1)!;
+  expect(all).toMatchObject({ progress: 100, step: 0 });
+  expect(all.allDoneList!.map(({ status }) => status)).toEqual([2, 2, 2, 2]);
+  const { uiPackagePath } = of('finish')[0]!;
+  expect(readFileSync(join(uiPackagePath!, 'index.html'), 'utf8')).toBe(`9 of ${lesson}`);
+  const [container] = sourceManager.getNowRuntimeContainerConf(lesson);
+  expect(container).toMatchObject({ containerName: 'nobookContainer', sourceType: 112 });
+  expect(readFileSync(join(container!.resourcePath, 'index.html'), 'utf8')).toBe(`132 of ${lesson}`);
+});
+
+test('what is on the disk is not fetched again', async () => {
+  const items = [await item(9), await item(112)];
+  await run(items);
+  service.requests.length = 0;
+  const { of } = await run(items);
+  expect(asked()).toEqual([]);
+  expect(of('finish')[0]).toMatchObject({ step: 2 });
+});
+
+const UNSTABLE = '下载失败，网络不稳定，尝试更换网络重试吧～';
+
+test.each<[string, FileFaults, string, number]>([
+  ['missing', { status: 404 }, `${UNSTABLE} 1004_112`, 3],
+  ['another one', { wrongDigest: true }, '下载失败，程序存在错误，请重试～ 1005_112', 3],
+  ['a sign-in page', { notZip: true }, '下载失败，程序存在错误，请重试～ 1005_112', 3],
+])('a package that is %s ends with its text after three requests', async (_, faults, errMsg, requests) => {
+  const items = [await item(112)];
+  setFaults({ '112.zip': faults });
+  const { of, list } = await run(items, { whenErrorStop: true });
+  expect(of('downloadError')).toMatchObject([{ errNo: -1, errMsg }]);
+  expect(asked()).toHaveLength(requests);
+  expect([list[0]!.fullPath, list[0]!.targetUnzipPath].map(existsSync)).toEqual([false, false]);
+});
+
+test.each<[string, FileFaults]>([
+  ['the first requests fail', { failFirst: 2 }],
+  ['it breaks off each time', { cutAfter: 150 }],
+])('a package arrives although %s', async (_, faults) => {
+  const items = [await item(112)];
+  setFaults({ '112.zip': faults });
+  const { of, list } = await run(items);
+  expect(of('downloadError')).toEqual([]);
+  expect(readFileSync(join(list[0]!.targetUnzipPath, 'index.html'), 'utf8')).toBe(`112 of ${lesson}`);
+});
+
+test('the next address is tried when one has nothing good', async () => {
+  const good = await item(112);
+  const { of } = await run([{ ...good, cdnUrlList: [{ url: `${service.origin}/nothing.zip` }, good.url] }]);
+  expect(asked()).toEqual(['nothing.zip', 'nothing.zip', 'nothing.zip', '112.zip']);
+  expect(of('downloadError')).toEqual([]);
+});
+
+test('a zip that cannot be unpacked is fetched again, and its folder is never there in part', async () => {
+  const content = Buffer.from('PK, but no archive');
+  const { path } = addPackageFile('112.zip', content);
+  const digest = createHash('md5').update(content).digest('hex');
+  const { of, list } = await run([{ sourceType: 112, url: service.origin + path, digest }], {
+    whenErrorStop: true,
+  });
+  expect(of('downloadError')[0]!.errMsg).toBe('解压失败，请重试～ 1002_112');
+  expect(existsSync(list[0]!.targetUnzipPath)).toBe(false);
+});
+
+test('a failed theme is nobody else’s concern', async () => {
+  const items = [await item(11), await item(112)];
+  setFaults({ '11.zip': { status: 404 } });
+  const { of } = await run(items);
+  expect(of('downloadError')).toEqual([]);
+  expect(of('download').at(-1)!.allDoneList).toMatchObject([
+    { sourceType: 112, status: 2 },
+    { sourceType: 11, status: 3, errType: '1004_11' },
+  ]);
+});
+
+test('names that lead elsewhere cost their package and nothing else', async () => {
+  const { of } = await run([await item(112, { digest: '../../../x' }), await item(9)]);
+  expect(of('downloadError')[0]!.errType).toBe('1005_112');
+  expect(asked()).toEqual(['9.zip']);
+  expect(of('finish')).toHaveLength(1);
+});
+
+test('an empty list and an item without a digest are refused', async () => {
+  expect((await run([])).of('downloadError')[0]).toMatchObject({ errType: '1005', progress: 0 });
+  const { of } = await run([{ sourceType: 9, url: 'http://h/x', md5: 'x' }], { whenErrorStop: true });
+  expect(of('downloadError')[0]!.errMsg).toBe('下载失败，程序存在错误，请重试～ 1005_9');
+  expect(packageFiles.asked.size).toBe(0);
+});
+
+test('HD packages announced early are in the game engine when the run finishes', async () => {
+  const { of } = await run([await item(81), await item(23)], { unzipNoticeEarly: 1 });
+  expect(of('finish')).toHaveLength(1);
+  const engine = sourceManager.getSourceTypePathCache(lesson)![81]!.path;
+  expect(readFileSync(join(engine, 'assets/index.html'), 'utf8')).toBe(`23 of ${lesson}`);
+});

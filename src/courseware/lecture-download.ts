@@ -1,0 +1,232 @@
+import { inBackground } from '../base/log/background';
+import { CoursewareLog, DownloadLog } from '../base/log/logger';
+import { appState, STATE } from '../base/store/state-hub';
+import { messageOf } from '../base/tools/failures';
+import { apmTool } from '../monitoring/senders/apm';
+import { TrackingPoint, tracingInstance } from '../monitoring/senders/tracing';
+import {
+  type AllDoneItem,
+  Cache,
+  DownloadErrorEnum,
+  DownloadErrorMsgEnum,
+  IAPMToolPointName,
+  IFEDownloadEventType,
+  ISignalResourceInterceptStatus,
+  type LectureDownloadEvent,
+  lectureErrorTypeMsg,
+  sourceNameNoMap,
+  THEMESourceType,
+  UIConfigSourceType,
+} from '../vocabulary';
+import { type BatchErrorRecord, type BatchTaskConfig, BatchTaskRunner } from './batch-task-runner';
+import { theme } from './lesson-themes';
+import type { CoursewareDownloadItem, CoursewareDownloadResult, DownloadTaskError } from './package-records';
+import { sourceManager } from './source-manager';
+import { checkSourceTypeErrorCanIgnore, isHD } from './source-rules';
+
+export interface LectureDownloadConfig extends Partial<BatchTaskConfig> {
+  /** Records how far the run comes and how long it takes. */
+  markPoint?: boolean;
+  /** The lesson; "beforeclass" for exercises. */
+  curResourceId?: number | string;
+}
+
+export type LectureDownloadReceiver = (event: LectureDownloadEvent) => void;
+type Parameters = Partial<LectureDownloadEvent['parameters']>;
+
+/** Megabytes that stay free beside a run, which needs four times the size of its zips. */
+const RESERVE = 200;
+const ROOM_FACTOR = 4;
+const STOP_AFTER_ERROR = 1000;
+
+/** How far a run is, as its points tell. */
+const Stage = { started: 1, ended: 2, failed: -1, unzipFailed: -2 } as const;
+
+const kilobytes = (items: readonly CoursewareDownloadItem[]) =>
+  items.reduce((sum, { resourceSize }) => sum + (resourceSize || 0), 0);
+
+/** An empty list won't do, and neither will an item without addresses or digest; that one is answered. */
+export function checkDataOK(items: readonly CoursewareDownloadItem[]): {
+  isOk: boolean;
+  errorData: { data: CoursewareDownloadItem; errorType: string }[];
+} {
+  const faulty = items.find(({ url, extData }) => !url?.length || !extData.digest);
+  return {
+    isOk: items.length > 0 && !faulty,
+    errorData: faulty ? [{ data: faulty, errorType: DownloadErrorEnum.ProgramError }] : [],
+  };
+}
+
+/** Brings all packages of a list to the disk, and tells pages in one form how that goes. Serves one run. */
+export class LectureDownload {
+  private runner: BatchTaskRunner | undefined;
+  private config: LectureDownloadConfig = {};
+  private report: LectureDownloadReceiver = () => {};
+  private total = 0;
+  private totalDone = 0;
+  /** Packages without sizes count one each. */
+  private weightOf = (_item: CoursewareDownloadItem) => 1;
+  private progress = 0;
+  private speed = 0;
+  private startTime = 0;
+  private isStopped = false;
+
+  async start(
+    list: readonly CoursewareDownloadItem[],
+    config: LectureDownloadConfig,
+    report: LectureDownloadReceiver,
+  ): Promise<void> {
+    this.config = config;
+    this.report = report;
+    DownloadLog.info('downloadConfig: ', JSON.stringify(config));
+    if (!(await this.canStart(list))) return;
+    this.startTime = Date.now();
+    this.measure(list);
+    this.mark(Stage.started);
+    this.runner = new BatchTaskRunner(list, config, {
+      onProgress: ({ speed }) => {
+        this.speed = Math.trunc(speed / 1000) || 0;
+        this.tellProgress('download');
+      },
+      onEndSingle: (result, item) => this.handleSingle(result, item),
+      onError: error => this.handleError(error),
+      onEnd: (results, errors) => this.handleEnd(results, errors),
+    });
+    await this.runner.start();
+  }
+
+  stop(): void {
+    this.isStopped = true;
+    this.runner?.stop();
+  }
+
+  private async canStart(list: readonly CoursewareDownloadItem[]): Promise<boolean> {
+    const { isOk, errorData } = checkDataOK(list);
+    if (!isOk) {
+      const type = DownloadErrorEnum.ProgramError;
+      const sourceType = errorData[0]?.data.extData.sourceType ?? '';
+      this.tellError({ errType: type, errMsg: `${lectureErrorTypeMsg[type]} ${type}_${sourceType}` });
+      return false;
+    }
+    const needed = (kilobytes(list) * ROOM_FACTOR) / 1024 + RESERVE;
+    const fits = needed < (await sourceManager.getCacheDiskSpace());
+    if (!fits)
+      this.tellError({ errType: DownloadErrorEnum.DISKError, errMsg: DownloadErrorMsgEnum.DISKError });
+    return fits && !this.isStopped;
+  }
+
+  private measure(list: readonly CoursewareDownloadItem[]): void {
+    this.total = kilobytes(list);
+    if (this.total > 0) this.weightOf = ({ resourceSize }) => resourceSize || 0;
+    else this.total = list.length;
+  }
+
+  private handleSingle({ sourceType }: CoursewareDownloadResult, item: CoursewareDownloadItem): void {
+    this.totalDone += this.weightOf(item);
+    if (THEMESourceType.includes(sourceType) || UIConfigSourceType.includes(sourceType)) {
+      this.tell(IFEDownloadEventType.finishOne, { sourceType });
+    }
+  }
+
+  private handleError(error?: DownloadTaskError): void {
+    const { errType = '-1', type = DownloadErrorEnum.DownloadError } = error ?? {};
+    if (checkSourceTypeErrorCanIgnore(error?.sourceType)) return;
+    CoursewareLog.info('lectureDownload 下载报错', error);
+    this.tellError({ errType, errMsg: `${lectureErrorTypeMsg[type]} ${errType}` });
+    this.mark(errType.includes(DownloadErrorEnum.UNZipError) ? Stage.unzipFailed : Stage.failed);
+  }
+
+  private handleEnd(results: CoursewareDownloadResult[], errors: BatchErrorRecord[]): void {
+    CoursewareLog.info(`lectureDownload:end  successCount = ${results.length} , errorCount=${errors.length}`);
+    this.totalDone = this.total;
+    const lessonId = this.config.curResourceId ?? '';
+    for (const result of results) theme._cacheThemeConfig(lessonId, result);
+    const allDoneList = [...results.map(passed), ...errors.map(failed)];
+    this.tellProgress(IFEDownloadEventType.download, { step: cacheStep(results), allDoneList });
+    if (this.config.markPoint) {
+      const duration = Date.now() - this.startTime;
+      apmTool._log2APMV2({ point: IAPMToolPointName.LECTURE_DOWNLOAD_TIME, duration });
+    }
+    inBackground('end of a courseware run', this.processLogic(results));
+    this.mark(Stage.ended);
+  }
+
+  private async processLogic(results: CoursewareDownloadResult[]): Promise<void> {
+    const lessonId = this.config.curResourceId ?? '';
+    try {
+      await this.handleResult(results, lessonId);
+      const paths = sourceManager.makeSourcePathData2FE(results, lessonId);
+      this.tellProgress(IFEDownloadEventType.finish, { step: cacheStep(results), ...paths });
+    } catch (error) {
+      CoursewareLog.error('lectureDownload 处理课件失败', messageOf(error));
+      this.tellError({ errType: DownloadErrorEnum.ProgramError, errMsg: DownloadErrorMsgEnum.ProgramError });
+    }
+  }
+
+  private async handleResult(results: CoursewareDownloadResult[], lessonId: number | string): Promise<void> {
+    if (results.length === 0) {
+      CoursewareLog.error(`_handleResult : 不存在课件数据! resourceId: ${lessonId}`);
+      return;
+    }
+    sourceManager.cacheSourceTypePath(results, lessonId);
+    const model = results.find(({ sourceType }) => sourceType === sourceNameNoMap.AI);
+    if (model) {
+      await sourceManager.handleAISource(model.unzipPath);
+      appState.setState(STATE.ROOM.AI_MODEL_PATH, model.unzipPath);
+    }
+    // Packages that were announced early may still be on their way into their folders.
+    const joined = results.filter(
+      ({ sourceType }) => isHD(sourceType) || sourceType === sourceNameNoMap.COCOS,
+    );
+    await this.runner?.whenUnpacked(joined);
+    await sourceManager.handleCocosAsset(results, lessonId);
+  }
+
+  private tellProgress(event: IFEDownloadEventType, parameters: Parameters = {}): void {
+    const percent = Math.round((this.totalDone / this.total) * 100);
+    if (!Number.isNaN(percent)) this.progress = Math.min(100, percent);
+    this.tell(event, { networkspeed: this.speed, ...parameters });
+  }
+
+  private tellError(parameters: Parameters): void {
+    this.tell(IFEDownloadEventType.downloadError, { errNo: -1, ...parameters });
+    if (!this.config.whenErrorStop) return;
+    setTimeout(() => {
+      CoursewareLog.info('lectureDownload 下载有异常, 主动停止');
+      this.stop();
+    }, STOP_AFTER_ERROR).unref();
+  }
+
+  private tell(event: IFEDownloadEventType, parameters: Parameters): void {
+    const { progress } = this;
+    this.report({ event, parameters: { event, progress, errNo: 0, errType: '', errMsg: '', ...parameters } });
+  }
+
+  private mark(stage: number): void {
+    if (this.config.markPoint) tracingInstance.log(TrackingPoint.CoursewareResult, stage);
+  }
+}
+
+const passed = ({ unzipPath, sourceType, tid }: CoursewareDownloadResult): AllDoneItem => ({
+  path: unzipPath,
+  sourceType,
+  tid,
+  status: ISignalResourceInterceptStatus.PASS,
+});
+
+const failed = ({ targetPath, extData, tid, error }: BatchErrorRecord): AllDoneItem => ({
+  path: targetPath,
+  sourceType: extData.sourceType,
+  tid,
+  status: ISignalResourceInterceptStatus.FAIL,
+  errMsg: error?.message,
+  errType: error?.errType,
+});
+
+/** How many of the packages were on the disk. */
+function cacheStep(results: readonly CoursewareDownloadResult[]): Cache {
+  const cached = results.filter(({ useCache }) => useCache).length;
+  DownloadLog.info('downloadConfig _checkCache: ', cached / results.length);
+  if (cached === 0) return Cache.noCache;
+  return cached === results.length ? Cache.allCache : Cache.someCache;
+}

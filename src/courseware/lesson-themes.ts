@@ -1,0 +1,111 @@
+/** The theme packages of lessons: where each lies, and what pages read of it. */
+import { join } from 'node:path';
+import { existenceKind } from '../base/files/file-system';
+import { ThemeDownloadLog } from '../base/log/logger';
+import { localData } from '../base/store/local-data';
+import { readJSON } from '../base/store/whole-files';
+import { messageOf } from '../base/tools/failures';
+import { pathBelow } from '../network/local-files';
+import { LocalDataKey, THEME_CACHE_CLEAR_MAX, THEMESourceType } from '../vocabulary';
+import type { CoursewareDownloadResult } from './package-records';
+
+type LessonId = number | string;
+type Theme = Pick<CoursewareDownloadResult, 'sourceType' | 'unzipPath'>;
+/** Folders by lesson and source type, as the store keeps them from one run to the next. */
+type StoredThemes = Record<string, Record<string, string> | undefined>;
+
+const keyOf = (id: LessonId, type: number) => `${id}_${type}`;
+const storedThemes = () => (localData.get(LocalDataKey.THEME_CONFIG) ?? {}) as StoredThemes;
+
+export class LiveRoomThemes {
+  private readonly _themeInfo = new Map<string, Theme>();
+  /** Parsed `config.json` files. */
+  private readonly _themeConfig = new Map<string, unknown>();
+
+  /** Every entry into a classroom reads anew what lies on the disk. */
+  _bootstrap(): void {
+    this._stop();
+    ThemeDownloadLog.debug('themeManager bootstrap');
+  }
+
+  _stop(): void {
+    this._themeInfo.clear();
+    this._themeConfig.clear();
+  }
+
+  /** Packages of other kinds are passed over. */
+  _cacheThemeConfig(id: LessonId, theme: Theme): void {
+    const { sourceType, unzipPath } = theme;
+    if (!THEMESourceType.includes(sourceType)) return;
+    const stored = storedThemes();
+    const lesson = { ...stored[id], [sourceType]: unzipPath };
+    const themes = withoutOthers({ ...stored, [id]: lesson }, id);
+    localData.set(LocalDataKey.THEME_CONFIG, themes);
+    ThemeDownloadLog.info('cacheThemePath皮肤设置', JSON.stringify(themes));
+    this._themeInfo.set(keyOf(id, sourceType), theme);
+    this._themeConfig.delete(keyOf(id, sourceType));
+  }
+
+  /** The theme's folder, or an empty text. */
+  _getThemePath(type: number, id: LessonId): string {
+    return this._themeInfo.get(keyOf(id, type))?.unzipPath || storedThemes()[id]?.[type] || '';
+  }
+
+  /** The configuration of each theme type asked for; an empty text for those that have none. */
+  async _getThemeConfig(types: number | readonly number[], id: LessonId): Promise<Record<string, unknown>> {
+    const configs: Record<string, unknown> = {};
+    for (const type of [types].flat()) {
+      if (THEMESourceType.includes(type)) configs[type] = await this.configOf(type, id);
+    }
+    return configs;
+  }
+
+  async _getThemeFileById(name: string, type: number, id: LessonId): Promise<unknown> {
+    const folder = this._getThemePath(type, id);
+    return folder && this._getFileContent(name, folder);
+  }
+
+  async _getOfflineThemeFile(name: string, folder: string): Promise<unknown> {
+    ThemeDownloadLog.debug('_getOfflineThemeFile', name, folder);
+    return this._getFileContent(name, folder);
+  }
+
+  /** An empty text when there is no such file in the folder. Fails for one that isn't JSON. */
+  async _getFileContent(name: string, folder: string, extension = '.json'): Promise<unknown> {
+    const file = pathBelow(folder, name.includes('.json') ? name : name + extension);
+    return file && existenceKind(file) === 'file' ? readJSON(file) : '';
+  }
+
+  private async configOf(type: number, id: LessonId): Promise<unknown> {
+    const key = keyOf(id, type);
+    if (this._themeConfig.has(key)) return this._themeConfig.get(key);
+    const folder = this._getThemePath(type, id);
+    if (!folder) {
+      ThemeDownloadLog.info(`查询皮肤配置  id=${id} sourceType=${type} 此时无配置`);
+      return '';
+    }
+    const file = join(folder, 'config.json');
+    if (existenceKind(file) !== 'file') {
+      ThemeDownloadLog.error(`课程皮肤读取失败,不存在此资源 sourceType=${type}`);
+      return '';
+    }
+    try {
+      const config = await readJSON(file);
+      this._themeConfig.set(key, config);
+      return config;
+    } catch (error) {
+      ThemeDownloadLog.error(`课程皮肤配置读取失败 sourceType=${type}`, messageOf(error));
+      return '';
+    }
+  }
+}
+
+/** One lesson too many clears all but this one. */
+function withoutOthers(themes: StoredThemes, id: LessonId): StoredThemes {
+  const lessons = Object.keys(themes);
+  if (lessons.length <= THEME_CACHE_CLEAR_MAX) return themes;
+  ThemeDownloadLog.info('cacheThemePath皮肤设置 缓存过多的历史课程配置：', lessons, ' 清理完成。');
+  return { [id]: themes[id] };
+}
+
+export const theme = new LiveRoomThemes();

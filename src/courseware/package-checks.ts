@@ -1,0 +1,46 @@
+/** Whether a package that lies on the disk can be used. Nothing here fails: every outcome is an answer. */
+import { stat } from 'node:fs/promises';
+import { downloadProcess } from '../downloads/download-process';
+import { ICheckerStatus } from '../vocabulary';
+
+export interface CheckResult {
+  status: ICheckerStatus;
+  /** Empty for a good one. */
+  message: string;
+}
+
+const DAY = 86_400_000;
+/** In days. */
+const ZIP_EXPIRES = 60;
+
+const fail = (message: string): CheckResult => ({ status: ICheckerStatus.FAIL, message });
+const GOOD: CheckResult = { status: ICheckerStatus.SUCCESS, message: '' };
+
+export async function FILE_SIZE_CHECKER(path: string | undefined): Promise<CheckResult> {
+  if (!path) return fail('pathStr not found');
+  try {
+    const found = await stat(path);
+    if (!found.isFile()) return fail('file not found');
+    return found.size > 0 ? GOOD : fail('file is Empty');
+  } catch (error) {
+    const { code = '' } = error as NodeJS.ErrnoException;
+    return fail(['ENOENT', 'ENOTDIR'].includes(code) ? 'file not found' : 'find file error');
+  }
+}
+
+/** Whether the file is older than so many days, or can't be looked at. */
+export async function CHECK_FILE_MTIME(path: string, days: number): Promise<boolean> {
+  const found = await stat(path).catch(() => undefined);
+  return !found || found.mtimeMs + days * DAY < Date.now();
+}
+
+export async function CHECK_ZIP_MD5(path: string, md5: string | undefined): Promise<CheckResult> {
+  const presence = await FILE_SIZE_CHECKER(path);
+  if (presence.status !== ICheckerStatus.SUCCESS) return presence;
+  if (await CHECK_FILE_MTIME(path, ZIP_EXPIRES)) return fail('File expired');
+  const actual = await downloadProcess.run('digest', path).catch(() => 'error');
+  return actual === md5 ? GOOD : { status: ICheckerStatus.NOEQUAL, message: wrongDigest(path, md5, actual) };
+}
+
+export const wrongDigest = (path: string, expected: string | undefined, actual: string) =>
+  `MD5校验失败：${expected}!== ${actual} (${path})`;

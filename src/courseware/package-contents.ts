@@ -1,0 +1,76 @@
+/** What is done to some packages after they are unpacked. */
+import { readdir, readFile } from 'node:fs/promises';
+import { join, relative, sep } from 'node:path';
+import { deCryptoDEC } from '../base/files/resource-decryption';
+import { copyFile } from '../base/files/tree-copies';
+import { CoursewareLog } from '../base/log/logger';
+import { writeWhole } from '../base/store/whole-files';
+import { messageOf } from '../base/tools/failures';
+import { AI_DECRYPTO_KEY, APP_USER_LOCAL_LECTURE_PATH } from '../config';
+
+const isInLectureFolder = (folder: string) => {
+  const [first] = relative(APP_USER_LOCAL_LECTURE_PATH, folder).split(sep);
+  return Boolean(first) && first !== '..' && !first!.includes(':');
+};
+
+/** Once for each freshly unpacked AI package: a second time would garble it. Folders below it are left as they are. */
+export async function decryptoAISource(folder: string): Promise<'success' | 'failed'> {
+  if (!isInLectureFolder(folder)) return 'failed';
+  const entries = await readdir(folder, { withFileTypes: true }).catch(error => {
+    if (error.code === 'ENOENT') return [];
+    throw error;
+  });
+  const encrypted = entries.filter(entry => entry.isFile() && /\.(txt|json)/.test(entry.name));
+  const outcomes: boolean[] = [];
+  for (const { name } of encrypted) outcomes.push(await decryptFile(join(folder, name)));
+  return outcomes.every(Boolean) ? 'success' : 'failed';
+}
+
+async function decryptFile(path: string): Promise<boolean> {
+  let text: string;
+  try {
+    const plain = deCryptoDEC((await readFile(path)).toString('base64'), AI_DECRYPTO_KEY);
+    text = Buffer.from(plain, 'base64').toString('utf8');
+  } catch (error) {
+    CoursewareLog.error(' AI解密失败 ', messageOf(error));
+    return false;
+  }
+  try {
+    await writeWhole(path, text);
+    CoursewareLog.info('AI资源解密写入成功', path, Date.now());
+    return true;
+  } catch (error) {
+    CoursewareLog.error('AI资源解密写入失败', path, messageOf(error));
+    return false;
+  }
+}
+
+interface Unpacked {
+  unzipPath: string;
+}
+
+/** Copies the one entry of each HD package into the game engine's assets. */
+export async function handleHDSource(packages: readonly Unpacked[], engine: Unpacked): Promise<void> {
+  for (const { unzipPath } of packages) {
+    const names = await entriesOf(unzipPath);
+    const [first] = names.toSorted((a, b) => (a.toLowerCase() < b.toLowerCase() ? -1 : 1));
+    if (!first) {
+      CoursewareLog.info('coco移包 发现包内无文件或者文件夹', unzipPath, names);
+      continue;
+    }
+    const [from, to] = [join(unzipPath, first), join(engine.unzipPath, 'assets', first)];
+    await copyFile(from, to, { overwrite: true }).catch(error =>
+      console.log('移动cocos 包失败', error, from, to),
+    );
+  }
+}
+
+async function entriesOf(folder: string): Promise<string[]> {
+  try {
+    return await readdir(folder);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
+    console.log('make path failed', folder);
+    return [];
+  }
+}

@@ -1,0 +1,124 @@
+/** Fetches the packages of coming lessons ahead of class, lesson after lesson, and leaves them packed. */
+import { inBackground } from '../base/log/background';
+import { DownloadLog } from '../base/log/logger';
+import { IPreDownloadStatus, type ServerSourceItem } from '../vocabulary';
+import { BatchTaskRunner } from './batch-task-runner';
+import { checkDiskSpace } from './disk-space';
+import type { CoursewareDownloadItem } from './package-records';
+import { sourceManager } from './source-manager';
+
+export interface PreDownloadLesson {
+  id: number | string;
+  lecture?: ServerSourceItem[];
+  /** The two lists below hold the lesson's packages, unless both are empty. */
+  resourceSplitConfig?: unknown;
+  softwarePackageList?: ServerSourceItem[];
+  resourcePackageList?: ServerSourceItem[];
+}
+
+export interface PreDownloadReport {
+  id: number;
+  status: IPreDownloadStatus;
+}
+
+const BATCH = { ignoreZip: true, whenErrorStop: false, parallel: 2, timeout: 30_000 };
+/** Zips and what comes out of them need so many times the size of the zips. */
+const ROOM_FACTOR = 4;
+const READY_RETRY = 1000;
+const MOST_READY_RETRIES = 10;
+
+export class PreDownload {
+  private _ready = false;
+  private readyRetries = 0;
+  private readyTimer: NodeJS.Timeout | undefined;
+  /** The one under way is the first. */
+  private downloadQueue: PreDownloadLesson[] = [];
+  private running: { id: number; runner: BatchTaskRunner } | undefined;
+  private fnCB: (report: PreDownloadReport) => void = () => {};
+
+  /** A student has signed in. */
+  _bootstrap(): void {
+    this._ready = true;
+    DownloadLog.debug('runPreDownload ready');
+  }
+
+  /** Takes the place of an earlier request; the lesson that was under way for it gets no report. */
+  startPreDownload(list: readonly PreDownloadLesson[], report: (report: PreDownloadReport) => void): void {
+    this.fnCB = report;
+    this.downloadQueue = [...list];
+    this.tryNext(true);
+  }
+
+  /** Without a report; the queue stands still until the next request. */
+  async stopPreDownload(id?: number | string): Promise<true> {
+    if (id === undefined || Number(id) === this.running?.id) {
+      this.running?.runner.stop();
+      this.running = undefined;
+    }
+    return true;
+  }
+
+  /** Ends all, and reports the lesson that was under way. */
+  stop(): void {
+    const id = this.running?.id ?? 0;
+    this.running?.runner.stop();
+    this.downloadQueue = [];
+    this.finished(id, IPreDownloadStatus.STOP);
+  }
+
+  private tryNext(immediate = false): void {
+    clearTimeout(this.readyTimer);
+    if (this._ready) {
+      if (immediate) void this.stopPreDownload();
+      const [lesson] = this.downloadQueue;
+      if (lesson) inBackground('packages ahead of class', this.run(lesson));
+    } else if (this.downloadQueue.length > 0 && this.readyRetries < MOST_READY_RETRIES) {
+      this.readyTimer = setTimeout(() => {
+        this.readyRetries += 1;
+        this.tryNext(immediate);
+      }, READY_RETRY).unref();
+    }
+  }
+
+  private async run(lesson: PreDownloadLesson): Promise<void> {
+    const id = Number(lesson.id);
+    const items = itemsOf(lesson);
+    DownloadLog.info('runPreDownload', id, items.map(({ extData }) => extData.sourceType).join(','));
+    const canStart = items.length > 0 && (await hasRoomFor(items));
+    // Another request may have come meanwhile.
+    if (this.downloadQueue[0] !== lesson) return;
+    if (!canStart) return this.finished(id, IPreDownloadStatus.FAIL);
+    // The first failure or the end tells how the lesson went; what the batch does afterwards is nobody's concern.
+    const finish = (status: IPreDownloadStatus) => {
+      if (this.running?.runner === runner) this.finished(id, status);
+    };
+    const runner = new BatchTaskRunner(items, BATCH, {
+      onError: () => finish(IPreDownloadStatus.FAIL),
+      onEnd: () => finish(IPreDownloadStatus.SUCCESS),
+    });
+    this.running = { id, runner };
+    await runner.start();
+  }
+
+  private finished(id: number, status: IPreDownloadStatus): void {
+    this.running = undefined;
+    this.downloadQueue.shift();
+    this.fnCB({ id, status });
+    this.tryNext();
+  }
+}
+
+function itemsOf(lesson: PreDownloadLesson): CoursewareDownloadItem[] {
+  const { id, lecture, resourceSplitConfig, softwarePackageList = [], resourcePackageList = [] } = lesson;
+  const split = resourceSplitConfig ? [...softwarePackageList, ...resourcePackageList] : [];
+  const layout = { reSourceSplit: Boolean(resourceSplitConfig), hdSourceCopy: false };
+  const items = sourceManager.formatSourceData(split.length > 0 ? split : lecture, id, layout);
+  return [...new Map(items.map(item => [item.fullPath, item])).values()];
+}
+
+function hasRoomFor(items: readonly CoursewareDownloadItem[]): Promise<boolean> {
+  const kilobytes = items.reduce((sum, { resourceSize }) => sum + (resourceSize || 0), 0);
+  return kilobytes === 0 ? Promise.resolve(true) : checkDiskSpace((kilobytes * ROOM_FACTOR) / 1024);
+}
+
+export const preDownload = new PreDownload();

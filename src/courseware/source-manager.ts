@@ -1,0 +1,226 @@
+/** Where the packages of a lesson go, and where they are: from the service's list to the folders that pages open. */
+import { rm } from 'node:fs/promises';
+import { dirname, join, sep } from 'node:path';
+import { numberOf } from '../base/class-data/source-types';
+import { isPlainName } from '../base/files/plain-names';
+import { DownloadLog } from '../base/log/logger';
+import { appState, STATE } from '../base/store/state-hub';
+import { messageOf } from '../base/tools/failures';
+import { APP_USER_LOCAL_DOWNLOAD_PATH, APP_USER_LOCAL_LECTURE_PATH } from '../config';
+import {
+  PCIgnoreSourceType,
+  type RuntimeContainerConf,
+  type ServerSourceItem,
+  type SourceTypePathEntry,
+  sourceNameNoMap,
+  UNKNOWN_SOURCE_TYPE,
+} from '../vocabulary';
+import { getDiskSize } from './disk-space';
+import { decryptoAISource, handleHDSource } from './package-contents';
+import type { CoursewareDownloadItem, CoursewareDownloadResult } from './package-records';
+import {
+  findSourceFromCode,
+  isCocos,
+  isCode,
+  isHD,
+  isSource,
+  queryContainerNameByType,
+  querySourceRangeNameByType,
+} from './source-rules';
+
+type LessonId = number | string;
+
+/** How a lesson's packages lie on the disk. */
+export interface LessonLayout {
+  /** Each HD package has a folder and is copied into the game engine; otherwise all share one, which the engine loads. */
+  hdSourceCopy?: boolean;
+  /** Each question's resources have a folder. */
+  reSourceSplit?: boolean;
+}
+
+type LessonPaths = Record<string, SourceTypePathEntry>;
+
+const { H5SOURCE, AI, UI_CONFIG, COCOS, CONTAINER_SHULT_GRID } = sourceNameNoMap;
+const HD = 'HD';
+
+const folder = (...names: string[]) => join(...names) + sep;
+
+export class SourceManager {
+  readonly zipPath = APP_USER_LOCAL_DOWNLOAD_PATH;
+  readonly lecturePath = APP_USER_LOCAL_LECTURE_PATH;
+  private readonly layouts = new Map<string, LessonLayout>();
+  private readonly sourceTypePathCache = new Map<string, LessonPaths>();
+
+  formatSourceData(
+    items: readonly ServerSourceItem[] | undefined,
+    lessonId: LessonId,
+    layout: LessonLayout = {},
+  ): CoursewareDownloadItem[] {
+    if (!items?.length) return [];
+    this.layouts.set(String(lessonId), layout);
+    return items
+      .filter(({ sourceType }) => !PCIgnoreSourceType.includes(numberOf(sourceType)))
+      .map(item => this.formatItem(item, String(lessonId), layout));
+  }
+
+  /** Remembers where a run has unpacked the lesson's packages, beside what earlier runs have. */
+  cacheSourceTypePath(results: readonly CoursewareDownloadResult[], lessonId?: LessonId): LessonPaths {
+    if (!lessonId) {
+      console.log('cacheSourceTypePath no id input!!!');
+      return {};
+    }
+    const id = String(lessonId);
+    const { hdSourceCopy } = this.layoutOf(id);
+    const paths: LessonPaths = { ...this.sourceTypePathCache.get(id) };
+    for (const result of results) {
+      if (!isHD(result.sourceType)) paths[result.sourceType] = this.entryOf(result, id);
+    }
+    if (!hdSourceCopy) paths[HD] = { path: this.makeHDPath(id), sourceTypeName: HD, sourceType: 0 };
+    this.sourceTypePathCache.set(id, paths);
+    return paths;
+  }
+
+  getSourceTypePathCache(lessonId: LessonId): LessonPaths | undefined {
+    return this.sourceTypePathCache.get(String(lessonId));
+  }
+
+  /** The programs of a lesson with their resources, in the order in which their containers are stacked. */
+  getNowRuntimeContainerConf(lessonId: LessonId): RuntimeContainerConf[] {
+    try {
+      const paths = this.getSourceTypePathCache(lessonId) ?? {};
+      const containers = Object.keys(paths)
+        .map(Number)
+        .filter(type => isCode(type) || isCocos(type) || type === CONTAINER_SHULT_GRID)
+        .sort((a, b) => a - b)
+        .map(type => this.containerOf(type, paths, String(lessonId)));
+      DownloadLog.info('getNowRuntimeContainerConf', containers);
+      return containers;
+    } catch (error) {
+      DownloadLog.error('getNowRuntime error', messageOf(error));
+      return [];
+    }
+  }
+
+  /** What pages are told of a finished run. */
+  makeSourcePathData2FE(
+    results: readonly CoursewareDownloadResult[],
+    lessonId: LessonId,
+  ): { uiPackagePath: string; AIModelPath: string } {
+    const paths = this.getSourceTypePathCache(lessonId);
+    const pathOf = (type: number) =>
+      (paths ? paths[type]?.path : results.find(({ sourceType }) => sourceType === type)?.unzipPath) ?? '';
+    const AIModelPath = pathOf(AI);
+    if (AIModelPath) appState.setState(STATE.ROOM.AI_MODEL_PATH, AIModelPath);
+    return { uiPackagePath: pathOf(UI_CONFIG), AIModelPath };
+  }
+
+  async handleAISource(unzipPath: string): Promise<boolean> {
+    return decryptoAISource(unzipPath).then(
+      () => true,
+      () => false,
+    );
+  }
+
+  /** Puts the HD packages into the game engine, where the lesson's layout wants copies. */
+  async handleCocosAsset(results: readonly CoursewareDownloadResult[], lessonId: LessonId): Promise<void> {
+    const engine = results.find(({ sourceType }) => sourceType === COCOS);
+    if (!engine || !this.layoutOf(lessonId).hdSourceCopy) return;
+    await handleHDSource(
+      results.filter(({ sourceType }) => isHD(sourceType)),
+      engine,
+    );
+  }
+
+  makeHDPath(lessonId: LessonId): string {
+    return folder(this.lecturePath, String(lessonId), `${HD}_${lessonId}`);
+  }
+
+  /** All packages of all lessons. */
+  async removeSourceCache(): Promise<void> {
+    await rm(this.lecturePath, { recursive: true, force: true });
+    await rm(this.zipPath, { recursive: true, force: true });
+  }
+
+  /** Free megabytes where the packages go. */
+  getCacheDiskSpace(): Promise<number> {
+    return getDiskSize();
+  }
+
+  private layoutOf(lessonId: LessonId): LessonLayout {
+    return this.layouts.get(String(lessonId)) ?? { hdSourceCopy: true };
+  }
+
+  private formatItem(item: ServerSourceItem, id: string, layout: LessonLayout): CoursewareDownloadItem {
+    const sourceType = numberOf(item.sourceType) || UNKNOWN_SOURCE_TYPE;
+    const digest = item.digest || item.md5 || '';
+    const fileName = `${digest}.zip`;
+    const targetPath = join(this.zipPath, String(sourceType));
+    const isShared = isHD(sourceType) && !layout.hdSourceCopy;
+    const isSplit = Boolean(layout.reSourceSplit) && isSource(sourceType);
+    const hasOwnFolder = isSplit && item.tid !== undefined;
+    const inLesson = hasOwnFolder ? join(String(sourceType), String(item.tid)) : `${sourceType}_${digest}`;
+    // A name that leads elsewhere has no place on the disk: its package fails before it is asked for.
+    const isSafe = [id, digest, ...(hasOwnFolder ? [String(item.tid)] : [])].every(isPlainName);
+    const own = isSafe ? join(this.lecturePath, id, inLesson) : '';
+    const targetUnzipPath = isShared && isSafe ? this.makeHDPath(id) : own;
+    return {
+      url: item.cdnUrlList?.length
+        ? item.cdnUrlList.map(entry => (typeof entry === 'string' ? entry : entry.url))
+        : [item.url as string],
+      targetPath,
+      fileName,
+      extData: {
+        ...item,
+        sourceType,
+        sourceTypeName: querySourceRangeNameByType(sourceType),
+        unzipRemovePath: !isShared,
+        tag_id: id,
+      },
+      fullPath: join(targetPath, fileName),
+      targetUnzipPath,
+      tid: item.tid,
+      sourceRootPath: isSplit ? folder(this.lecturePath, id) : targetUnzipPath,
+      resourceSplitConfig: Boolean(layout.reSourceSplit),
+      resourceSize: item.resourceSize,
+    };
+  }
+
+  private entryOf(result: CoursewareDownloadResult, id: string): SourceTypePathEntry {
+    const { sourceType, sourceTypeName, sourceRootPath, unzipPath, resourceSplitConfig } = result;
+    const { reSourceSplit } = this.layoutOf(id);
+    const isQuestions = sourceType === H5SOURCE && reSourceSplit;
+    const ownPath = isSource(sourceType) ? sourceRootPath : unzipPath;
+    return {
+      path: isQuestions ? this.h5Root(id) : ownPath,
+      sourceTypeName,
+      sourceType,
+      resourceSplitConfig: sourceType === H5SOURCE ? Boolean(reSourceSplit) : resourceSplitConfig,
+    };
+  }
+
+  private h5Root(id: string): string {
+    return folder(this.lecturePath, id, String(H5SOURCE));
+  }
+
+  private containerOf(type: number, paths: LessonPaths, id: string): RuntimeContainerConf {
+    const entry = paths[type]!;
+    const source = findSourceFromCode(type);
+    const resources = source === undefined ? undefined : paths[source]?.path;
+    const containerName = queryContainerNameByType(type);
+    if (!isCocos(type)) {
+      const beside = source === undefined ? '' : folder(dirname(entry.path));
+      return { ...entry, resourcePath: resources || beside, containerName };
+    }
+    const { hdSourceCopy, reSourceSplit } = this.layoutOf(id);
+    return {
+      ...entry,
+      resourcePath: resources || (reSourceSplit ? this.h5Root(id) : ''),
+      containerName,
+      ...(paths[HD] && { hdSourcePath: paths[HD].path }),
+      hdSourceCopy: Boolean(hdSourceCopy),
+      resourceSplitConfig: Boolean(reSourceSplit),
+    };
+  }
+}
+
+export const sourceManager = new SourceManager();

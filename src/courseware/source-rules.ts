@@ -1,0 +1,106 @@
+/** Which source types belong together, who shows them, and what they are called. */
+import { join, normalize } from 'node:path';
+import { isCocos, isCode, isInRange, numberOf, type SourceType } from '../base/class-data/source-types';
+import { renderProtocol, STATIC_COMMON_RESOURCE_PATH } from '../config';
+import {
+  ContainerName,
+  PCIgnoreSourceType,
+  permanentContainerSourceType,
+  type SourceTypeName,
+  sourceNameNoMap,
+  sourceTypeConfig,
+  sourceTypeRangeMap,
+  WhenErrorIgnoreSource,
+} from '../vocabulary';
+
+export { isCocos, isCode, isHD, isInRange, isSource } from '../base/class-data/source-types';
+
+export const isCocosH5SOURCE = (type: SourceType) => numberOf(type) === sourceNameNoMap.H5SOURCE;
+/** Its container stays for the whole class. */
+export const isPermanent = (type: SourceType) => permanentContainerSourceType.includes(numberOf(type));
+/** The lesson goes on without it, and nobody is told. */
+export const checkSourceTypeErrorCanIgnore = (type: SourceType) =>
+  WhenErrorIgnoreSource.includes(numberOf(type));
+
+type Types = readonly SourceType[];
+
+export const findNowContainers = (types: Types) => types.filter(type => isCode(type) || isCocos(type));
+export const findNowCocosContainers = (types: Types) => types.filter(isCocos);
+export const findNowContainersWithoutCocos = (types: Types) =>
+  types.filter(type => isCode(type) && !isCocos(type));
+/** Those that this client has a use for. */
+export const sourceType = (types: Types) =>
+  types.filter(type => !PCIgnoreSourceType.includes(numberOf(type)));
+
+/** The type's own name, or that of its range. */
+export function querySourceRangeNameByType(type: SourceType): string {
+  const range = Object.entries(sourceTypeRangeMap).find(([, bounds]) => isInRange(type, bounds));
+  return sourceTypeConfig[numberOf(type)] ?? range?.[0] ?? 'common';
+}
+
+/** "UI_CONFIG" is 9, "CODE_115" is 115. */
+export function querySourceTypeByAlias(alias: string): number | undefined {
+  if (Object.hasOwn(sourceNameNoMap, alias)) return sourceNameNoMap[alias as SourceTypeName];
+  const [, digits] = /^(?:CODE|SOURCE)_(\d+)/.exec(alias) ?? [];
+  return digits === undefined ? undefined : Number(digits);
+}
+
+const PAIRS = [
+  ['CODE', 'SOURCE'],
+  ['VRELL_CODE', 'VRELL_SOURCE'],
+  ['COLLAGE_CODE', 'COLLAGE_SOURCE'],
+] as const;
+
+/** The type of the resources that a program shows. */
+export function findSourceFromCode(type: SourceType): number | undefined {
+  const number = numberOf(type);
+  for (const [code, source] of PAIRS) {
+    const [first] = sourceTypeRangeMap[code];
+    if (isInRange(number, sourceTypeRangeMap[code])) return sourceTypeRangeMap[source][0] + number - first;
+  }
+  if (isCocos(number)) return sourceNameNoMap.H5SOURCE;
+  // This one brings its resources itself.
+  return number === sourceNameNoMap.CONTAINER_SHULT_GRID ? number : undefined;
+}
+
+const CONTAINER_NAMES: Readonly<Record<number, string>> = {
+  [sourceNameNoMap.COCOS]: ContainerName.courseContainer,
+  [sourceNameNoMap.COCOSAI]: ContainerName.courseContainer,
+  [sourceNameNoMap.CONTAINER_SHULT_GRID]: ContainerName.shultContainer,
+  [sourceNameNoMap.CONTAINER_VRELL_PYTHON]: ContainerName.vrellContainer,
+  [sourceNameNoMap.CONTAINER_GGB]: ContainerName.ggbContainer,
+  [sourceNameNoMap.CONTAINER_NOBOOK]: ContainerName.nobookContainer,
+  [sourceNameNoMap.CONTAINER_COLLAGE]: ContainerName.collage,
+};
+
+export function queryContainerNameByType(type: SourceType): string {
+  const number = numberOf(type);
+  return CONTAINER_NAMES[number] ?? (isCode(number) ? `CODE_${number}` : '');
+}
+
+export interface LocalFEResource {
+  sourceType: number;
+  sourceTypeName: string;
+  /** Both addresses are one. */
+  path: string;
+  resourcePath: string;
+  localPath?: string;
+}
+
+/** Fronts that ship with the client and stand in a lesson's list like downloaded ones. */
+export function getLocalFEResource(): LocalFEResource[] {
+  const front = (sourceType: number, sourceTypeName: string, path = '', folder = ''): LocalFEResource => ({
+    sourceType,
+    sourceTypeName,
+    path,
+    resourcePath: path,
+    ...(folder && { localPath: join(STATIC_COMMON_RESOURCE_PATH, folder) }),
+  });
+  return [
+    // Pages know this address in the form that a path takes on their system.
+    front(9993, 'H5_COMMON_UI_AI_V1', normalize(renderProtocol.commonUI_AI), 'common_ui_ai_v1'),
+    front(9994, 'COMMON_UI_MIX_ROOM', renderProtocol.commonUI_ENHANCED, 'COMMON_UI_MIX_ROOM'),
+    front(9991, 'H5_INTERACTION'),
+    front(9992, 'CLIENT_STATICS'),
+  ];
+}
