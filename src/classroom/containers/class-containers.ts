@@ -9,6 +9,7 @@ import {
   type HookReport,
   type SignalConsumeConfig,
 } from '../../containers';
+import { isPermanent } from '../../courseware/source-rules';
 import { countDispatchLog, signInstance } from '../../monitoring/reports/reports';
 import type { Page } from '../../shell/types';
 import { parseDeepData } from '../../signalling/frames';
@@ -22,7 +23,6 @@ import {
   SignLogCode,
   SP_EVENT,
 } from '../../vocabulary';
-import { isPermanent } from '../../courseware/source-rules';
 import { HeldSignals } from './held-signals';
 import type { ZozodAdHostWindowAdaptor } from './host-window';
 import { OpenQuestions } from './open-questions';

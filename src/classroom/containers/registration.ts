@@ -1,8 +1,8 @@
 /** How a package of the lesson is registered as a container, and what its page is told at every start. */
 import { sep } from 'node:path';
 import type { ContainerConfig, HostWindowAdaptor } from '../../containers';
-import type { LectureRoomConfig, RuntimeContainerConf } from '../../vocabulary';
 import { isCocos } from '../../courseware/source-rules';
+import type { LectureRoomConfig, RuntimeContainerConf } from '../../vocabulary';
 
 /** Containers are stacked from here on, in the order of their packages. */
 const FIRST_LAYER = 3990;
