@@ -3,6 +3,7 @@ import { join, sep } from 'node:path';
 import { SignalManagerLog } from '../../base/log/logger';
 import { isMac } from '../../base/tools/environment';
 import type { ContainerTaskError } from '../../containers';
+import { isCocos } from '../../courseware/source-rules';
 import type { Transferable, Unsubscribe } from '../../shell/types';
 import { SignalStore } from '../../signalling';
 import {
@@ -14,7 +15,6 @@ import {
   type RuntimeContainerConf,
   sourceNameNoMap,
 } from '../../vocabulary';
-import { isCocos } from '../../windows/source-kinds';
 import type { ZozodAdContainerManager } from '../containers/container-manager';
 import type { MainWindow } from '../rooms/main-window';
 

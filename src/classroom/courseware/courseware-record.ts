@@ -1,0 +1,197 @@
+/** The courseware part of a class's data, as the service sends it, made into the record that downloads and pages take. */
+import { type ServerSourceItem, sourceNameNoMap } from '../../vocabulary';
+
+export interface PreloadingCourse {
+  /** The first is the room that this entry is for. */
+  liveRoomIdList: (number | string)[];
+  /** 1: the courseware comes as a list of packages for the game engine. */
+  groupV2PKGray?: number;
+  sourceList: ServerSourceItem[];
+  /** 1: the courseware is opened from the network. */
+  coursewareDisasterFlag?: number;
+  coursewareUrl?: string;
+  coursewareOnlineUrl?: string;
+  onlineHdResourcePath?: string;
+  /** Set when the lecture comes as several zips. */
+  lectureSwitch?: unknown;
+  lectureZips?: { url: string; md5: string; filename: string; resourceSize?: number }[];
+  /** The main one among them. */
+  lectureZipMd5?: string;
+  cocosSourceList?: ServerSourceItem[];
+  totalResourceSize?: number;
+  resourceSplitConfig?: unknown;
+  resourcePackageList?: ServerSourceItem[];
+  softwarePackageList?: ServerSourceItem[];
+  downloadVolume?: number;
+  lastSendTid?: number | string;
+}
+
+export interface Preloading {
+  courseWare: PreloadingCourse[];
+  coursewareCdnUrlListSwitch?: number;
+}
+
+export interface PackagePlace {
+  url?: string;
+  md5?: string;
+  cdnUrlList?: ServerSourceItem['cdnUrlList'];
+  resourceSize?: number;
+}
+
+/** One room's courseware. */
+export interface CoursewareResource {
+  resourceId: number | string;
+  courseware?: unknown;
+  cocosResource?: unknown;
+  lbkCourseware?: ServerSourceItem[];
+  uiConfig?: { data?: PackagePlace & { percentage?: number } };
+  lbkSignal?: { url: string; md5: string; resourceSize?: number };
+  /** Only pages send it. */
+  sourceList?: ServerSourceItem[];
+  totalResourceSize?: number;
+  resourceSplitConfig?: unknown;
+  resourcePackageList?: ServerSourceItem[];
+  softwarePackageList?: ServerSourceItem[];
+  downloadVolume?: number;
+  lastSendTid?: number | string;
+}
+
+export interface CoursewareResourceSet {
+  dataComplated: boolean;
+  /** The room that the student enters. */
+  curResourceId: number | string;
+  resource: CoursewareResource[];
+  userData: string;
+  coursewareCdnUrlListSwitch: boolean;
+}
+
+const ON = 1;
+/** An item whose program runs on the game engine. */
+const APP_FOR_ENGINE = 2;
+const { CODE: PROGRAM, H5SOURCE: LECTURE, UI_CONFIG, LBP_SIGNAL } = sourceNameNoMap;
+
+/** What the other record lacks stays away from the new one too. */
+const sizeOf = <Key extends string>(record: Partial<Record<Key, number>>, key: Key) =>
+  key in record ? ({ [key]: record[key] } as Partial<Record<Key, number>>) : {};
+
+const firstOf = (items: readonly ServerSourceItem[], type: number) =>
+  items.find(({ sourceType }) => sourceType === type);
+
+const placeOf = (item: ServerSourceItem): PackagePlace => ({
+  url: item.url,
+  md5: item.digest,
+  cdnUrlList: item.cdnUrlList || [],
+  ...sizeOf(item, 'resourceSize'),
+});
+
+/** Serves one formatting. */
+export class courseWareData {
+  private readonly set: CoursewareResourceSet = {
+    dataComplated: false,
+    curResourceId: 0,
+    resource: [],
+    userData: '',
+    coursewareCdnUrlListSwitch: false,
+  };
+
+  /** Never fails: an entry that can't be read ends the list. */
+  coursewareDataFormat(curLiveRoomId: number | string, preloading: Preloading): CoursewareResourceSet {
+    this.set.curResourceId = curLiveRoomId;
+    try {
+      for (const course of preloading.courseWare) this.set.resource.push(this.resourceOf(course));
+      this.set.coursewareCdnUrlListSwitch = preloading.coursewareCdnUrlListSwitch === ON;
+    } catch (error) {
+      console.error('[格式化课件数据]: 出错了', error);
+    }
+    this.set.dataComplated = true;
+    return this.set;
+  }
+
+  private resourceOf(course: PreloadingCourse): CoursewareResource {
+    const { sourceList, groupV2PKGray, liveRoomIdList } = course;
+    const packages =
+      groupV2PKGray === ON
+        ? { cocosResource: formatCoCosResource(course) }
+        : { lbkCourseware: sourceList, uiConfig: formatUiConfig(sourceList) };
+    return {
+      resourceId: liveRoomIdList[0] || this.set.curResourceId,
+      courseware: formatCourseWare(course),
+      ...packages,
+      lbkSignal: getSignalUrl(sourceList),
+      ...sizeOf(course, 'totalResourceSize'),
+      ...getResourceSplit(course),
+    };
+  }
+}
+
+const formatCourseWare = (course: PreloadingCourse) => ({
+  online: course.coursewareDisasterFlag === ON,
+  onlineUrl: course.coursewareUrl,
+  app: formatCourseWareApp(course),
+  data: formatCourseWareData(course),
+});
+
+function formatCourseWareApp({ sourceList, coursewareOnlineUrl, onlineHdResourcePath }: PreloadingCourse) {
+  const program = firstOf(sourceList, PROGRAM);
+  if (!program) return {};
+  const isForEngine = program.appType === APP_FOR_ENGINE;
+  return {
+    onlineUrl: isForEngine ? onlineHdResourcePath : coursewareOnlineUrl,
+    ...placeOf(program),
+    version: String(program.h5AppVersion),
+    type: isForEngine ? 'cocos' : 'h5',
+    percentage: 10,
+  };
+}
+
+function formatCourseWareData({ sourceList, coursewareUrl, ...course }: PreloadingCourse) {
+  const lecture = firstOf(sourceList, LECTURE);
+  if (!lecture) return undefined;
+  const record = { onlineUrl: coursewareUrl, percentage: 50, ...placeOf(lecture) };
+  if (!course.lectureSwitch) return record;
+  const zips = course.lectureZips!;
+  const main = zips.findLast(({ md5 }) => md5 === course.lectureZipMd5)!;
+  return { ...record, url: main.url, md5: main.md5, fragment: formatFragment(zips) };
+}
+
+const formatFragment = (zips: NonNullable<PreloadingCourse['lectureZips']>) => ({
+  fragmentZips: zips.map(zip => ({
+    url: zip.url,
+    md5: zip.md5,
+    name: zip.filename,
+    ...sizeOf(zip, 'resourceSize'),
+  })),
+});
+
+const formatCoCosResource = ({ cocosSourceList = [] }: PreloadingCourse) => ({
+  cocosResourceList: cocosSourceList.map(item => ({
+    ...placeOf(item),
+    packageType: item.packageType,
+    subPackagePath: item.subPackagePath,
+  })),
+});
+
+function formatUiConfig(sourceList: readonly ServerSourceItem[]): CoursewareResource['uiConfig'] {
+  const item = firstOf(sourceList, UI_CONFIG);
+  if (!item?.url) return { data: { percentage: 0, url: '', md5: '', cdnUrlList: [] } };
+  return { data: { percentage: 20, ...placeOf(item) } };
+}
+
+function getSignalUrl(sourceList: readonly ServerSourceItem[]): { url: string; md5: string } {
+  const { url = '', digest = '' } = firstOf(sourceList, LBP_SIGNAL) ?? {};
+  return { url, md5: digest };
+}
+
+function getResourceSplit(course: PreloadingCourse): Partial<CoursewareResource> {
+  if (!('resourceSplitConfig' in course)) return {};
+  const { resourceSplitConfig, resourcePackageList, softwarePackageList, downloadVolume, lastSendTid } =
+    course;
+  if (!resourceSplitConfig) return { resourceSplitConfig };
+  return {
+    resourceSplitConfig,
+    resourcePackageList: resourcePackageList || [],
+    softwarePackageList: softwarePackageList || [],
+    downloadVolume,
+    lastSendTid,
+  };
+}

@@ -1,0 +1,80 @@
+/** Which packages a lesson needs, and which of them first. */
+import { messageOf } from '../../base/tools/failures';
+import type { CoursewareDownloadItem } from '../../courseware/package-records';
+import { querySourceTypeByAlias } from '../../courseware/source-rules';
+import type { ServerSourceItem } from '../../vocabulary';
+import type { CoursewareResource, CoursewareResourceSet, PackagePlace } from './courseware-record';
+
+export interface LessonSourceLists {
+  /** The lesson in one list, for lessons that aren't split. */
+  sourceList: ServerSourceItem[];
+  /** Programs; a split lesson needs all of them before it begins. */
+  softwarePackageList: ServerSourceItem[];
+  /** One package for each question. */
+  resourcePackageList: ServerSourceItem[];
+  /** The question that the class has come to. */
+  lastSendTid?: number | string;
+  resourceSplitConfig?: unknown;
+  /** Percent of the questions' packages that are fetched before class. */
+  downloadVolume?: number;
+  curResourceId: string;
+}
+
+/** What pages and the class's data have in common. */
+export type LessonData = Pick<CoursewareResourceSet, 'resource' | 'curResourceId'>;
+
+/** Fails for data without a record for the current room. */
+export function formatOriginResource({ resource, curResourceId }: LessonData): LessonSourceLists {
+  const room = resource.find(({ resourceId }) => resourceId === curResourceId);
+  if (!room) throw new Error(`no courseware for the room ${curResourceId}`);
+  const { softwarePackageList, resourcePackageList, lastSendTid, resourceSplitConfig, downloadVolume } = room;
+  return {
+    sourceList: room.sourceList?.length ? room.sourceList : formatOldVersion(room),
+    softwarePackageList: softwarePackageList ?? [],
+    resourcePackageList: resourcePackageList ?? [],
+    lastSendTid,
+    resourceSplitConfig,
+    downloadVolume,
+    curResourceId: String(curResourceId),
+  };
+}
+
+/** Lessons whose record names its packages one by one. */
+function formatOldVersion({ uiConfig, lbkSignal, lbkCourseware }: CoursewareResource): ServerSourceItem[] {
+  const items: ServerSourceItem[] = [];
+  const add = (alias: string, place: PackagePlace) => {
+    const { url = '', md5 = '', cdnUrlList = [], resourceSize = 0 } = place;
+    items.push({ digest: md5, url, cdnUrlList, sourceType: querySourceTypeByAlias(alias)!, resourceSize });
+  };
+  try {
+    const ui = uiConfig?.data;
+    if (ui?.url || ui?.cdnUrlList?.length) add('UI_CONFIG', ui);
+    if (lbkSignal?.url) add('LBP_SIGNAL', lbkSignal);
+    const named = items.map(({ sourceType }) => sourceType);
+    for (const { upgrade, h5AppVersion, appType, pkgName, ...item } of lbkCourseware ?? []) {
+      if (!named.includes(item.sourceType)) items.push(item as ServerSourceItem);
+    }
+  } catch (error) {
+    console.log('formatOldVersion catch error:', messageOf(error));
+  }
+  return items;
+}
+
+/**
+ * The questions' packages that are fetched before class: from the one that the class has come to, so many percent of
+ * all. The rest has time; what lies before that question is fetched only when a signal asks for it.
+ */
+export function dataSplitByTid(
+  items: readonly CoursewareDownloadItem[],
+  tid: number | string = 0,
+  volume = 0,
+): { mainList: CoursewareDownloadItem[]; idleList: CoursewareDownloadItem[] } {
+  if (volume >= 100) return { mainList: [...items], idleList: [] };
+  const count = Math.round((items.length * volume) / 100);
+  if (!(count > 0)) return { mainList: [], idleList: [...items] };
+  const start = Math.max(
+    0,
+    items.findIndex(item => item.tid === tid),
+  );
+  return { mainList: items.slice(start, start + count), idleList: items.slice(start + count) };
+}
