@@ -1,0 +1,64 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { RoomEmitEnvelope } from '../../../vocabulary/contracts/second-generation';
+import { IpcFunc } from './event-bus';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+/** Two pages whose events reach the other one. */
+function twoPages() {
+  const sent: RoomEmitEnvelope[] = [];
+  const page = (id: number) => {
+    const listeners = new Map<string, Set<(...values: never[]) => void>>();
+    const bus = new IpcFunc(
+      {
+        send: (_channel, envelope: RoomEmitEnvelope) => {
+          sent.push(envelope);
+          const { _sourceID: sourceID, _sourceContainer: sourceContainer, _callback } = envelope.options;
+          others.get(id)!(envelope.eventName, envelope.data, { sourceID, sourceContainer, _callback });
+        },
+        on(channel, listener) {
+          const heard = listeners.get(channel) ?? new Set();
+          listeners.set(channel, heard.add(listener as never));
+          return () => heard.delete(listener as never);
+        },
+      },
+      { __container__: 'browserView', __containerId__: id },
+    );
+    const receive = (name: string, ...values: unknown[]) => {
+      for (const listener of [...(listeners.get(name) ?? [])]) listener(...(values as never[]));
+    };
+    return { bus, receive, listeners };
+  };
+  const others = new Map<number, (name: string, ...values: unknown[]) => void>();
+  const [a, b] = [page(1), page(2)];
+  others.set(1, b.receive);
+  others.set(2, a.receive);
+  return { a, b, sent };
+}
+
+test.each<[string, unknown[], object]>([
+  ['a name', ['room'], { targetName: 'room' }],
+  ['a record', [{ targetId: 7 }], { targetId: 7 }],
+  ['a function', [() => {}], { _callback: { channel: 'EV2EmitReturnData_ask_1_0' } }],
+  ['nothing and a name', [null, 'room'], { targetName: 'room' }],
+  ['a function and a name', [() => {}, 'room'], { targetName: 'room', _callback: expect.anything() }],
+])('after the data may stand %s', (_, rest, options) => {
+  const { a, sent } = twoPages();
+  a.bus.emit('ask', {}, ...rest);
+  expect(sent[0]!.options).toEqual({ _sourceID: 1, _sourceContainer: 'browserView', ...options });
+});
+
+test('replies come back to the one who asked, as long as they come together', () => {
+  const { a, b } = twoPages();
+  const replies: unknown[] = [];
+  b.bus.on('ask', ({ __callback__ }) => {
+    __callback__('first');
+    setTimeout(__callback__, 50, 'second');
+    setTimeout(__callback__, 200, 'too late');
+  });
+  a.bus.emit('ask', {}, (reply: unknown) => replies.push(reply));
+  vi.advanceTimersByTime(1000);
+  expect(replies).toEqual(['first', 'second']);
+  expect([...a.listeners.values()].every(heard => heard.size === 0)).toBe(true);
+});

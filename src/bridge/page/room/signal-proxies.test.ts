@@ -1,0 +1,63 @@
+import { expect, test, vi } from 'vitest';
+import { AiSignalPlayer, BvContainerManager, BvSignalManager, BvSignalPlayer } from './signal-proxies';
+
+/** The page's event bus, with the client's end in the test's hand. */
+function openPage() {
+  const listeners = new Map<string, (data: unknown) => void>();
+  const bus = {
+    emit: vi.fn<(event: string, data: unknown) => void>(),
+    on: (event: string, listener: (data: unknown) => void) => void listeners.set(event, listener),
+  };
+  const client = { invokeEmitOn: bus as never, __container__: 'browserView', __containerId__: 5 };
+  const tell = (event: string, data: unknown) => listeners.get(event)?.(data);
+  return { client, tell, asked: () => bus.emit.mock.calls.map(([event, data]) => [event, data]) };
+}
+
+test('each caller of a player gets an answer, in the order in which they asked', async () => {
+  const { client, tell } = openPage();
+  const player = new BvSignalPlayer(client);
+  const answers = [player.getAllSignals(), player.getAllSignals()];
+  tell('SignalPlayerReturnData', { type: 'SignalPlayerGetData', data: [1] });
+  tell('SignalPlayerReturnData', { type: 'SignalPlayerGetData', data: [2] });
+  expect(await Promise.all(answers)).toEqual([[1], [2]]);
+});
+
+test('an interaction is played one at a time; whoever comes meanwhile is refused at once', async () => {
+  const { client, tell, asked } = openPage();
+  const player = new AiSignalPlayer(client);
+  const action = { action: 'send', data: { interactId: 1 } } as const;
+  const first = player.playAction(action);
+  expect(await player.playAction(action)).toMatchObject({ status: 1, errmsg: '当前有尚未处理的action' });
+  expect(asked()).toHaveLength(1);
+  expect(player.playAction({ action: 'send' })).toBeUndefined();
+  tell('AISignalPlayerReturnData', { type: 'AISignalPlayerPlayAction', data: { status: 0, data: {} } });
+  expect(await first).toEqual({ status: 0, data: {} });
+});
+
+test('a signal reaches every listener of its number, whatever one of them does', () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const { client, tell, asked } = openPage();
+  const manager = new BvSignalManager(client);
+  const heard = vi.fn();
+  manager.signRegister(7, () => {
+    throw new Error('broken');
+  });
+  manager.signRegister(7, heard);
+  tell('signalCallEvent', { cbKey: 7, data: { sig_no: 7 } });
+  expect(heard).toHaveBeenCalledExactlyOnceWith({ sig_no: 7 });
+  manager.signUnregister(7);
+  tell('signalCallEvent', { cbKey: 7, data: {} });
+  expect(heard).toHaveBeenCalledOnce();
+  const registration = { cbKey: 7, containerType: 'browserView', containerID: 5 };
+  expect(asked()).toEqual([
+    ['registerEvent', registration],
+    ['unregisterEvent', registration],
+  ]);
+});
+
+test('a container that is not there is told as a failure', async () => {
+  const { client, tell } = openPage();
+  const closing = new BvContainerManager(client).close({ name: 'nobody', type: 0 });
+  tell('ContainerManagerReturn', { cbKey: 0, errno: 1, errstr: '目标容器不存在', data: '' });
+  await expect(closing).rejects.toBe('目标容器不存在');
+});
