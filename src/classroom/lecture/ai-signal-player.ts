@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { join, sep } from 'node:path';
+import { isCocos } from '../../base/class-data/source-types';
 import { SignalManagerLog } from '../../base/log/logger';
 import { isMac } from '../../base/tools/environment';
 import type { ContainerTaskError } from '../../containers';
