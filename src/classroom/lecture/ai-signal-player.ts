@@ -4,7 +4,6 @@ import { isCocos } from '../../base/class-data/source-types';
 import { SignalManagerLog } from '../../base/log/logger';
 import { isMac } from '../../base/tools/environment';
 import type { ContainerTaskError } from '../../containers';
-import { isCocos } from '../../courseware/source-rules';
 import type { Transferable, Unsubscribe } from '../../shell/types';
 import { SignalStore } from '../../signalling';
 import {
