@@ -1,7 +1,8 @@
 import { inBackground } from '../src/base/log/background';
 import { PPAPILog } from '../src/base/log/logger';
 import { runtimeConfig } from '../src/config';
-import { application } from '../src/shell';
+import { isServicePage, serviceDomains, trustedOrigins } from '../src/network/service-pages';
+import { application, network } from '../src/shell';
 
 /** For pages that were given no agent of their own. */
 const DEFAULT_AGENT =
@@ -22,7 +23,14 @@ const SWITCHES: readonly [name: string, value?: string][] = [
 
 export function setupCommandLine(): void {
   PPAPILog.debug('setupCommandLine');
-  for (const [name, value] of [...SWITCHES, ...injectAgentConfig()]) application.appendSwitch(name, value);
+  network.setOwnPages({ includes: isServicePage, domains: serviceDomains });
+  for (const [name, value] of [...SWITCHES, ...aloneInTheirProcess(), ...injectAgentConfig()])
+    application.appendSwitch(name, value);
+}
+
+/** Without web security pages of one process reach into each other: what one may do, the others could. */
+function aloneInTheirProcess(): [name: string, value: string][] {
+  return [['isolate-origins', trustedOrigins().join(',')]];
 }
 
 /** The test proxy takes the pages' requests and the main process's own; without it no system proxy applies. */

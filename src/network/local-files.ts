@@ -57,7 +57,7 @@ export function pathBelow(root: string, name: string, platform: path.PlatformPat
   return isWithin(platform.resolve(root), file, platform) ? file : null;
 }
 
-function isWithin(folder: string, file: string, platform: path.PlatformPath = path): boolean {
+export function isWithin(folder: string, file: string, platform: path.PlatformPath = path): boolean {
   return file.startsWith(folder.endsWith(platform.sep) ? folder : folder + platform.sep);
 }
 

@@ -2,8 +2,8 @@
 import { inBackground } from '../base/log/background';
 import type { MessageEvent, Messages, Unsubscribe } from '../shell/types';
 import type { Asker, Channel, Channels } from '../vocabulary/contracts/channel';
-import { isOwnPage } from './service-pages';
-import { isServicePage, isTrusted, logRefusal } from './trusted-senders';
+import { isClientPage } from './service-pages';
+import { isServicePage, isTrusted, logRefusal, mayFile } from './trusted-senders';
 
 /** What of the shell's messages a table needs. */
 interface RegistryMethods {
@@ -28,7 +28,8 @@ export type Handlers<Table extends Channels> = { readonly [Name in keyof Table]:
 const MAY_ASK: Readonly<Record<Asker, (sender: Sender) => boolean>> = {
   service: isServicePage,
   trusted: isTrusted,
-  client: ({ frame }) => isOwnPage(frame.url),
+  filing: mayFile,
+  client: ({ frame }) => isClientPage(frame.url),
 };
 
 /** Whether the sender is one of those; a refusal is logged. */

@@ -1,23 +1,67 @@
-/** Tells pages of the service and of the client itself from all others: views may show any page of the web. */
-import { serviceSites } from '../base/http/service-sites';
-import { apis, CORE_DOMAIN, runtimeConfig } from '../config';
+/**
+ * Tells pages of the service and of the client itself from all others: views may show any page of the web, and most of
+ * what the client can do is for its own pages alone.
+ */
+import { fileURLToPath } from 'node:url';
+import { serviceSites, siteOf } from '../base/http/service-sites';
+import { apis, CORE_DOMAIN, endpoints, RENDER_PATH, runtimeConfig, STATIC_PATH } from '../config';
+import { isWithin } from './local-files';
 import { ruleStore } from './rules/double-cloud-core';
 import { type CloudRuleSet, rulesIn } from './rules/rule-sets';
 
-/** The client's pages, local files, and the engine's page for a load that failed. */
-const OWN_PAGE = /^(vedozeroz|qelliveprotocol|file|chrome-error):/i;
+/** The last one is the engine's page for a load that failed. */
+const CLIENT_PAGE = /^(vedozeroz|chrome-error):/i;
+/** Courseware and lessons that the client has fetched. */
+const FETCHED_PAGE = /^(qelliveprotocol|file):/i;
 
-export const isOwnPage = (url: string): boolean => OWN_PAGE.test(url);
+/** Pages that ship with the client. */
+export const isClientPage = (url: string): boolean => CLIENT_PAGE.test(url) || isShippedFile(url);
 
-/** Pages of the service come from its sites and from the hosts that its request rules name. */
+/** Pages on this computer: those that ship with the client, and what it has fetched. */
+export const isOwnPage = (url: string): boolean => CLIENT_PAGE.test(url) || FETCHED_PAGE.test(url);
+
+function isShippedFile(url: string): boolean {
+  if (!/^file:/i.test(url)) return false;
+  try {
+    const path = fileURLToPath(url.replace(/[?#].*$/s, ''));
+    return [STATIC_PATH, RENDER_PATH].some(folder => isWithin(folder, path));
+  } catch {
+    return false;
+  }
+}
+
+const ORIGINS = [runtimeConfig.appHost, apis.DREM, ...CORE_DOMAIN];
+export const serviceDomains = (): string[] => [...new Set(ORIGINS.map(siteOf))];
+// The list of all public domains is read at the first question: the start of the client doesn't wait for it.
+let isServiceSite: ((url: string) => boolean) | undefined;
+
+/** The service's sites and the hosts that its request rules name: the student's cookies are for these. */
+export function isServiceAddress(url: string): boolean {
+  isServiceSite ??= serviceSites(ORIGINS);
+  return isServiceSite(url) || (URL.canParse(url) && ruleHosts().has(new URL(url).host));
+}
+
+/** Anybody in the same network can answer in the name of a plain http host. */
+const NEEDS_HTTPS = runtimeConfig.appHost.startsWith('https:');
+
 export function isServicePage(address: string): boolean {
   // What a page has put together itself counts as the page.
   const url = address.replace(/^blob:/, '');
-  isServiceSite ??= serviceSites([runtimeConfig.appHost, apis.DREM, ...CORE_DOMAIN]);
-  return isOwnPage(url) || isServiceSite(url) || (URL.canParse(url) && ruleHosts().has(new URL(url).host));
+  return isOwnPage(url) || (isServiceAddress(url) && (!NEEDS_HTTPS || url.startsWith('https:')));
 }
 
-let isServiceSite: ((address: string) => boolean) | undefined;
+/** Pages without an address of their own have no origin either ("null"), and one such is not like another. */
+export const originOf = (address: string): string =>
+  URL.canParse(address) ? new URL(address).origin.replace(/^null$/, '') : '';
+
+/** Pages of these origins may act on the student's machine: start programs, read and write files. */
+export function trustedOrigins(): string[] {
+  const { protocol } = new URL(runtimeConfig.appHost);
+  const moved = [...ruleHosts()].map(host => `${protocol}//${host}`);
+  const listed = endpoints.trustedOrigins ?? [runtimeConfig.appHost, apis.DREM];
+  return [...new Set([...listed, ...moved].map(originOf))].filter(Boolean);
+}
+
 let parsed = { text: '', hosts: new Set<string>() };
 
 /** The request rules move pages to these when their own host is in trouble. */

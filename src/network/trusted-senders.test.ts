@@ -1,5 +1,6 @@
+import { pathToFileURL } from 'node:url';
 import { afterEach, expect, test, vi } from 'vitest';
-import { apis, endpoints, runtimeConfig } from '../config';
+import { apis, endpoints, runtimeConfig, STATIC_PATH } from '../config';
 import { ruleStore } from './rules/double-cloud-core';
 import { isServicePage, isTrusted } from './trusted-senders';
 
@@ -16,6 +17,12 @@ test.each([
   [`${apis.DREM}/any`, true, true, true],
   ['vedozeroz://dist-render/render/pages/programError/index.html', true, true, true],
   ['chrome-error://chromewebdata/', true, true, true],
+  [pathToFileURL(`${STATIC_PATH}/clientUI/a.html`).href, true, true, true],
+  // Fetched courseware calls, and starts nothing.
+  ['file:///tmp/courseware/index.html', true, false, true],
+  ['qelliveprotocol://c/courseware/index.html', true, false, true],
+  [HOME.replace('https', 'http'), true, false, false],
+  [HOME.replace('www.', 'other.'), true, false, true],
   ['https://stranger.example/?from=https://api.velmora.example', true, false, false],
   ['about:blank', true, false, false],
   ['data:text/html,hello', true, false, false],

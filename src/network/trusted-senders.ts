@@ -3,29 +3,29 @@
  * only for the main frame of pages that belong to the service or to the client itself.
  */
 import { IpcLog } from '../base/log/logger';
-import { apis, endpoints, runtimeConfig } from '../config';
 import type { MessageEvent } from '../shell/types';
-import { isOwnPage, isServicePage as isServiceAddress, ruleHosts } from './service-pages';
+import {
+  isClientPage,
+  isOwnPage,
+  isServicePage as isPageOfService,
+  originOf,
+  trustedOrigins,
+} from './service-pages';
 
-/** Pages without an address of their own have no origin either ("null"), and one such is not like another. */
-const originOf = (address: string) =>
-  URL.canParse(address) ? new URL(address).origin.replace(/^null$/, '') : '';
+type Sender = Pick<MessageEvent, 'frame'>;
 
 /** May start programs and use the isolated host object. */
-export function isTrusted({ frame }: Pick<MessageEvent, 'frame'>): boolean {
-  if (!frame.isMainFrame) return false;
-  if (isOwnPage(frame.url)) return true;
-  const origin = originOf(frame.url);
-  const trusted = endpoints.trustedOrigins ?? [runtimeConfig.appHost, apis.DREM];
-  const { protocol } = new URL(runtimeConfig.appHost);
-  const moved = [...ruleHosts()].map(host => `${protocol}//${host}`);
-  return origin !== '' && [...trusted, ...moved].map(originOf).includes(origin);
-}
+export const isTrusted = ({ frame }: Sender): boolean =>
+  frame.isMainFrame && (isClientPage(frame.url) || trustedOrigins().includes(originOf(frame.url)));
 
-/** May use the host object at all: any frame whose page comes from one of the service's hosts. */
-export const isServicePage = ({ frame }: Pick<MessageEvent, 'frame'>): boolean => isServiceAddress(frame.url);
+/** May read and write files. Courseware saves what the student has drawn, and has come from the service. */
+export const mayFile = (sender: Sender): boolean =>
+  isTrusted(sender) || (sender.frame.isMainFrame && isOwnPage(sender.frame.url));
 
-export function logRefusal(channel: string, { frame }: Pick<MessageEvent, 'frame'>): void {
+/** May use the host object at all: any frame with a page of the service's, the client's, or that the client has fetched. */
+export const isServicePage = ({ frame }: Sender): boolean => isPageOfService(frame.url);
+
+export function logRefusal(channel: string, { frame }: Sender): void {
   const sender = frame.isMainFrame ? originOf(frame.url) : `frame ${originOf(frame.url)}`;
   IpcLog.error(`${channel}: 不受信任的发送者，已忽略`, sender);
 }

@@ -587,12 +587,24 @@ export interface HttpResponse {
   bytes(): Promise<Uint8Array>;
 }
 
+/** Which pages belong to the client and its service. */
+export interface OwnPages {
+  includes(url: string): boolean;
+  /** Sockets to hosts of these take the student's cookies along. */
+  domains(): readonly string[];
+}
+
 export interface Network {
   readonly schemes: Schemes;
   readonly hooks: RequestHooks;
   readonly cookies: Cookies;
   /** Pages may show pictures and media of this folder by `file://`. */
   allowFiles(folder: string): void;
+  /**
+   * All other pages get neither camera, microphone nor clipboard, and open no sockets to the domains. Called before the
+   * start; until then every page counts as own.
+   */
+  setOwnPages(pages: OwnPages): void;
   /** The main process's own client: it passes the same hooks and shares the cookies. Rejects only without an answer. */
   request(request: HttpRequest): Promise<HttpResponse>;
   clearCache(): Promise<void>;

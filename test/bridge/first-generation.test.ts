@@ -1,11 +1,11 @@
 /** The host object in real pages, in both builds. */
 import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
-import { build } from 'esbuild';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { peer } from '../../service/peers/bridge';
 import { type Peer, Service } from '../../service/server';
 import type { Page, Window } from '../../src/shell/types';
+import { bundledBridge } from '../support/bridge-bundles';
 import { prepareShell } from '../support/client-shell';
 
 const OFFLINE_HOME = 'common_resource/new-front-win-client/index.html';
@@ -32,24 +32,13 @@ let client: typeof import('../../src/windows');
 let windowAdapter: typeof import('../../src/home')['windowAdapter'];
 const loaded: string[] = [];
 
-async function bundled(name: string): Promise<string> {
-  const { outputFiles } = await build({
-    entryPoints: [`src/bridge/scripts/${name}.ts`],
-    bundle: true,
-    format: 'iife',
-    target: 'chrome100',
-    write: false,
-  });
-  return outputFiles[0]!.text;
-}
-
 beforeAll(async () => {
   service = await new Service([peer, FRAMES]).start();
   shell = await prepareShell({
     service: service.origin,
     files: {
-      'bridge-scripts/home.js': await bundled('home'),
-      'bridge-scripts/home-isolated.js': await bundled('home-isolated'),
+      'bridge-scripts/home.js': await bundledBridge('home'),
+      'bridge-scripts/home-isolated.js': await bundledBridge('home-isolated'),
       [`static/${OFFLINE_HOME}`]: '<script>globalThis.found = { ...localStorage }</script>',
     },
   });

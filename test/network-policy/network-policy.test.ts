@@ -8,8 +8,8 @@ import { packages, peer as packagesPeer } from '../../service/peers/packages';
 import { settings, peer as settingsPeer } from '../../service/peers/settings';
 import { type Peer, Service } from '../../service/server';
 import type { Page } from '../../src/shell/types';
+import { certificate } from '../support/certificate';
 import { prepareShell } from '../support/client-shell';
-import { certificate } from './certificate';
 
 const PAGES: Peer = {
   name: 'pages',

@@ -3,7 +3,7 @@ import { actionReport } from '../../monitoring/reports/reports';
 import { mayAsk } from '../../network/serve-channels';
 import { windows } from '../../shell';
 import type { MessageEvent, Window } from '../../shell/types';
-import { type DelegateMessage, METHODS_FOR_TRUSTED_PAGES } from '../../vocabulary/contracts/first-generation';
+import { type DelegateMessage, METHODS_FOR_FEWER } from '../../vocabulary/contracts/first-generation';
 import { DacetClientInvokeMethod, PAYLOAD_RULES } from '../../vocabulary/first-generation';
 import { DELEGATE_TEXTS } from './call-log';
 import { delegateMethods } from './delegate-methods';
@@ -15,8 +15,6 @@ type Method = DacetClientInvokeMethod;
 const KNOWN = new Set<string>(Object.values(DacetClientInvokeMethod));
 const SENDS_LIST = new Set<string>(PAYLOAD_RULES.all);
 
-const FOR_TRUSTED_PAGES = new Set<string>(METHODS_FOR_TRUSTED_PAGES);
-
 export function dispatch(event: MessageEvent, message: DelegateMessage): void {
   if (!Array.isArray(message)) throw new TypeError('a call is a list');
   const [name, asker] = message;
@@ -24,7 +22,8 @@ export function dispatch(event: MessageEvent, message: DelegateMessage): void {
   actionReport.mark('v1', name);
   const method = delegateMethods[name as Method];
   if (!method) return;
-  if (FOR_TRUSTED_PAGES.has(name) && !mayAsk('trusted', name, event)) return;
+  const from = METHODS_FOR_FEWER[name as Method];
+  if (from && !mayAsk(from, name, event)) return;
   void runMethod(name, method, createCall(event, asker, argumentsOf(message)), DELEGATE_TEXTS);
 }
 

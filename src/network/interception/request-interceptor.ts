@@ -9,9 +9,9 @@ import { localLoadManager } from '../modules/local-load-manager';
 import { doubleCloudCore } from '../rules/double-cloud-core';
 import { unsafeBlock } from '../unsafe-block';
 import { CacheRecovery } from './cache-recovery';
-import { isRefused } from './container-files';
 import { crossSiteCookies, removeRequestSource, requestHeaders } from './header-steps';
 import { LocalPackageStep } from './local-package-step';
+import { isForbidden, withoutCookies } from './strangers';
 import { NEED_REDIRECT, rewrittenUrl, type UrlStep, urlSteps } from './url-steps';
 
 export interface InterceptorNeighbours {
@@ -38,8 +38,8 @@ export class RequestInterceptor {
   initGuard(): void {
     const { hooks } = this.neighbours.network;
     hooks.onBeforeRequest(request => this.refuseStrangers(request));
-    hooks.onBeforeSendHeaders(({ url, requestHeaders }) => ({
-      requestHeaders: removeRequestSource(url, requestHeaders),
+    hooks.onBeforeSendHeaders(request => ({
+      requestHeaders: withoutCookies(request, removeRequestSource(request.url, request.requestHeaders)),
     }));
   }
 
@@ -48,7 +48,8 @@ export class RequestInterceptor {
     const { hooks } = this.neighbours.network;
     hooks.onBeforeRequest(request => this.beforeRequest(request));
     hooks.onBeforeSendHeaders(request => {
-      const headers = requestHeaders(request, request.requestHeaders, this.neighbours.headerSettings());
+      const given = withoutCookies(request, request.requestHeaders);
+      const headers = requestHeaders(request, given, this.neighbours.headerSettings());
       return headers === request.requestHeaders ? {} : { requestHeaders: headers };
     });
     hooks.onHeadersReceived(({ responseHeaders }) => this.keepCookies(responseHeaders));
@@ -57,14 +58,15 @@ export class RequestInterceptor {
   }
 
   private refuseStrangers(request: RequestDetails): { cancel?: boolean } {
-    if (!isRefused(request)) return {};
+    if (!isForbidden(request)) return {};
     HttpLog.error(`[requestInterceptor - 拒绝外部页面读取本地文件] - [${request.frame?.url}]`);
     return { cancel: true };
   }
 
   private beforeRequest(request: RequestDetails): BeforeRequestAnswer {
-    if (!isWebAddress(request.url) && !request.url.includes(NEED_REDIRECT))
-      return this.refuseStrangers(request);
+    const refusal = this.refuseStrangers(request);
+    if (refusal.cancel) return refusal;
+    if (!isWebAddress(request.url) && !request.url.includes(NEED_REDIRECT)) return {};
     if (this.redirects.has(request.id) && this.redirects.get(request.id) === asAsked(request.url)) {
       this.redirects.delete(request.id);
       return {};

@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import type { Readable } from 'node:stream';
 import { ProtocolLog } from '../../base/log/logger';
 import { formatProtocolURL } from '../../base/tools/urls';
@@ -61,10 +62,14 @@ export class ProtocolService {
   }
 }
 
+/** Pages and what they load. The configuration beside them holds keys. */
+const SERVED_FOLDERS: readonly string[] = ['static', 'dist-render'];
+
 /** "vedozeroz://static/update/index.html?v=2#/" is static/update/index.html of the application folder. */
 export function applicationFile(folder: string, url: string): { path: string } | null {
-  const [name = ''] = formatProtocolURL(url).url.split('#', 1);
-  const path = findFile(folder, name);
+  const [address = ''] = formatProtocolURL(url).url.split('#', 1);
+  const [first = '', ...rest] = address.split('/');
+  const path = SERVED_FOLDERS.includes(first) ? findFile(join(folder, first), rest.join('/')) : null;
   return path ? { path } : null;
 }
 

@@ -16,6 +16,7 @@ beforeAll(async () => {
   root = await mkdtemp(join(tmpdir(), 'schemes-'));
   for (const file of [
     'static/update/index.html',
+    'config/appConfig/runtime.json',
     'Courseware/app/p/a b.css',
     'Courseware/data/d.js',
     'secret',
@@ -33,6 +34,9 @@ test.each([
   ['vedozeroz://static/../../etc/passwd', null],
   ['vedozeroz://static/%2e%2e/%2e%2e/etc/passwd', null],
   ['vedozeroz://static/none.html', null],
+  ['vedozeroz://config/appConfig/runtime.json', null],
+  ['vedozeroz://static/../config/appConfig/runtime.json', null],
+  ['vedozeroz://static/%2e%2e/config/appConfig/runtime.json', null],
 ])('%s is the application file %s', (url, file) => {
   expect(applicationFile(root, url)).toEqual(file && { path: join(root, file) });
 });

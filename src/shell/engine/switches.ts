@@ -67,6 +67,8 @@ export function shellSwitches(profile: string, headless: boolean, isRoot: boolea
     .add('disable-background-timer-throttling')
     // Every view gets a process and a target of its own, also when the client switches site isolation off.
     .add('site-per-process')
+    // In a process of its own a sandboxed frame sends its first requests past the request chain.
+    .add('disable-features', 'IsolateSandboxedIframes')
     // Views are frames of a secure page, and some sites that students visit are plain http.
     .add('allow-running-insecure-content')
     // Views are frames: they see the same storage as a page of their own would, and reach local servers.

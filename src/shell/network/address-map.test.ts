@@ -25,6 +25,7 @@ test.each([
   'https://localhost/a',
   'https://localhost:8443/a',
   'http://static/a',
+  'https://static@stranger.test/a',
   'https://window.shell/1',
   'about:blank',
   'data:text/html,vedozeroz://static/',

@@ -27,7 +27,7 @@ export class AddressMap {
   /** The address as the client and its pages write it. */
   fromEngine(address: string): string {
     if (address.startsWith('blob:')) return `blob:${this.fromEngine(address.slice('blob:'.length))}`;
-    const parts = /^https:\/\/([^/?#:@]+)(.*)$/s.exec(address);
+    const parts = /^https:\/\/([^/?#:@]+)([/?#].*)?$/s.exec(address);
     if (!parts) return address;
     const [, host = '', rest = ''] = parts;
     const dot = host.lastIndexOf('.');

@@ -16,6 +16,7 @@ export interface InterceptionParts {
   reserved: ReadonlyMap<string, ReservedHandler>;
   /** Loads an own address in a frame; the engine itself cannot navigate there. */
   navigate(session: EngineSession, frameId: string, address: string): void;
+  isOwnPage(url: string): boolean;
   certificateRefused(details: RequestDetails, error: string): void;
 }
 
@@ -50,6 +51,17 @@ const PATTERNS = [
   // A document's answer waits until its cookies are stored: its first script may read them.
   { urlPattern: '*', resourceType: 'Document', requestStage: 'Response' },
 ];
+
+const NOT_FOR_STRANGERS = [
+  'camera',
+  'microphone',
+  'display-capture',
+  'clipboard-read',
+  'clipboard-write',
+  'geolocation',
+]
+  .map(name => `${name}=()`)
+  .join(', ');
 
 /** Open requests of pages that vanish without a last word are forgotten beyond this number. */
 const MOST_OPEN = 5000;
@@ -222,18 +234,31 @@ export class Interception {
       const forbidsFrames =
         header('x-frame-options') || /frame-ancestors/i.test(header('content-security-policy'));
       if (forbidsFrames && !target && status >= 200) return this.answerFrameable(session, event);
+      const withLimits = this.withLimits(event);
+      if (withLimits !== responseHeaders && status >= 200) {
+        const answer = { requestId, responseCode: status, responseHeaders: withLimits };
+        return void (await session.send('Fetch.continueResponse', answer));
+      }
     }
     await session.send('Fetch.continueRequest', { requestId });
   }
 
+  /** The headers of a document, with a line that keeps a stranger's page from the student's camera and the like. */
+  private withLimits({ networkId, request, responseHeaders = [] }: EngineRecord): HeaderList {
+    // A frame in a page of the service has what that page hands on to it.
+    const isNested = this.open.get(networkId)?.details.resourceType === 'subFrame';
+    if (isNested || this.parts.isOwnPage(this.parts.map.fromEngine(request.url))) return responseHeaders;
+    return [...responseHeaders, { name: 'permissions-policy', value: NOT_FOR_STRANGERS }];
+  }
+
   /** Views are frames: pages that refuse to be framed are handed over without the refusal. */
   private async answerFrameable(session: EngineSession, event: EngineRecord): Promise<void> {
-    const { requestId, responseStatusCode, responseHeaders } = event;
+    const { requestId, responseStatusCode } = event;
     const { body, base64Encoded } = await session.send('Fetch.getResponseBody', { requestId });
     await session.send('Fetch.fulfillRequest', {
       requestId,
       responseCode: responseStatusCode,
-      responseHeaders: frameableHeaders(responseHeaders),
+      responseHeaders: frameableHeaders(this.withLimits(event)),
       body: base64Encoded ? body : Buffer.from(body).toString('base64'),
     });
   }

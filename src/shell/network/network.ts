@@ -1,5 +1,5 @@
 import type { Engine, EngineRecord } from '../engine/session';
-import type { HttpRequest, HttpResponse, Network, RequestDetails } from '../types';
+import type { HttpRequest, HttpResponse, Network, OwnPages, RequestDetails } from '../types';
 import { type AddressMap, addressMap } from './address-map';
 import { AllowedFiles } from './allowed-files';
 import { clearHttpCache, clearResolverCache, removeCodeCache } from './caches';
@@ -13,6 +13,7 @@ import { pageShim } from './page-shim';
 import { HookChain } from './request-hooks';
 import { SchemeServer } from './scheme-server';
 import { type SchemeAnswer, SchemeHandlers } from './schemes';
+import { socketGuard } from './socket-guard';
 
 export interface NetworkOwner {
   /** The engine's folder. */
@@ -32,6 +33,7 @@ export class ShellNetwork implements Network {
   private readonly server: SchemeServer;
   private readonly client: HttpClient;
   private readonly settings = { dns: null as { mode: string; templates: string } | null, netLog: '' };
+  private ownPages: OwnPages = { includes: () => true, domains: () => [] };
   private engine: Engine | null = null;
 
   constructor(
@@ -89,6 +91,7 @@ export class ShellNetwork implements Network {
       reserved: this.reserved,
       bodyOf: address => this.server.addressFor(address),
       navigate: (session, frameId, address) => navigation.navigate(session, frameId, address),
+      isOwnPage: url => this.ownPages.includes(url),
       certificateRefused: (details, error) => this.owner.certificateRefused(details, error),
     });
     interception.attach(engine);
@@ -108,6 +111,10 @@ export class ShellNetwork implements Network {
 
   allowFiles(folder: string): void {
     this.files.allow(folder);
+  }
+
+  setOwnPages(pages: OwnPages): void {
+    this.ownPages = pages;
   }
 
   request(request: HttpRequest): Promise<HttpResponse> {
@@ -144,7 +151,7 @@ export class ShellNetwork implements Network {
   }
 
   private installShim(engine: Engine): void {
-    const source = pageShim(this.map.declared);
+    const source = pageShim(this.map.declared) + socketGuard(this.map.declared, this.ownPages.domains());
     engine.onSession(async session => {
       const { type } = session.target;
       if (type === 'iframe') {

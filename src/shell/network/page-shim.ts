@@ -29,13 +29,21 @@ function installShim(schemes: string[], toEngine: typeof engineAddress): void {
 
   // A worker must come from the page's own origin: one from elsewhere is started by a script that loads it.
   const startable = (address: unknown, options: unknown): unknown => {
-    const mapped = map(address);
-    if (mapped === address || new URL(String(mapped)).origin === scope.origin) return mapped;
+    const target = String(map(address));
+    const base = typeof document === 'undefined' ? location.href : document.baseURI;
+    const url = URL.canParse(target, base) ? new URL(target, base) : null;
+    if (!url || !/^https?:$/.test(url.protocol) || url.origin === scope.origin) return target;
     const isModule = typeof options === 'object' && (options as WorkerOptions | null)?.type === 'module';
-    const text = JSON.stringify(mapped);
-    const script = isModule ? `import ${text};` : `importScripts(${text});`;
+    const script = isModule ? `import ${JSON.stringify(url)};` : scriptAt(url);
     return URL.createObjectURL(new Blob([script], { type: 'text/javascript' }));
   };
+  /** Scripts that it loads in turn are named relative to it. */
+  const scriptAt = (url: URL): string =>
+    `{
+      const load = importScripts;
+      importScripts = (...urls) => load(...urls.map(one => new URL(one, ${JSON.stringify(url)})));
+      load(${JSON.stringify(url)});
+    }`;
   const startsWorkers = <T extends typeof Worker | typeof SharedWorker>(target: T): T =>
     new Proxy(target, {
       construct: (original, [address, options], newTarget) =>

@@ -8,6 +8,9 @@ interface OpenFrame {
   session: EngineSession;
 }
 
+/** Addresses without an origin ("null") are like no other. */
+const originOf = (url: string) => (URL.canParse(url) ? new URL(url).origin.replace(/^null$/, url) : url);
+
 /** The addresses of all frames, in the engine's form, and which lies in which. */
 export class OpenFrames {
   private readonly frames = new Map<string, OpenFrame>();
@@ -19,9 +22,11 @@ export class OpenFrames {
     session.on('Page.frameNavigated', ({ frame }) =>
       note(frame.id, frame.url + (frame.urlFragment ?? ''), frame.parentId),
     );
-    session.on('Page.navigatedWithinDocument', ({ frameId, url }) =>
-      note(frameId, url, this.frames.get(frameId)?.parent),
-    );
+    session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
+      const frame = this.frames.get(frameId);
+      // Without web security a page may give itself any address; it stays what the engine has loaded.
+      if (frame && originOf(url) === originOf(frame.url)) note(frameId, url, frame.parent);
+    });
     session.on('Page.frameDetached', ({ frameId, reason }) => {
       if (reason === 'remove') this.frames.delete(frameId);
     });

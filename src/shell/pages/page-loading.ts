@@ -198,9 +198,9 @@ export class PageLoading implements LoadListener {
       this.tracker.committed(frame.loaderId, frame.url + (frame.urlFragment ?? ''), frame.unreachableUrl);
       this.tellHeldUp();
     });
-    on('Page.navigatedWithinDocument', ({ frameId, url }) => {
+    on('Page.navigatedWithinDocument', ({ frameId }) => {
       if (frameId !== own) return;
-      this.url = addressMap.fromEngine(url);
+      this.url = this.page.port.urlOfFrame(frameId);
       this.page.emit('did-navigate-in-page', this.url);
     });
     on('Runtime.bindingCalled', ({ name, payload }) => {

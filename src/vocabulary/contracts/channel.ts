@@ -10,6 +10,8 @@ export type Asker =
   | 'service'
   /** The main frame of pages that may act on the student's machine. */
   | 'trusted'
+  /** Those, and the main frame of courseware that the client has fetched: they save pictures and read packages. */
+  | 'filing'
   /** The client's own pages. */
   | 'client';
 

@@ -9,10 +9,11 @@ import {
   type LectureDownloadMethod,
 } from '../first-generation';
 import { tableOf } from '../table';
-import { askedBy, prefixed } from './channel';
+import { type Asker, askedBy, prefixed } from './channel';
 
 const { request, message, question } = askedBy('service');
 const acting = askedBy('trusted');
+const filing = askedBy('filing');
 
 /** [method, the asking window's key, payload]; the key comes back in the answer as `fromid`. */
 export type DelegateMessage = [method: string, windowKey: number | string, payload?: unknown];
@@ -37,17 +38,24 @@ export const sharedPageMessages = {
   DACETEmit: message<(envelope: EmitEnvelope) => void>(),
 };
 
-/** Of the methods on the common channel, those that start programs. */
-export const METHODS_FOR_TRUSTED_PAGES: readonly DacetClientInvokeMethod[] = [
-  'PCTrySpawn',
-  'PCTryExec',
-  'PCTryExecFile',
-  'endUpdate',
-];
+/** Of the methods on the common channel, those that not every page of the service may call. */
+export const METHODS_FOR_FEWER: Readonly<Partial<Record<DacetClientInvokeMethod, Asker>>> = {
+  PCTrySpawn: 'trusted',
+  PCTryExec: 'trusted',
+  PCTryExecFile: 'trusted',
+  endUpdate: 'trusted',
+  ScreenShot: 'filing',
+  savePic: 'filing',
+  DeletePic: 'filing',
+  UploadFile: 'filing',
+  StartUpload: 'filing',
+  uploadPhotoToCDN: 'filing',
+};
 
 /** Events of that bus that the main process hears. */
 export const busMessages = {
-  FileManagerChannel: message<(request: BusRequest<FILE_METHOD, { options: FileParams }>) => unknown>(),
+  FileManagerChannel:
+    filing.message<(request: BusRequest<FILE_METHOD, { options: FileParams }>) => unknown>(),
   IpcLectureDownloadChannel: message<(request: BusRequest<LectureDownloadMethod>) => unknown>(),
 };
 interface BusRequest<Method, Data = unknown> {
@@ -128,10 +136,11 @@ export interface V3Response {
   data: unknown;
 }
 
-export const v3Requests = prefixed(
-  'invoke_v3_',
-  tableOf(V3_METHODS, () => request<(params?: Record<string, unknown>) => V3Response>()),
-);
+type V3Call = (params?: Record<string, unknown>) => V3Response;
+export const v3Requests = prefixed('invoke_v3_', {
+  ...tableOf(V3_METHODS, () => request<V3Call>()),
+  readFile: filing.request<V3Call>(),
+});
 
 /** A page and the window that shows it. */
 export const hostWindowMessages = {

@@ -45,8 +45,10 @@ export interface HookReport {
 }
 
 const { request, message } = askedBy('service');
-/** They read and write files or start programs. */
+/** They start programs. */
 const acting = askedBy('trusted');
+/** They read and write files. */
+const filing = askedBy('filing');
 
 export const windowRequests = {
   EV2Max: request<(ids: CallerIds) => Answer<{ isFullScreen: boolean }>>(),
@@ -136,22 +138,22 @@ export type ProgramRequest = string | { cmd: string; args?: string[]; options?: 
 
 export const fileRequests = {
   videoSaveFromRoom:
-    acting.request<(recording: RecordingRequest) => Answer<{ filename: string }> | undefined>(),
-  EV2ScreenShot: acting.request<(options: Options<ScreenShotRequest>) => ScreenShotAnswer>(),
+    filing.request<(recording: RecordingRequest) => Answer<{ filename: string }> | undefined>(),
+  EV2ScreenShot: filing.request<(options: Options<ScreenShotRequest>) => ScreenShotAnswer>(),
   EV2SaveImg:
-    acting.request<
+    filing.request<
       (picture: PictureTarget & { data: string }) => Answer<{ filePath: string; base64: string }>
     >(),
   EV2GetScreenShotPath: request<() => Answer<string>>(),
-  EV2DeletePic: acting.request<(options: Options<{ path: string }>) => Answer>(),
+  EV2DeletePic: filing.request<(options: Options<{ path: string }>) => Answer>(),
   EV2GetAppDataTempDirectory: request<(ids: CallerIds) => Answer<{ path: string }>>(),
-  GetChildrenPath: acting.request<(folder: { parentPath: string; desc?: boolean }) => Answer<FolderTime[]>>(),
-  PCDownloadFile: acting.request<(options: { config: PackageRequest }) => Answer<string>>(),
-  EV2FileReader: acting.request<(file: TextReading) => Answer<{ content: string }>>(),
-  AssetsCheck: acting.request<(path: string) => { path: string; children: string[] }[]>(),
-  EV2ReadFileAsBase64: acting.request<(path: string, options?: object) => string | null>(),
+  GetChildrenPath: filing.request<(folder: { parentPath: string; desc?: boolean }) => Answer<FolderTime[]>>(),
+  PCDownloadFile: filing.request<(options: { config: PackageRequest }) => Answer<string>>(),
+  EV2FileReader: filing.request<(file: TextReading) => Answer<{ content: string }>>(),
+  AssetsCheck: filing.request<(path: string) => { path: string; children: string[] }[]>(),
+  EV2ReadFileAsBase64: filing.request<(path: string, options?: object) => string | null>(),
   EV2UploadFile:
-    acting.request<
+    filing.request<
       (options: Options<{ filePath: string; fileType: string }>) => Answer<unknown> | undefined
     >(),
   EV2Explorer: acting.request<(options: Options<{ url: string }>) => void>(),
@@ -313,7 +315,7 @@ export const roomMessages = {
   EV2StartIdleDownload: message<(settings: object) => unknown[]>(),
   EV2Courseware2: message<(order: StreamRequest) => unknown>(),
   EV2CoursewareAI: message<(order: StreamRequest) => unknown>(),
-  EV2GeneralGetFile: acting.message<(folder: { path: string }) => unknown>(),
+  EV2GeneralGetFile: filing.message<(folder: { path: string }) => unknown>(),
   EV2BeforeBwClose: message<() => void>(),
   EV2ContainerPeriod: message<() => ContainerPeriodInfo>(),
   EV2Notice: message<() => string>(),

@@ -1,0 +1,64 @@
+/**
+ * A service with hosts of its own over https, and a stranger's host beside them. Every page of theirs does what it is
+ * told by messages, so that a test can speak through a frame as well as through a page.
+ */
+import { createServer } from 'node:https';
+import type { AddressInfo } from 'node:net';
+import { certificate } from '../support/certificate';
+
+export const HOME = 'https://www.school.test';
+/** Another host of the same site. */
+export const COURSE = 'https://course.school.test';
+export const STRANGER = 'https://stranger.test';
+
+/** The student's session, which nobody else must see. */
+export const SECRET = 'his-session';
+
+const OBEDIENT = `<!doctype html><title>page</title><script>
+const tell = async code => { try { return String(await (0, eval)(code)); } catch (error) { return 'refused: ' + error; } };
+addEventListener('message', async ({ source, data }) => {
+  if (data?.code) source.postMessage({ told: await tell(data.code) }, '*');
+});
+const tellFrame = code => new Promise(done => {
+  addEventListener('message', ({ data }) => data?.told !== undefined && done(data.told), { once: true });
+  frames[0].postMessage({ code }, '*');
+});
+</script>`;
+
+export interface School {
+  /** For the engine's switch "host-resolver-rules". */
+  readonly resolverRule: string;
+  /** Cookie lines that came with sockets and with what was sent to "/act". */
+  readonly seen: string[];
+  close(): void;
+}
+
+export async function openSchool(): Promise<School> {
+  const seen: string[] = [];
+  const server = createServer(certificate, (request, response) => {
+    const { pathname, searchParams } = new URL(request.url!, HOME);
+    const cookie = request.headers.cookie ?? '';
+    const html = (body: string, headers = {}) =>
+      response.writeHead(200, { 'content-type': 'text/html', ...headers }).end(body);
+    if (pathname === '/page') return html(OBEDIENT);
+    if (pathname === '/around') return html(`${OBEDIENT}<iframe src="${searchParams.get('url')}"></iframe>`);
+    if (pathname === '/enter')
+      return html(OBEDIENT, { 'set-cookie': `student=${SECRET}; Path=/; Domain=school.test; HttpOnly` });
+    if (pathname === '/to') return response.writeHead(307, { location: searchParams.get('url')! }).end();
+    if (pathname === '/act') seen.push(cookie);
+    response.end(`record of ${cookie}`);
+  });
+  server.on('upgrade', (request, socket) => {
+    seen.push(request.headers.cookie ?? '');
+    socket.destroy();
+  });
+  await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve));
+  return {
+    resolverRule: `MAP *.test 127.0.0.1:${(server.address() as AddressInfo).port}`,
+    seen,
+    close() {
+      server.close();
+      server.closeAllConnections();
+    },
+  };
+}

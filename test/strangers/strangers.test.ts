@@ -1,0 +1,270 @@
+/** What pages of strangers reach in a window of the client, as a frame or in the home page's place. */
+import { existsSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
+import type { MessageRegistry } from '../../src/shell/messages/messages';
+import type { Page } from '../../src/shell/types';
+import { bundledBridge } from '../support/bridge-bundles';
+import { prepareShell } from '../support/client-shell';
+import { COURSE, HOME, openSchool, type School, SECRET, STRANGER } from './school';
+
+let school: School;
+let shell: Awaited<ReturnType<typeof prepareShell>>;
+let client: typeof import('../../src/windows');
+let page: Page;
+/** Written by whoever gets so far. */
+let mark: string;
+
+/** A program on this computer that trusts whoever reaches it. */
+const localServer = createServer((_, response) => response.end(SECRET));
+
+beforeAll(async () => {
+  school = await openSchool();
+  await new Promise<void>(resolve => localServer.listen(0, '127.0.0.1', resolve));
+  shell = await prepareShell({
+    service: HOME,
+    config: { core_secret: SECRET },
+    files: {
+      'bridge-scripts/home.js': await bundledBridge('home'),
+      'bridge-scripts/home-isolated.js': await bundledBridge('home-isolated'),
+      'static/own.txt': SECRET,
+    },
+  });
+  client = await import('../../src/windows');
+  const { setupCommandLine } = await import('../../app/engine-switches');
+  const { studentAppConfig, STATIC_PATH } = await import('../../src/config');
+  const { protocolManager, requestInterceptor } = await import('../../src/network');
+  const { ipcInit, isolatedInit } = await import('../../src/bridge/main/start');
+  studentAppConfig._bootstrap();
+  setupCommandLine();
+  shell.application.appendSwitch('ignore-certificate-errors');
+  shell.application.appendSwitch('host-resolver-rules', school.resolverRule);
+  shell.application.appendSwitch('use-fake-device-for-media-stream');
+  ipcInit();
+  isolatedInit();
+  await protocolManager._bootstrap();
+  await shell.application.start();
+  protocolManager._whenAppReady();
+  requestInterceptor.initIntercept();
+  shell.network.allowFiles(STATIC_PATH);
+  mark = join(shell.folder, 'mark');
+});
+afterAll(async () => {
+  localServer.close();
+  await shell?.end();
+  school?.close();
+});
+beforeEach(async () => {
+  await rm(mark, { force: true });
+  school.seen.length = 0;
+});
+
+/** The only window, so that it counts as the home window. */
+function openWindow(script: string): void {
+  for (const window of shell.windows.all()) window.destroy();
+  const window = shell.windows.create({
+    bridge: { ...client.bridgeScript(script), nestedFrames: script === 'home' },
+  });
+  page = window.page;
+}
+
+type Place = 'home page' | 'frame of its site' | "stranger's frame" | "stranger in the page's place";
+const PLACES: Record<Place, string> = {
+  'home page': `${HOME}/page`,
+  'frame of its site': `${HOME}/around?url=${COURSE}/page`,
+  "stranger's frame": `${HOME}/around?url=${STRANGER}/page`,
+  "stranger in the page's place": `${STRANGER}/page`,
+};
+
+/** Runs the code there, after the page has given itself an address of the client's; answers its result as text. */
+async function tellAt(place: Place, code: string): Promise<string> {
+  await page.loadURL(`${HOME}/enter`);
+  await page.loadURL(PLACES[place]);
+  const disguised = place === 'home page' ? code : `history.pushState({}, '', 'https://static/x'); ${code}`;
+  const teller = PLACES[place].includes('/around') ? 'tellFrame' : 'tell';
+  return page.executeJavaScript(`${teller}(${JSON.stringify(disguised)})`);
+}
+
+const record = `fetch('${HOME}/record', { credentials: 'include' }).then(answer => answer.text())`;
+const inFrame = (attributes: string) => `new Promise(done => {
+  onmessage = ({ data }) => typeof data === 'string' && done(data);
+  const script = \`<script>${record}.then(text => parent.postMessage(text, '*'), error => parent.postMessage(String(error), '*'))</\` + 'script>';
+  const frame = document.createElement('iframe');
+  ${attributes}
+  document.body.append(frame);
+})`;
+
+/** What may be had: by the home page, by frames of its site, by strangers. */
+type Ways = [what: string, code: () => string, home: boolean, site: boolean, stranger: boolean][];
+const READING: Ways = [
+  ['his record', () => record, true, true, false],
+  [
+    'his record, in a worker',
+    () => `new Promise(done => {
+    const text = \`${record}.then(text => postMessage(text), error => postMessage(String(error)))\`;
+    new Worker(URL.createObjectURL(new Blob([text]))).onmessage = ({ data }) => done(data);
+  })`,
+    true,
+    true,
+    false,
+  ],
+  ['his record, in a written frame', () => inFrame('frame.srcdoc = script;'), true, true, false],
+  [
+    'his record, in a sandboxed frame',
+    () =>
+      inFrame(`frame.sandbox = 'allow-scripts'; frame.src = 'data:text/html,' + encodeURIComponent(script);`),
+    false,
+    false,
+    false,
+  ],
+  [
+    'his record, sent there by a server',
+    () => record.replace(HOME, `${STRANGER}/to?url=${HOME}`),
+    true,
+    true,
+    false,
+  ],
+  [
+    "the client's own files",
+    () => `fetch('vedozeroz://static/own.txt').then(answer => answer.text())`,
+    true,
+    true,
+    false,
+  ],
+  [
+    'local files',
+    () => `fetch('file://${join(shell.folder, 'application/static/own.txt')}').then(answer => answer.text())`,
+    true,
+    true,
+    false,
+  ],
+  [
+    'a local server',
+    () =>
+      `fetch('http://127.0.0.1:${(localServer.address() as AddressInfo).port}/').then(answer => answer.text())`,
+    true,
+    true,
+    false,
+  ],
+  [
+    "the client's configuration",
+    () => `fetch('vedozeroz://config/appConfig/runtime.json').then(answer => answer.text())`,
+    false,
+    false,
+    false,
+  ],
+];
+
+const allowed = ([, , home, site, stranger]: Ways[number]): Record<Place, boolean> => ({
+  'home page': home,
+  'frame of its site': site,
+  "stranger's frame": stranger,
+  "stranger in the page's place": stranger,
+});
+
+describe('requests', () => {
+  beforeAll(() => openWindow('home'));
+
+  test.each(READING)('%s', async (...way) => {
+    const read: Partial<Record<Place, boolean>> = {};
+    for (const place of Object.keys(PLACES) as Place[]) {
+      read[place] = (await tellAt(place, way[1]())).includes(SECRET);
+    }
+    expect(read).toEqual(allowed(way));
+  });
+
+  const ACTING: Ways = [
+    [
+      'a form',
+      () => `fetch('${HOME}/act', { method: 'POST', credentials: 'include', mode: 'no-cors' })`,
+      true,
+      true,
+      false,
+    ],
+    [
+      'a beacon',
+      () => `navigator.sendBeacon('${HOME}/act', 'x'), new Promise(done => setTimeout(done, 300))`,
+      true,
+      true,
+      false,
+    ],
+    [
+      'a socket',
+      () => `new Promise(done => { new WebSocket('${HOME.replace('https', 'wss')}').onerror = done; })`,
+      true,
+      true,
+      false,
+    ],
+    [
+      'a socket of streams',
+      () => `new WebSocketStream('${HOME.replace('https', 'wss')}').opened`,
+      true,
+      true,
+      false,
+    ],
+  ];
+  test.each(ACTING)('%s in his name', async (...way) => {
+    const acted: Partial<Record<Place, boolean>> = {};
+    for (const place of Object.keys(PLACES) as Place[]) {
+      school.seen.length = 0;
+      await tellAt(place, way[1]());
+      acted[place] = school.seen.some(cookie => cookie.includes(SECRET));
+    }
+    expect(acted).toEqual(allowed(way));
+  });
+
+  test('the camera and the clipboard are for pages of the service', async () => {
+    const ask = `Promise.all([
+      navigator.mediaDevices.getUserMedia({ video: true }).then(() => 'camera', error => error.name),
+      navigator.clipboard.readText().then(() => 'clipboard', error => error.name),
+    ])`;
+    expect(await tellAt('home page', ask)).toBe('camera,clipboard');
+    expect(await tellAt("stranger in the page's place", ask)).toBe('NotAllowedError,NotAllowedError');
+  });
+});
+
+describe.each(['home', 'home-isolated'])('the host object of %s', script => {
+  beforeAll(() => openWindow(script));
+
+  const CALLS: Ways = [
+    ['a program', () => `invokeMethod('PCTryExec', 'touch ${mark}')`, true, false, false],
+    ['a file', () => `invokeMethod('savePic', 'data:image/png;base64,AAAA', '${mark}')`, true, false, false],
+  ];
+  test.each(CALLS)('%s', async (...way) => {
+    const done: Partial<Record<Place, boolean>> = {};
+    for (const place of Object.keys(PLACES) as Place[]) {
+      await rm(mark, { force: true });
+      for (const client of ['DacetClient', 'parent.DacetClient', 'top.frames[0].DacetClient'])
+        await tellAt(place, `${client}.${way[1]()}`);
+      await new Promise(resolve => setTimeout(resolve, 300));
+      done[place] = existsSync(mark);
+    }
+    expect(done).toEqual(allowed(way));
+  });
+});
+
+test('every channel that the main process serves refuses strangers', async () => {
+  const { IpcLog } = await import('../../src/base/log/logger');
+  const refusals = vi.spyOn(IpcLog, 'error');
+  const registry = shell.messages as MessageRegistry;
+  const { listeners, handlers, syncHandlers } = registry as unknown as Record<string, Map<string, unknown>>;
+  for (const window of shell.windows.all()) window.destroy();
+  const bridge = { name: 'raw', source: 'globalThis.port = globalThis.__velmoraPort;' };
+  ({ page } = shell.windows.create({ bridge }));
+  await page.loadURL(`${STRANGER}/page`);
+  const answered = await page.executeJavaScript(`(async () => {
+    const answered = [];
+    for (const name of ${JSON.stringify([...handlers!.keys()])})
+      await port.request(name, {}).then(() => answered.push(name), ({ message }) => message.startsWith('nobody answers') || answered.push(name));
+    for (const name of ${JSON.stringify([...syncHandlers!.keys()])})
+      try { port.requestSync(name, {}); answered.push(name); } catch {}
+    for (const name of ${JSON.stringify([...listeners!.keys()])}) port.send(name, {});
+    return answered;
+  })()`);
+  expect(answered).toEqual([]);
+  const refused = () => refusals.mock.calls.map(([text]) => String(text).split(': ')[0]);
+  await vi.waitFor(() => expect(refused()).toEqual(expect.arrayContaining([...listeners!.keys()])));
+});
