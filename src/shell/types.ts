@@ -416,7 +416,7 @@ export interface MessageEvent {
   readonly page: Page;
   readonly window: Window | null;
   readonly frame: SenderFrame;
-  /** Pushes to the asking page. */
+  /** Pushes to the page that has asked, or to the outermost frame of its own site; to nobody once that has been left. */
   reply(channel: string, ...args: Transferable[]): void;
 }
 

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import type { Page, Transferable } from '../../src/shell/types';
+import type { MessageEvent, Page, Transferable, View, Window } from '../../src/shell/types';
 import { type RealShell, startRealShell } from '../support/real-shell';
 
 let real: RealShell;
@@ -143,6 +143,62 @@ test('an answer reaches the page while its next document is on its way', async (
   leave();
   await expect.poll(() => page.url).toBe(target);
   real.shell.network.hooks.onBeforeRequest(null);
+});
+
+test('a reply goes to the document that has asked, a frame of another site included, and to nobody else', async () => {
+  const { messages, windows } = real.shell;
+  const asked: MessageEvent[] = [];
+  const stop = messages.on('ask', event => asked.push(event));
+  const { page: framed } = windows.create({ bridge: { ...bridge, nestedFrames: true } });
+  const asks = `<script>api.send('ask'); onmessage = ({ source }) => source.postMessage(api.echoes.flat(), '*')</script>`;
+  await framed.loadURL(real.page(`${asks}<iframe src="${real.page(asks, 'localhost')}"></iframe>`));
+  await expect.poll(() => asked.length).toBe(2);
+  const replyTo = (isMainFrame: boolean, text: string) =>
+    asked.find(({ frame }) => frame.isMainFrame === isMainFrame)!.reply('echo', text);
+  replyTo(true, 'for the page');
+  replyTo(false, 'for the frame');
+  const heard = `[...api.echoes.flat(), ...await new Promise(done => {
+    onmessage = ({ data }) => done(data);
+    frames[0].postMessage('', '*');
+  })]`;
+  await expect
+    .poll(() => framed.executeJavaScript(`(async () => ${heard})()`))
+    .toEqual(['for the page', 'for the frame']);
+
+  await framed.loadURL(real.page('<p>somebody else'));
+  replyTo(true, 'his record');
+  framed.send('echo', 'for everybody');
+  await expect.poll(() => framed.executeJavaScript('api.echoes')).toEqual([['for everybody']]);
+  framed.window!.destroy();
+  stop();
+});
+
+test.each<[string, (window: Window, view: View, next: string) => unknown]>([
+  ['goes on by itself', (_, view, next) => view.page.executeJavaScript(`location.href = '${next}'`)],
+  ['is replaced', (_, view, next) => view.page.loadURL(next)],
+  ['is closed', (_, view) => view.destroy()],
+  ['is closed with its window', (window, view) => [view, window].map(one => one.destroy())],
+])('what a page saves while it %s arrives, once', async (_how, leave) => {
+  const { messages, windows } = real.shell;
+  const saved: Transferable[] = [];
+  const stop = messages.on('save', ({ frame }, when, text) =>
+    saved.push([when, text.length, new URL(frame.url).host]),
+  );
+  const window = windows.create();
+  const view = windows.createView({ bridge });
+  window.addView(view);
+  const saves = real.page(`<script>
+    for (const when of ['pagehide', 'unload']) addEventListener(when, () => api.send('save', when, 'x'.repeat(3e5)));
+  </script>`);
+  await view.page.loadURL(saves);
+  await leave(window, view, real.page('next', 'localhost'));
+  const { host } = new URL(saves);
+  const all = ['pagehide', 'unload'].map(when => [when, 3e5, host]);
+  await expect.poll(() => saved).toEqual(all);
+  await new Promise(resolve => setTimeout(resolve, 200));
+  expect(saved).toEqual(all);
+  window.destroy();
+  stop();
 });
 
 test('50 MB and 100,000 calls in a row arrive, and the next call works', async () => {

@@ -14,6 +14,8 @@ export interface Question {
   frame: SenderFrame;
   /** Throws when the value cannot be copied. */
   answer(kind: 'answer' | 'failure', value: Transferable): void;
+  /** Pushes to the documents that were there when it was asked. */
+  reply(channel: string, values: Transferable[]): void;
 }
 
 export interface LinkOwner {
@@ -65,8 +67,16 @@ export class PageLink {
   }
 
   push(channel: string, args: Transferable[]): void {
-    const root = [...this.receivers].find(([context]) => this.isRoot(context));
-    if (root) this.deliver(root[1], 'push', channel, args);
+    const receiver = this.isPageRoot ? this.topReceiver() : undefined;
+    if (receiver) this.deliver(receiver, 'push', channel, args);
+  }
+
+  /** Of the outermost frame: the others in its process listen through it. */
+  private topReceiver(): Receiver | undefined {
+    const top = [...this.receivers.keys()].find(
+      context => this.frameOf.get(context) === this.session.target.id,
+    );
+    return top === undefined ? undefined : this.receivers.get(top);
   }
 
   /** The engine keeps messages back while a frame waits for its next document; the old one is still at work. */
@@ -151,6 +161,10 @@ export class PageLink {
       const receiver = this.receivers.get(context);
       if (receiver) this.deliver(receiver, outcome, key, value);
     };
-    this.owner.onQuestion({ kind, key, channel, args: values, frame, answer });
+    const listener = this.topReceiver();
+    const reply = (to: string, pushed: Transferable[]) => {
+      if (listener) this.deliver(listener, 'push', to, pushed);
+    };
+    this.owner.onQuestion({ kind, key, channel, args: values, frame, answer, reply });
   }
 }

@@ -7,7 +7,7 @@ import type { BridgeScript, MessageEvent, Transferable } from '../types';
 import { ANSWER_ADDRESS } from '../windows/host-page';
 import type { PageSurroundings, ShellPage } from './page';
 import { type LinkOwner, PageLink, type Question } from './page-link';
-import { makePortConfig, type PageNews, pageScript } from './port-script';
+import { LAST_WORD, type LastWord, makePortConfig, type PageNews, pageScript } from './port-script';
 
 const BINDING = 'velmoraCarry';
 
@@ -16,6 +16,8 @@ export class PagePort implements LinkOwner {
   readonly binding = BINDING;
   readonly secret: string = randomUUID();
   private link: PageLink | null = null;
+  /** Keys of what documents have said while they were left: it may come twice. */
+  private readonly lastWords = new Set<string>();
 
   constructor(
     private readonly page: ShellPage,
@@ -74,24 +76,35 @@ export class PagePort implements LinkOwner {
     inBackground(this.page.whenSeated().then(({ host }) => host.call('post', this.page.id, message)));
   }
 
+  /** A document that is left speaks on two roads, of which one is open: the engine's own, or its window's page. */
+  hearLastWord({ secret, text, isRootFrame }: LastWord, origin: string): void {
+    if (secret !== this.secret) return;
+    const [kind, key, channel, args] = valueCodec.decode(text);
+    const frame = { isMainFrame: isRootFrame, url: addressMap.fromEngine(`${origin}/`) };
+    // Nobody is left to hear an answer.
+    this.onQuestion({ kind, key, channel, args, frame, answer: () => {}, reply: () => {} });
+  }
+
   onNews(news: PageNews): void {
     this.page.hear(news);
   }
 
   onQuestion(question: Question): void {
-    const { channel, args } = question;
+    const { key, channel, args } = question;
+    if (this.lastWords.has(key)) return;
+    if (key.startsWith(LAST_WORD)) this.lastWords.add(key);
     const event = this.eventOf(question);
     if (question.kind === 'send') this.surroundings.messages.tell(event, channel, args);
     else if (question.kind === 'ask') this.answer(question, event);
     else this.answerAtOnce(question, event);
   }
 
-  private eventOf({ frame }: Question): MessageEvent {
+  private eventOf({ frame, reply }: Question): MessageEvent {
     return {
       page: this.page,
       window: this.page.window,
       frame,
-      reply: (channel, ...values) => this.page.send(channel, ...values),
+      reply: (channel, ...values) => reply(channel, values),
     };
   }
 

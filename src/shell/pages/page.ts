@@ -208,6 +208,12 @@ export class ShellPage extends Events<PageEvents> implements Page {
     return this.isDestroyed ? Promise.reject(this.goneError()) : this.surroundings.seat(this);
   }
 
+  /** Settled when its last document has gone, with all that its scripts do on leaving. */
+  whenLeft(): Promise<void> {
+    const { session } = this;
+    return new Promise(resolve => (session ? session.onClosed(resolve) : resolve()));
+  }
+
   checkAlive(): void {
     if (this.isDestroyed) throw this.goneError();
   }

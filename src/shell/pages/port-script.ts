@@ -12,6 +12,15 @@ export type PageNews =
   | { is: 'bridge-error'; script: string; error: string }
   | { is: 'drag'; phase: 'start' | 'move' | 'end' | 'double-click'; x: number; y: number };
 
+/** How the keys begin of what a document says while it is being left. */
+export const LAST_WORD = 'last-word-';
+/** The same message on its second road, the page of its window. */
+export interface LastWord {
+  secret: string;
+  text: string;
+  isRootFrame: boolean;
+}
+
 export interface PortConfig {
   /** The engine's function that carries texts to the shell. */
   binding: string;
@@ -19,6 +28,7 @@ export interface PortConfig {
   secret: string;
   blockingAddress: string;
   global: string;
+  lastWord: string;
   pageId: number;
   windowId: number;
   /** Its name; "" for a page without one. */
@@ -36,9 +46,10 @@ ${bridgeSource}
 }); })();`;
 }
 
-export const makePortConfig = (config: Omit<PortConfig, 'global'>): PortConfig => ({
+export const makePortConfig = (config: Omit<PortConfig, 'global' | 'lastWord'>): PortConfig => ({
   ...config,
   global: PORT_GLOBAL,
+  lastWord: LAST_WORD,
 });
 
 /**
@@ -73,9 +84,22 @@ function runInPage(
   );
 
   const pieces = makePieces();
+  /** Pages save what the student has done when they are left, and the engine carries less from then on. */
+  let isLeaving = false;
+  let lastWords = 0;
+  const documentId = Math.random();
+  const setLeaving = ({ type, isTrusted }: Event) => {
+    if (isTrusted) isLeaving = type === 'pagehide';
+  };
+  addEventListener('pagehide', setLeaving, true);
+  addEventListener('pageshow', setLeaving, true);
+
   // Put together as text, so that nothing the page has changed can alter what kind of message it is.
   const post = (kind: string, key: string, channel: string, values: Transferable) => {
-    const text = `["${kind}",${stringify(key)},${stringify(`${channel}`)},${codec.encode(values)}]`;
+    const name = isLeaving ? `${config.lastWord}${documentId}-${++lastWords}` : key;
+    const text = `["${kind}",${stringify(name)},${stringify(`${channel}`)},${codec.encode(values)}]`;
+    const word: LastWord = { secret: config.secret, text, isRootFrame };
+    if (isLeaving) window.top!.postMessage(word, '*');
     for (const piece of pieces.cut(text)) carry(piece);
   };
   const tell = (news: PageNews) => post('news', '', '', news);
@@ -121,6 +145,8 @@ function runInPage(
     lastKey += 1;
     const key = `${config.secret}-${lastKey}-${Math.random()}`;
     post(kind, key, channel, values);
+    // Nobody waits for the answer any more, and the engine refuses to.
+    if (isLeaving) return undefined;
     const answer = new XMLHttpRequest();
     answer.open('GET', config.blockingAddress + key, false);
     answer.send();

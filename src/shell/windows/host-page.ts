@@ -1,5 +1,6 @@
 import { RESERVED_HOST } from '../engine/host-server';
 import { WITHOUT_BROWSER_HABITS } from '../pages/browser-habits';
+import type { LastWord } from '../pages/port-script';
 import type { Rectangle } from '../types';
 
 /** How one page lies in its window. */
@@ -16,7 +17,10 @@ export interface Placement {
 
 /** What the host page tells; sizes in its own units. */
 export type HostNews =
-  { is: 'changed'; inner: [width: number, height: number]; outer: Rectangle } | { is: 'focus'; on: boolean };
+  | { is: 'changed'; inner: [width: number, height: number]; outer: Rectangle }
+  | { is: 'focus'; on: boolean }
+  /** `origin` is the engine's word for where the message comes from. */
+  | { is: 'last-word'; word: LastWord; origin: string };
 
 /** What the shell calls in the host page. */
 export interface HostCalls {
@@ -146,6 +150,10 @@ function runInHost(binding: string, allowed: string, permissions: string): HostC
     if (frame.parentElement === parent) return;
     (parent as unknown as { moveBefore(node: Node, before: Node | null): void }).moveBefore(frame, null);
   };
+
+  addEventListener('message', ({ data, origin }) => {
+    if (typeof data?.text === 'string' && data.secret) tell({ is: 'last-word', word: data, origin });
+  });
 
   const newFrame = () => {
     const frame = document.createElement('iframe');

@@ -57,18 +57,21 @@ export class HostPool {
     return [...this.hosts].at(-1)!;
   }
 
-  /** True when the window was closed, false when it is kept for the next one. */
-  release(host: Host): boolean {
+  /** The window is closed when its pages have ended, or kept for the next one. */
+  release(host: Host, ended: Promise<unknown>): void {
     if (this.hosts.size === 1) {
       this.spare.push(host);
       host.putAway();
-      return false;
+      return;
     }
     // Before the engine ends what is loaded in it.
     host.leave();
-    if (host.session.isClosed) return true;
-    inBackground(this.engine.browser.send('Target.closeTarget', { targetId: host.session.target.id }));
-    return true;
+    inBackground(ended.then(() => this.close(host)));
+  }
+
+  private async close({ session }: Host): Promise<void> {
+    if (session.isClosed) return;
+    await this.engine.browser.send('Target.closeTarget', { targetId: session.target.id });
   }
 
   private async openAnother(): Promise<Host> {

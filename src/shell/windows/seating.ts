@@ -52,7 +52,11 @@ export class Seating {
     page.followHost(host.session, frameId);
     const lose = () => inBackground(this.lose(page, frameId));
     // A window tells early that it goes; a page that has come later still hears of its end.
-    const stops = [host.on('closed', lose), host.session.onClosed(lose)];
+    const stops = [
+      host.on('closed', lose),
+      host.session.onClosed(lose),
+      host.on('news', news => news.is === 'last-word' && page.port.hearLastWord(news.word, news.origin)),
+    ];
     page.once('destroyed', () => {
       for (const stop of stops) stop();
     });

@@ -30,6 +30,8 @@ import { ShellView, type ViewOwner } from './view';
 import { ShellWindow, type WindowOwner } from './window';
 
 const PULSE_INTERVAL = 2000;
+/** For a page that is busy or hangs while it is left. */
+const LEAVING_LIMIT_MS = 500;
 
 export interface WindowsListener {
   created(window: Window): void;
@@ -49,6 +51,8 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
   private readonly windows: ShellWindow[] = [];
   private readonly pagesById = new Map<number, ShellPage>();
   private readonly seating = new Seating();
+  /** Each is settled when a page has said its last words: it may save what the student has done. */
+  private readonly ending = new Set<Promise<unknown>>();
   private pool: HostPool | null = null;
   private focusedWindow: ShellWindow | null = null;
   private lastId = 0;
@@ -195,6 +199,7 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
     const closed = this.windows.map(window => new Promise<void>(resolve => window.once('closed', resolve)));
     for (const window of [...this.windows]) window.close();
     await within(Promise.all(closed), 1500);
+    await Promise.all(this.ending);
     return this.windows.length === 0;
   }
 
@@ -226,7 +231,9 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
     this.windows.splice(this.windows.indexOf(window), 1);
     this.setFocused(window, false);
     this.endPage(window.page);
-    inBackground(window.host.then(host => this.pool?.release(host)));
+    // Views may have been closed a moment before their window.
+    const ended = Promise.all(this.ending);
+    inBackground(window.host.then(host => this.pool?.release(host, ended)));
   }
 
   setFocused(window: ShellWindow, on: boolean): void {
@@ -240,6 +247,8 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
   // --- what pages ask
 
   private endPage(page: ShellPage): void {
+    const ended = within(page.whenLeft(), LEAVING_LIMIT_MS).finally(() => this.ending.delete(ended));
+    this.ending.add(ended);
     this.pagesById.delete(page.id);
     this.seating.remove(page);
     page.end();
