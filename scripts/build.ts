@@ -78,7 +78,7 @@ async function bridgeScripts(target: string): Promise<void> {
   });
 }
 
-const SERVICE_PAGES = ['home', 'room'];
+const SERVICE_PAGES = ['home', 'room', 'teacher'];
 
 /** The stand-in service's own pages. */
 export async function servicePages(): Promise<void> {

@@ -23,7 +23,9 @@ const usesStandIn = env.VELMORA_SERVICE !== 'configured';
 const service = usesStandIn ? await startStandIn(join(out, 'runtime.json')) : undefined;
 if (service) {
   env.VELMORA_RUNTIME_CONFIG = join(out, 'runtime.json');
-  console.log(`The stand-in service answers at ${service.origin}.`);
+  console.log(
+    `The stand-in service answers at ${service.origin}; its teacher sits at ${service.origin}/teacher/.`,
+  );
 }
 
 if (isSeen) {

@@ -1,5 +1,6 @@
 import type { Clock } from '../../src/signalling/clock';
 import type { ClassSignal } from '../../src/vocabulary';
+import { assetsOf, builtFile } from '../built-pages';
 import type { Peer } from '../server';
 import type { ClassChannel, ScriptedSignal } from './class-room';
 import { ClassServer } from './class-server';
@@ -18,6 +19,8 @@ export interface TeacherAction {
   stop?: true;
   /** Those not named end. */
   faults?: Partial<Faults>;
+  /** Milliseconds for which students who enter from now on are let in. */
+  signLifetime?: number;
   /** Cuts all lines; moves the class to the other data centre; asks everybody to connect anew. */
   drop?: true;
   move?: true;
@@ -42,6 +45,8 @@ export class ClassPeer implements Peer {
       }),
     },
     { method: 'GET', path: '/class/state', answer: () => ({ body: this.server.state }) },
+    { method: 'GET', path: '/teacher/', answer: () => builtFile('teacher', 'index.html') },
+    assetsOf('teacher', '/teacher'),
     {
       method: 'POST',
       path: /^\/lcs\/([01])\/(\w+)$/,
@@ -53,7 +58,7 @@ export class ClassPeer implements Peer {
     this.act(change as TeacherAction);
   }
 
-  act({ room, send, channel, play, speed, faults, stop, drop, move, trouble }: TeacherAction): void {
+  act({ room, send, channel, play, speed, faults, stop, ...others }: TeacherAction): void {
     const { server } = this;
     if (faults) Object.assign(server.faults, NO_FAULTS, faults);
     if (room !== undefined) {
@@ -62,9 +67,10 @@ export class ClassPeer implements Peer {
       for (const signal of [send ?? []].flat()) classRoom.send(signal, channel);
       if (play) classRoom.play(typeof play === 'string' ? (lessons[play]?.() ?? []) : play, { speed });
     }
-    if (drop) server.drop();
-    if (move) server.move();
-    if (trouble) server.tellTrouble();
+    if (others.signLifetime) server.signLifetime = others.signLifetime;
+    if (others.drop) server.drop();
+    if (others.move) server.move();
+    if (others.trouble) server.tellTrouble();
   }
 
   async start({ origin }: { origin: string }): Promise<() => Promise<void>> {

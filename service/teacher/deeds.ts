@@ -1,0 +1,66 @@
+/** What a teacher can do at the press of a button. */
+import type { TeacherAction } from '../class/class-peer';
+import type { Faults } from '../class/faults';
+import { SIGNAL } from '../class/lessons';
+import { ask, basketQuestion, close, fenceQuestion, solve, turnTo } from '../courseware/lesson';
+
+export interface Deed {
+  label: string;
+  act: () => TeacherAction;
+}
+
+const send = (label: string, signal: () => { sig_no: number; data: object }): Deed => ({
+  label,
+  act: () => ({ send: signal() as TeacherAction['send'] }),
+});
+
+/** A question that is asked again needs an id that it didn't have before. */
+const newId = () => Math.floor(Date.now() / 1000);
+
+export const teaching: Record<string, Deed[]> = {
+  课件: [1, 2, 3, 4].map(page => send(`第 ${page} 页`, () => turnTo(page))),
+  选择题: [
+    send('出题', () => ask('choice', { interactId: newId(), question: fenceQuestion })),
+    send('公布答案', () => solve('choice', { solution: 1 })),
+    send('收起', () => close('choice')),
+  ],
+  拖一拖: [
+    send('出题', () => ask('drag', { interactId: newId(), question: basketQuestion })),
+    send('公布答案', () => solve('drag', { solution: [0, 1, 0, 0, 0] })),
+    send('收起', () => close('drag')),
+  ],
+  课堂: [
+    send('每人一颗星', () => ({ sig_no: SIGNAL.praise, data: { stars: 1 } })),
+    send('可以举手', () => ({ sig_no: SIGNAL.handsUp, data: { on: true } })),
+    send('放下手', () => ({ sig_no: SIGNAL.handsUp, data: { on: false } })),
+  ],
+  整节课: [
+    { label: '开始上课', act: () => ({ play: 'perimeter' }) },
+    { label: '十倍速度', act: () => ({ play: 'perimeter', speed: 10 }) },
+    { label: '停下', act: () => ({ stop: true }) },
+  ],
+};
+
+export const say = (text: string): TeacherAction => ({
+  channel: 'NORMAL',
+  send: { sig_no: SIGNAL.chat, data: { name: '老师', text } },
+});
+
+export const accidents: Deed[] = [
+  { label: '断开所有连接', act: () => ({ drop: true }) },
+  { label: '换到另一个机房', act: () => ({ move: true }) },
+  { label: '要求重新连接', act: () => ({ trouble: true }) },
+];
+
+/** The switches, each with what the fault is set to when it's on. */
+export const faults: { label: string; on: Partial<Faults> }[] = [
+  { label: '不回答', on: { silent: true } },
+  { label: '晚两秒', on: { late: 2000 } },
+  { label: '都来两遍', on: { twice: true } },
+  { label: '次序颠倒', on: { shuffled: true } },
+  { label: '不主动推送', on: { unpushed: true } },
+  { label: '下一帧只到一半', on: { half: true } },
+  { label: '拒绝签名', on: { refused: true } },
+  { label: 'HTTP 出错', on: { http: 'error' } },
+  { label: 'HTTP 乱答', on: { http: 'nonsense' } },
+];
