@@ -6,6 +6,7 @@ test('a step that hangs, fails or throws is given up, and the others run in thei
   const step = (name: string, outcome: () => unknown = () => {}, isAwaited = true) => ({
     name,
     isAwaited,
+    limit: 30,
     run: () => {
       ran.push(name);
       return outcome();
@@ -13,18 +14,15 @@ test('a step that hangs, fails or throws is given up, and the others run in thei
   });
   const later = () => new Promise(resolve => setTimeout(resolve, 5)).then(() => ran.push('slow, done'));
 
-  await runSteps(
-    [
-      step('slow', later),
-      step('hangs', () => new Promise(() => {})),
-      step('rejects', () => Promise.reject(new Error('no network'))),
-      step('throws', () => {
-        throw new Error('no disk');
-      }),
-      step('not waited for', () => new Promise(() => {}), false),
-      step('last'),
-    ],
-    30,
-  );
+  await runSteps([
+    step('slow', later),
+    step('hangs', () => new Promise(() => {})),
+    step('rejects', () => Promise.reject(new Error('no network'))),
+    step('throws', () => {
+      throw new Error('no disk');
+    }),
+    step('not waited for', () => new Promise(() => {}), false),
+    step('last'),
+  ]);
   expect(ran).toEqual(['slow', 'slow, done', 'hangs', 'rejects', 'throws', 'not waited for', 'last']);
 });

@@ -17,6 +17,7 @@ import {
   protocolManager,
   requestInterceptor,
 } from '../src/network';
+import { RULES_LIMIT_MS } from '../src/network/rules/double-cloud';
 import { grayControl } from '../src/settings/gray-control';
 import { CrashType } from '../src/vocabulary';
 import { removeOldInstaller } from './old-installer';
@@ -30,16 +31,19 @@ export interface Step {
   run(): unknown;
   /** The next step begins when this one has ended, or has been given up. */
   isAwaited?: boolean;
+  /** When it is given up, in milliseconds. */
+  limit?: number;
   /** The console tells how long it took. */
   timer?: string;
 }
 
 const mark = (name: StartUpMark): Step => ({ name: `mark ${name}`, run: () => perfManager.mark(name) });
 const start = (name: string, run: () => unknown, timer?: string): Step => ({ name, run, timer });
-const wait = (name: string, run: () => unknown, timer?: string): Step => ({
+const wait = (name: string, run: () => unknown, timer?: string, limit?: number): Step => ({
   name,
   run,
   timer,
+  limit,
   isAwaited: true,
 });
 
@@ -62,7 +66,7 @@ const STEPS: readonly Step[] = [
   wait('network check', checkNetwork, '时间统计：网络检查'),
   mark('baseCheckWork'),
   start('second starts', () => shellCore._initShellBiz()),
-  wait('request-domain rules', () => doubleCloud.initLocalRules(), '时间统计：双云请求'),
+  wait('request-domain rules', () => doubleCloud.initLocalRules(), '时间统计：双云请求', RULES_LIMIT_MS),
   mark('initCourseRules'),
   mark('beforeClassStart'),
   wait('home window', () => home.bootstrap()),
@@ -83,8 +87,8 @@ export async function InitBiz(): Promise<void> {
 }
 
 /** A step that fails or never ends costs its own service, not those after it. */
-export async function runSteps(steps: readonly Step[], limit?: number): Promise<void> {
-  for (const { name, run, isAwaited, timer } of steps) {
+export async function runSteps(steps: readonly Step[]): Promise<void> {
+  for (const { name, run, isAwaited, timer, limit } of steps) {
     // Between the steps windows and pages have their turn.
     if (isAwaited) await nextTurn();
     if (timer) console.time(timer);

@@ -35,7 +35,7 @@ beforeEach(() => {
 afterEach(() => {
   handleLogout();
   vi.restoreAllMocks();
-  appGlobalEvent.removeAllListeners();
+  appGlobalEvent.removeAllListeners(IAppGlobalEventEnumV2.APP_LOGIN);
   happened.length = 0;
 });
 
@@ -59,6 +59,35 @@ test('a sign-in that another student or a sign-out has overtaken ends quietly', 
   await late;
   expect(happened).not.toContain('LOGIN 9');
   expect(appState.getState(STATE.USER.COOKIE)).toBe('');
+});
+
+test('signed in, out and in again at once, a student is announced once; nobody after the end of the client', async () => {
+  const first = signIn('7');
+  handleLogout();
+  await Promise.all([first, signIn('7')]);
+  expect(happened.filter(what => what.startsWith('LOGIN'))).toEqual(['LOGIN 7']);
+  const late = signIn('8');
+  globalEventHub.emit(IAppGlobalEventEnumV2.APP_WILL_QUIT, { prevent: () => {}, waitFor: () => {} });
+  await late;
+  expect(happened).not.toContain('LOGIN 8');
+});
+
+test.each(['', undefined, '0'])(
+  'a sign-in without a student ("%s") leaves the one who is there',
+  async uid => {
+    await signIn('7');
+    await handleLogin(page, ['2', ['138', uid, '']]);
+    expect(appState.getState(STATE.USER.UID)).toBe('7');
+  },
+);
+
+test('a silent service holds a sign-in up for less than three seconds', async () => {
+  vi.spyOn(doubleCloud, 'updateBeforeClassRules').mockReturnValue(new Promise(() => {}));
+  vi.spyOn(grayControl, 'whenLogin').mockReturnValue(new Promise(() => {}));
+  const start = Date.now();
+  await signIn('7');
+  expect(happened).toContain('LOGIN 7');
+  expect(Date.now() - start).toBeLessThan(3000);
 });
 
 test('a sign-out leaves nothing of the session, and the same student can sign in again', async () => {

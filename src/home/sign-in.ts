@@ -5,9 +5,10 @@ import { MainLog } from '../base/log/logger';
 import { withinLimit } from '../base/log/within-limit';
 import { localData } from '../base/store/local-data';
 import { APP_STATE_DEFAULT_VALUES, appState, STATE } from '../base/store/state-hub';
+import { messageOf } from '../base/tools/failures';
 import { studentAppConfig } from '../config';
 import { apmTool } from '../monitoring/senders/apm';
-import { doubleCloud } from '../network/rules/double-cloud';
+import { doubleCloud, RULES_LIMIT_MS } from '../network/rules/double-cloud';
 import { grayControl } from '../settings/gray-control';
 import { network, windows } from '../shell';
 import type { Page } from '../shell/types';
@@ -22,6 +23,13 @@ export type SignInArgs = [
   user: [telephone?: string, uid?: string | number, cookie?: string],
 ];
 
+/** Rises with each sign-in and with whatever ends one, so that a sign-in on its way knows that it has been overtaken. */
+let latest = 0;
+
+globalEventHub.on(IAppGlobalEventEnumV2.APP_WILL_QUIT, () => {
+  latest++;
+});
+
 /** The home page has signed a student in: the rest of the client follows. */
 export async function handleLogin(
   sender: Page,
@@ -29,26 +37,30 @@ export async function handleLogin(
   isIsolated = false,
 ): Promise<void> {
   const [, uid = '', cookie = ''] = user;
+  if (!Number(uid)) {
+    MainLog.error('登录信息中没有 uid，忽略');
+    return;
+  }
   if (appState.getState(STATE.USER.HAS_LOGIN) === String(uid)) {
     MainLog.error(`已经登录过了，无需再次登录 ${uid}`);
     return;
   }
+  const number = ++latest;
+  const isOver = () => number !== latest;
   // All at once, so that a second call for the same student is refused while this one still waits.
   rememberUser(uid);
-  const isOver = () => appState.getState(STATE.USER.HAS_LOGIN) !== String(uid);
 
   await withinLimit('session cookie for other sites', () => handleSameSite(), undefined);
   inBackground('plug-in description', ppapiHandle.createPPAPIJson());
-  sender.send('SystemInfo', { ...appState.getState(STATE.APP.QEL_SYS_INFO), fromid: Number(windowId) });
   if (isOver()) return;
+  sender.send('SystemInfo', { ...appState.getState(STATE.APP.QEL_SYS_INFO), fromid: Number(windowId) });
   await withinLimit('session', () => sessionHandle.handleLogined(cookie), true);
-  await withinLimit('request-domain rules', () => doubleCloud.updateBeforeClassRules(), undefined);
-  await withinLimit('gray switches', () => grayControl.whenLogin(uid), undefined);
+  await fetchSettings(uid);
   if (isOver()) return;
 
   const trigger = IAppGlobalEventEnumV2.APP_LOGIN;
   windowAdapter.updateWindow({ trigger, uid }).catch(error => {
-    MainLog.error('windowAdapter.updateWindow error:', error instanceof Error ? error.message : error);
+    MainLog.error('windowAdapter.updateWindow error:', messageOf(error));
   });
   globalEventHub.emit(trigger, { uid });
 
@@ -57,21 +69,36 @@ export async function handleLogin(
   await withinLimit('snapshot of the page storage', () => page.executeJavaScript(snapshot), undefined);
 }
 
+/** Until the student's own rules and switches arrive, the last ones hold. */
+async function fetchSettings(uid: string | number): Promise<void> {
+  await Promise.all([
+    withinLimit('rules', () => doubleCloud.updateBeforeClassRules(), undefined, RULES_LIMIT_MS),
+    withinLimit('gray switches', () => grayControl.whenLogin(uid), undefined, RULES_LIMIT_MS),
+  ]);
+}
+
 function rememberUser(uid: string | number): void {
   const stored = { ...(localData.get(LocalDataKey.APP_INFO) as object | undefined), uid };
   localData.set(LocalDataKey.APP_INFO, stored);
   appState.setState(STATE.USER.UID, uid);
   appState.setState(STATE.USER.HAS_LOGIN, String(uid));
   studentAppConfig._setUid(Number(uid));
+  reportAs(uid);
+}
+
+/** Whose points and requests those of the main process are from now on. */
+function reportAs(uid: string | number): void {
   apmTool._updateCommonArgs({ uid });
   appState.setState(STATE.APP.APP_INFO, { ...appState.getState(STATE.APP.APP_INFO), uid });
 }
 
 /** Nothing of the session stays in the main process, so that the same student can sign in again. */
 export function handleLogout(): void {
+  latest++;
   for (const key of [STATE.USER.UID, STATE.USER.HAS_LOGIN])
     appState.setState(key, APP_STATE_DEFAULT_VALUES[key]!);
   studentAppConfig._setUid('');
+  reportAs('');
   const tips = studentAppConfig._get('tips');
   appState.setState(STATE.USER.COOKIE, tips ? `${TIPS}=${tips}` : '');
 

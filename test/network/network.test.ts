@@ -259,8 +259,15 @@ test('a page’s request that a hook sends to another host still says who asks',
   await page.loadURL(`${base}/page`);
   const elsewhere = `${base.replace('127.0.0.1', 'localhost')}/echo`;
   network.hooks.onBeforeRequest(({ url }) => (url.includes('/old') ? { redirectURL: elsewhere } : {}));
-  const answer = await run(`fetch('/old', { headers: { authorization: 'student 7' } }).then(r => r.json())`);
+  await network.cookies.set({ url: base, name: 'session', value: 'old' });
+  await network.cookies.set({ url: base, name: 'class', value: '3' });
+  await network.cookies.set({ url: elsewhere, name: 'session', value: 'new' });
+  const answer = await run<{ cookie: string }>(
+    `fetch('/old', { headers: { authorization: 'student 7' } }).then(r => r.json())`,
+  );
+  await network.cookies.clear();
   expect(answer).toMatchObject({ student: 'student 7' });
+  expect(answer.cookie.split('; ').toSorted()).toEqual(['class=3', 'session=new']);
 });
 
 test('a document that a hook moves keeps its hash and shows its new address', async () => {

@@ -25,12 +25,15 @@ export interface NetResponse extends HttpResponse {
   statusCode: number;
 }
 
+const ANSWER_LIMIT_MS = 30_000;
+/** Pictures and logs over a slow line. */
+const UPLOAD_LIMIT_MS = 600_000;
+
 let isServiceAddress: ((address: string) => boolean) | undefined;
 
 /**
  * The main process's way to the service. A path goes to the application host, and the service's own hosts are sent
- * the session cookie. An answer of any status completes; only a request without an answer fails. No time limit
- * unless `timeout` gives one.
+ * the session cookie. An answer of any status completes; only a request without an answer in time fails.
  */
 export async function netRequest(url: string, options: NetRequestOptions = {}): Promise<NetResponse> {
   const request = _beforeRequest(url, options);
@@ -49,8 +52,12 @@ export async function netRequest(url: string, options: NetRequestOptions = {}): 
 export function _beforeRequest(url: string, { query, ...options }: NetRequestOptions): HttpRequest {
   const address = withQuery(absolute(url), query);
   const request = withForm(options);
-  return { ...request, url: address, headers: { ...withSession(address, request.headers), ...sourceMark } };
+  const headers = { ...withSession(address, request.headers), ...sourceMark };
+  return { ...request, timeout: request.timeout ?? limitOf(request.body), url: address, headers };
 }
+
+/** For callers that name no limit: a service that is silent must not keep them waiting for ever. */
+const limitOf = (body: HttpRequest['body']) => (body instanceof FormData ? UPLOAD_LIMIT_MS : ANSWER_LIMIT_MS);
 
 const sourceMark = { [REQUEST_SOURCE_HEADER]: REQUEST_SOURCE_MAIN_PROCESS };
 

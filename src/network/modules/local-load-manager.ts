@@ -25,6 +25,7 @@ import { parseModuleAddress } from './module-address';
 
 const REFRESH_DEBOUNCE = 2000;
 const PREFIX_RETRY = 1000;
+const LIST_LIMIT_MS = 30_000;
 const DOWNLOAD_SCRIPT = join(PROJECT_PATH, 'child/prefetch.js');
 const UNKNOWN_TYPE = 'text/html; charset=utf-8';
 
@@ -228,7 +229,7 @@ export const localLoadManager = new LocalLoadManager({
       isMac && !isDev ? join(APP_EXE_ROOT_PATH, '../Resources/preload') : join(APP_USER_DATA_PATH, 'preload'),
     listUrl: runtimeConfig.lorqUrl ?? '',
     appId,
-    request: async url => (await fetch(url)).json(),
+    request: async url => (await fetch(url, { signal: AbortSignal.timeout(LIST_LIMIT_MS) })).json(),
     disabledModules: () => readConfig().modules,
     downloads: new DownloadProcess(() => application.children.track(forkScript(DOWNLOAD_SCRIPT))),
   }),

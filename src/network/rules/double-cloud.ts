@@ -1,6 +1,7 @@
 /** Request-domain rules: fetched before class and for each class, kept in force until the next ones. */
 
 import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { netRequest } from '../../base/http/net-request';
 import { APPInitLog, DoubleCloudLog } from '../../base/log/logger';
 import { localData } from '../../base/store/local-data';
@@ -16,6 +17,8 @@ import { RulesFile } from './rules-file';
 
 const BEFORE_CLASS_MIN_TIME_INTERVAL = 500;
 const MIN_TIME_INTERVAL = 200;
+/** Nobody waits longer for new rules: until they come the last ones hold. */
+export const RULES_LIMIT_MS = 2500;
 
 type Fields = Record<string, string>;
 
@@ -99,7 +102,12 @@ export class DoubleCloudRules {
     const fields = this.courseFields(ids);
     const url = this.getRequestURL(CourseStatus.Ing);
     DoubleCloudLog.info('获取课中规则_url:', url);
-    const answer = await this.doubleCouldRequest(url, fields);
+    const silence = delay(RULES_LIMIT_MS, null, { ref: false });
+    const answer = await Promise.race([this.doubleCouldRequest(url, fields), silence]);
+    if (!answer) {
+      DoubleCloudLog.error('获取课中规则_超时');
+      return true;
+    }
     if (answer.errNo !== 0) {
       DoubleCloudLog.error(
         `获取课中规则_失败_options:${JSON.stringify(fields)}, res:${JSON.stringify(answer)}`,

@@ -1,5 +1,6 @@
 /** Which host serves a path: ordered sets of rules, the first pattern that fits decides. */
 import { DoubleCloudLog } from '../../base/log/logger';
+import { isArray, isString } from '../../base/tools/type-guards';
 import { apis } from '../../config';
 
 export interface CloudRule {
@@ -30,8 +31,16 @@ export function withCourseRules(list: readonly CloudRuleSet[], fetched: CloudRul
   return [fetched, ...(rest.length < 2 ? [{ cfg: [] }] : []), ...rest];
 }
 
+/** One rule that can't be read must not send pages to a host called "undefined", nor switch all others off. */
 export function rulesIn(list: readonly CloudRuleSet[]): CloudRule[] {
-  return list.flatMap(set => set.cfg ?? []);
+  return list.flatMap(set => (Array.isArray(set?.cfg) ? set.cfg : [])).filter(isRule);
+}
+
+function isRule(rule: Partial<CloudRule> | null): boolean {
+  const { domain, patterns = [] } = rule ?? {};
+  return (
+    isString(domain) && URL.canParse(`https://${domain}`) && isArray(patterns) && patterns.every(isString)
+  );
 }
 
 /** An address in the form that the patterns expect: doubled slashes in a web address's path become single ones. */

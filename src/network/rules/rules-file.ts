@@ -8,7 +8,7 @@ import { DoubleCloudLog } from '../../base/log/logger';
 import { writeWhole } from '../../base/store/whole-files';
 import { Turns } from '../../base/tools/keyed-queue';
 import { CloudRulesTmpKey } from '../../vocabulary';
-import type { CloudRule, CloudRuleSet } from './rule-sets';
+import { type CloudRule, type CloudRuleSet, rulesIn } from './rule-sets';
 
 const DOUBLE_CLOUDE_RETRY_MAX_COUNT = 3;
 
@@ -24,7 +24,7 @@ export class RulesFile {
 
   /** One after the other: two groups written close together must not lose each other. */
   wirteRulesFile(data: CloudRuleSet, type: CloudRulesTmpKey): Promise<void> {
-    const group = mergeNeighbours(data.cfg ?? []);
+    const group = mergeNeighbours(rulesIn([data]));
     return this.turns.take(this.path, () => this.writeGroup(group, type));
   }
 

@@ -32,7 +32,13 @@ describe('applying rules', () => {
     read: () =>
       JSON.stringify([
         { cfg: [{ domain: 'class.test:81', patterns: ['/liveui/'] }, { domain: 'none.test' }] },
-        {},
+        // What the service may send by mistake.
+        ...[
+          {},
+          null,
+          { cfg: 'x' },
+          { cfg: [null, { patterns: ['/goods/'] }, { domain: 'a b', patterns: ['/goods/'] }] },
+        ],
         { cfg: [{ domain: 'main.test', patterns: ['/liveui/', '/goods/'] }] },
       ]),
   } as typeof store);
@@ -161,6 +167,14 @@ describe('fetching rules', () => {
     expect(await rules.getCourseRules({ lessonId: 1, courseId: 2 })).toBe(true);
     now -= 3_600_000;
     expect(await rules.getCourseRules({ lessonId: 1, courseId: 2 })).toBe(true);
+  });
+
+  test('a service that is silent keeps nobody out of the class: the last rules hold', async () => {
+    const rules = start();
+    await rules.initLocalRules();
+    answer = () => new Promise(() => {});
+    expect(await rules.getCourseRules({ lessonId: 1, courseId: 2 })).toBe(true);
+    expect(domains()).toEqual(['front', 'api.velmora.example']);
   });
 
   test('a local classroom needs no rules', async () => {

@@ -3,6 +3,7 @@ import type { RequestDetails, RequestingFrame, ResourceType } from '../types';
 import type { AddressMap } from './address-map';
 import { schemeOf } from './address-map';
 import type { CookieStore } from './cookie-store';
+import { joinCookies } from './http-client';
 import type { Asker, PageFinder, ReservedHandler } from './page-finder';
 import type { HookChain } from './request-hooks';
 
@@ -127,12 +128,13 @@ export class Interception {
     const { movedWith } = this.open.get(event.networkId) ?? {};
     if (event.networkId) this.remember(event.networkId, details);
     const headers: Record<string, string> = { ...movedWith, ...request.headers };
+    if (movedWith?.Cookie) headers.Cookie = await this.withOwnCookies(movedWith.Cookie, details.url);
     const { cancel, redirectURL, requestHeaders } = await this.parts.hooks.depart(details, headers);
     if (cancel)
       return void (await session.send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' }));
     if (redirectURL) {
       const moved = this.open.get(event.networkId);
-      if (moved) moved.movedWith = authorizationIn(headers);
+      if (moved) moved.movedWith = await this.identityIn(details, headers);
       return this.redirect(session, requestId, redirectURL);
     }
     await this.storing;
@@ -141,6 +143,21 @@ export class Interception {
     const changed = isDocument ? withUserAgent(sent ?? headers, asker) : sent;
     const list = changed && Object.entries(changed).map(([name, value]) => ({ name, value: String(value) }));
     await session.send('Fetch.continueRequest', { requestId, ...url, ...(list && { headers: list }) });
+  }
+
+  /** A call that a rule sends to another host of the service is still that of the signed-in student. */
+  private async identityIn(
+    { url, resourceType }: RequestDetails,
+    headers: Record<string, string>,
+  ): Promise<Record<string, string> | undefined> {
+    const isCall = resourceType === 'xhr' || resourceType === 'mainFrame' || resourceType === 'subFrame';
+    const cookie = isCall && (await this.parts.cookies.headerFor(url));
+    return cookie ? { ...authorizationIn(headers), Cookie: cookie } : authorizationIn(headers);
+  }
+
+  /** Where a request has a line of cookies the engine adds none of the new host; those are the newer ones. */
+  private async withOwnCookies(moved: string, url: string): Promise<string> {
+    return joinCookies(moved, await this.parts.cookies.headerFor(url));
   }
 
   /** The page learns of the new address, so what it names relative to it is found there. Method and body are kept. */
