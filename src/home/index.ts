@@ -5,6 +5,7 @@ export {
   type HomeNeighbours,
   type WindowGeneration,
 } from './home-window';
+export { DRAWING_LIMIT_MS, showsSomething } from './page-arrival';
 export type { EventCentre } from './views/before-class-events';
 export {
   type BeforeClassBVConfig,

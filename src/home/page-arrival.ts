@@ -7,7 +7,7 @@ const ANSWER_LIMIT_MS = 10_000;
 /** Its scripts may still be on their way over a slow line. */
 const LOADING_LIMIT_MS = 20_000;
 /** Scripts draw a page right after it has loaded. */
-const DRAWING_LIMIT_MS = 3000;
+export const DRAWING_LIMIT_MS = 3000;
 /** A weak computer may be busy with the page's scripts for a while. */
 const BUSY_LIMIT_MS = 10_000;
 
@@ -48,9 +48,10 @@ export function watchArrival(page: Page, tell: (what: Missing) => void): void {
   page.on('destroyed', stop);
 }
 
-const showsSomething = (page: Page) =>
+/** Whether there is anything to look at in the page. */
+export const showsSomething = (page: Page) =>
   withinLimit(
-    'look at the home page',
+    'look at the page',
     () => page.executeJavaScript<boolean>(SHOWS_SOMETHING),
     false,
     BUSY_LIMIT_MS,

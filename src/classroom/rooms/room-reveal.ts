@@ -1,6 +1,8 @@
 import { inBackground } from '../../base/log/background';
 import { category } from '../../base/log/logger';
 import { appState, STATE } from '../../base/store/state-hub';
+import { sleep } from '../../base/tools/tasks';
+import { DRAWING_LIMIT_MS, showsSomething } from '../../home';
 import type { Window } from '../../shell/types';
 import { roomLaunch, SPLASH_LIMIT } from './launch-splash';
 import type { MainWindow } from './main-window';
@@ -14,7 +16,6 @@ const SOON = 700;
 /** Where the splash ends, the student may choose not to wait any longer (ms). */
 const PATIENCE = SOON + SPLASH_LIMIT;
 
-/** A host that is down often says so in a page of its own. */
 const IS_ERROR_PAGE = `performance.getEntriesByType('navigation')[0]?.responseStatus >= 400`;
 
 const NOT_OPENED = {
@@ -71,4 +72,10 @@ function arrives(room: MainWindow, window: Window, url: string): Promise<boolean
   });
 }
 
-const isRoom = async ({ page }: Window) => !(await page.executeJavaScript<boolean>(IS_ERROR_PAGE));
+/** A host that has trouble may send an error page, or half of the room's. */
+async function isRoom(window: Window): Promise<boolean> {
+  const { page } = window;
+  if (await page.executeJavaScript<boolean>(IS_ERROR_PAGE)) return false;
+  await sleep(DRAWING_LIMIT_MS);
+  return window.views.length > 0 || showsSomething(page);
+}
