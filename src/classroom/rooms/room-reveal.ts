@@ -50,12 +50,14 @@ function logArrival(): void {
 
 /** Tries until the page is there, or until the student has had enough. */
 async function load(room: MainWindow, window: Window, url: string): Promise<void> {
-  while (!((await arrives(room, window, url)) && (await isRoom(window))) && !window.isDestroyed) {
+  let hasCome = await arrives(room, window, url);
+  while (!window.isDestroyed && !(hasCome && (await isRoom(window)))) {
     roomLaunch.destroy();
     layOut(window);
     const goesOn = await ask(window, NOT_OPENED);
-    if (goesOn === undefined) return;
-    if (!goesOn) return window.close();
+    if (goesOn === false) return window.close();
+    // The question goes away by itself when a page comes after all.
+    hasCome = goesOn === undefined || (await arrives(room, window, url));
   }
 }
 
