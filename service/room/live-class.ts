@@ -1,4 +1,4 @@
-import { reactive, ref } from 'vue';
+import { computed, reactive, ref } from 'vue';
 import type { ClassSignal } from '../../src/vocabulary';
 import { SIGNAL } from '../class/lessons';
 import { ask } from '../home/service';
@@ -31,20 +31,21 @@ export function useLiveClass(facts: RoomFacts, client: RoomClient | undefined) {
       if (!on) isHandUp.value = false;
     },
   };
-  const { notice } = useLecture(facts, client, ({ signalManager }) => {
+  const lecture = useLecture(facts, client, ({ signalManager }) => {
     for (const [number, hear] of Object.entries(hearing)) {
       signalManager.signRegister(Number(number), ({ data = {} }: ClassSignal) => hear(data as never));
     }
   });
 
+  const fault = ref('');
+  const notice = computed(() => fault.value || lecture.notice.value);
+
   /** Everybody hears it, the student himself included, once the service has passed it on. */
   async function tellClass(what: object): Promise<void> {
-    try {
-      await ask('room/tell', { lessonId: facts.lessonId, ...what });
-      notice.value = '';
-    } catch (error) {
-      notice.value = (error as Error).message;
-    }
+    fault.value = '';
+    await ask('room/tell', { lessonId: facts.lessonId, ...what }).catch(error => {
+      fault.value = error.message;
+    });
   }
   const say = (text: string) => tellClass({ text });
   const raiseHand = () => {
