@@ -13,12 +13,14 @@ import {
   goClassRoomEntry,
   roomManager,
 } from '../src/classroom';
+import { lectureActionBus } from '../src/classroom/lecture/update-channel';
 import { connectDownloads } from '../src/downloads/neighbours';
 import { connectHomeWindow, windowAdapter } from '../src/home';
 import { handleLogin, handleLogout } from '../src/home/sign-in';
 import { apmTool } from '../src/monitoring/senders/apm';
 import { cdnRetryService, localLoadManager } from '../src/network';
 import { realTimeClient, signalNotices } from '../src/signalling';
+import { containerManager, lectureManager } from './class-services';
 import type { SignInServices } from './core-listeners';
 
 export const appManager = new AppBusinessManager({
@@ -52,6 +54,7 @@ connectHomeWindow({
 });
 
 connectClassroom({
+  tellRoom: (event, data) => lectureActionBus.dispatchToRenderer({ event, data }),
   entryHandle: (...request) => appManager.entryHandle(...request),
   stage: (...change) => appManager.stage(...change),
   serveOlderPages: ipcInit,
@@ -61,6 +64,8 @@ connectClassroom({
 });
 
 connectBridge({
+  lectures: lectureManager,
+  containers: containerManager,
   handleLogin,
   handleLogout,
   entryHandle: (entry, args) => inBackground('class entry', appManager.entryHandle(entry, args)),

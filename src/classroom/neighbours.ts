@@ -1,5 +1,5 @@
 /** What the classroom is given by those beside and above it. `app` hands it over when it joins the parts. */
-import type { IAPPStageEnum, IEntryEnum } from '../vocabulary';
+import type { IAPPStageEnum, IEntryEnum, ILectureUpdateEventName } from '../vocabulary';
 import type { PreDownloadKind, RoomOptions, RoomUrlArguments } from './entry/room-request';
 import type { StageContext } from './entry/stage-machine';
 import type { MainWindow } from './rooms/main-window';
@@ -19,7 +19,7 @@ export interface ClassroomNeighbours {
   /** Themes belong to a lesson. */
   resetThemes(): void;
   /** Tells the room's page what happened to its class. */
-  tellRoom(event: string, data: unknown): void;
+  tellRoom(event: ILectureUpdateEventName, data: unknown): void;
   /** Whether the room's AI library was at work when the class ended: after a crash it stays off. */
   aiCrash: { saveAiCrash(): void; removeAiCrash(): void };
   /** A page's own small connection to a class, before or without its lecture. */

@@ -1,0 +1,98 @@
+/** The services that run inside a class, joined to each other. */
+import { commonData } from '../src/base/class-data/common-data';
+import { localData } from '../src/base/store/local-data';
+import { appState, STATE } from '../src/base/store/state-hub';
+import { ContainerPeroid } from '../src/bridge/main/room/container-periods';
+import { ZozodAdContainerManager } from '../src/classroom/containers/container-manager';
+import type { ClassFacts } from '../src/classroom/containers/registration';
+import { AISignalPlayer } from '../src/classroom/lecture/ai-signal-player';
+import { LectureManager } from '../src/classroom/lecture/lecture-manager';
+import { aiRoomConfig, type LectureOptions, mixRoomConfig } from '../src/classroom/lecture/room-config';
+import { type LectureServices, RoomLecture } from '../src/classroom/lecture/room-lecture';
+import { lectureActionBus } from '../src/classroom/lecture/update-channel';
+import { runtimeConfig } from '../src/config';
+import { bootstrapCommonParamsDefault, mergeFEApplicationParams } from '../src/containers';
+import { signalFilter, signalPlayerManager, socketManager } from '../src/signalling';
+import { LocalDataKey, type RuntimeContainerConf } from '../src/vocabulary';
+
+/** Until downloads of courseware stand, a class runs without any. */
+const sourceManager = {
+  getSourceTypePathCache: (_lessonId: string) => undefined,
+  getNowRuntimeContainerConf: (_lessonId: string): RuntimeContainerConf[] => [],
+};
+const gate = { handleTid: async () => true, reTryTid: async () => {} };
+
+/** The room's options without the signature that opens the class's connection: courseware has no use for it. */
+function roomOptions(): Record<string, unknown> {
+  const { lcsConfig: _, ...options } = appState.getState(STATE.ROOM.GO_ROOM_OPTIONS);
+  return options;
+}
+
+function factsOfClass(): ClassFacts {
+  const session = {
+    ...bootstrapCommonParamsDefault,
+    courseId: commonData.getCourseId(),
+    lessonId: commonData.getLessonId(),
+    liveRoomId: commonData.getLiveRoomId(),
+    pathInfo: commonData.getPathInfo() ?? '',
+    pathMode: commonData.getPathMode() ?? '',
+    policy: commonData.getPolicy() ?? '',
+    isLowDevice: Boolean(commonData.getLowDevice()),
+  };
+  return {
+    uid: appState.getState(STATE.USER.UID),
+    appId: runtimeConfig.appId,
+    appVersionCode: runtimeConfig.appVersionCode,
+    appHost: runtimeConfig.appHost,
+    place: (localData.get('BVconstSize') as ClassFacts['place'] | undefined) ?? { x: 0, y: 0 },
+    common: mergeFEApplicationParams({}, roomOptions(), session),
+  };
+}
+
+export const containerManager: ZozodAdContainerManager = new ZozodAdContainerManager({
+  factsOfClass,
+  storedD3DForAI: () => localData.get(LocalDataKey.USE_D3D_AI),
+  updates: lectureActionBus,
+  makeGate: () => gate,
+  containerFailed: error => aiSignalPlayer._handleErrorSignalHandle(error),
+  periods: ContainerPeroid,
+  withoutExcluded: signals => signalFilter._filterMsgIdByInteractId(signals),
+});
+
+const containersOf = (liveRoomId: unknown) => sourceManager.getNowRuntimeContainerConf(String(liveRoomId));
+
+const aiSignalPlayer = new AISignalPlayer({
+  containers: containerManager,
+  roomContainers: () => containersOf(appState.getState(STATE.ROOM.GO_ROOM_OPTIONS).liveRoomId),
+});
+
+const services: LectureServices = {
+  socket: socketManager,
+  signals: signalPlayerManager,
+  updates: {
+    _bootstrap: (_, window) => lectureActionBus._bootstrap(window),
+    _stop: () => lectureActionBus._stop(),
+  },
+  containers: containerManager,
+};
+
+const sourcesOf = (liveRoomId: unknown) => ({
+  sourceConfig: sourceManager.getSourceTypePathCache(String(liveRoomId)),
+  containerConfig: containersOf(liveRoomId),
+});
+
+/** A live class's page may leave its ids to what is known of the lesson already. */
+function configOfMixRoom(options: LectureOptions) {
+  const lessonId = options.lessonId || commonData.getLessonId();
+  const liveRoomId = options.liveRoomId || commonData.getLiveRoomId();
+  return mixRoomConfig({ ...options, lessonId, liveRoomId }, sourcesOf(liveRoomId));
+}
+
+export const lectureManager = new LectureManager({
+  mixRoom: new RoomLecture('mixRoom', services, configOfMixRoom),
+  aiRoom: new RoomLecture('aiRoom', { ...services, aiPlayer: aiSignalPlayer }, options =>
+    aiRoomConfig(options, sourcesOf(options.liveRoomId)),
+  ),
+  whenPermanentInitDone: callback => containerManager.whenPermanentInitDone(callback),
+  tellRoomPage: message => lectureActionBus.dispatchToRenderer(message),
+});
