@@ -12,14 +12,11 @@ import { type LectureServices, RoomLecture } from '../src/classroom/lecture/room
 import { lectureActionBus } from '../src/classroom/lecture/update-channel';
 import { runtimeConfig } from '../src/config';
 import { bootstrapCommonParamsDefault, mergeFEApplicationParams } from '../src/containers';
+import { sourceManager } from '../src/courseware/source-manager';
 import { signalFilter, signalPlayerManager, socketManager } from '../src/signalling';
-import { LocalDataKey, type RuntimeContainerConf } from '../src/vocabulary';
+import { LocalDataKey } from '../src/vocabulary';
 
-/** Until downloads of courseware stand, a class runs without any. */
-const sourceManager = {
-  getSourceTypePathCache: (_lessonId: string) => undefined,
-  getNowRuntimeContainerConf: (_lessonId: string): RuntimeContainerConf[] => [],
-};
+/** Holds no signal until single packages can be fetched during a class. */
 const gate = { handleTid: async () => true, reTryTid: async () => {} };
 
 /** The room's options without the signature that opens the class's connection: courseware has no use for it. */
