@@ -1,9 +1,12 @@
 import { spawn } from 'node:child_process';
-import { existsSync, mkdirSync, renameSync } from 'node:fs';
+import { existsSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { ChildProcessLog } from '../src/base/log/logger';
+import { renameSync } from '../src/base/tools/held-files';
 
-const REMOVE = "require('node:fs').rmSync(process.argv[1], { recursive: true, force: true })";
+// The scanner of a Windows computer, or the browser that has just ended, may still hold some of the files.
+const REMOVE =
+  "require('node:fs').rmSync(process.argv[1], { recursive: true, force: true, maxRetries: 10, retryDelay: 200 })";
 
 /**
  * Lets the next start load the service's pages afresh. Called when the browser has ended and the client still holds

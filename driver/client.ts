@@ -127,16 +127,19 @@ export type { WindowSummary };
 
 const exists = (selector: string) => `document.querySelector(${JSON.stringify(selector)}) !== null`;
 
+/** Times every limit here: a computer may be much slower than the one they were made for, as Windows under Wine is. */
+const PATIENCE = Number(process.env.VELMORA_PATIENCE) || 1;
+
 export async function waitFor<T>(
   what: string,
   limit: number,
   look: () => Promise<T | undefined>,
 ): Promise<T> {
-  const end = Date.now() + limit;
+  const end = Date.now() + limit * PATIENCE;
   while (Date.now() < end) {
     const found = await look();
     if (found) return found;
     await new Promise(resolve => setTimeout(resolve, 50));
   }
-  throw new Error(`waited ${limit} ms for ${what}`);
+  throw new Error(`waited ${limit * PATIENCE} ms for ${what}`);
 }

@@ -1,6 +1,6 @@
 /** What every step of the smoke run has at hand. */
 
-import type { DrivenClient } from '../../driver/client';
+import { type DrivenClient, waitFor } from '../../driver/client';
 import type { RecordedRequest, Service } from '../../service/server';
 
 export interface Road {
@@ -21,15 +21,12 @@ export type Step = [name: string, go: (road: Road) => Promise<unknown>];
 export const HOME_PAGE = '/student/home';
 
 /** Waits until the service has been asked for the path. */
-export async function requested(
+export function requested(
   service: Service,
   path: string,
   fits: (request: RecordedRequest) => boolean = () => true,
 ) {
-  for (const end = Date.now() + 10_000; Date.now() < end; ) {
-    const found = service.requests.find(request => request.path === path && fits(request));
-    if (found) return found;
-    await new Promise(resolve => setTimeout(resolve, 50));
-  }
-  throw new Error(`the service was not asked for ${path}`);
+  return waitFor(`a request for ${path}`, 10_000, async () =>
+    service.requests.find(request => request.path === path && fits(request)),
+  );
 }

@@ -3,7 +3,6 @@ import { strict as assert } from 'node:assert';
 import { spawn } from 'node:child_process';
 import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { setTimeout as delay } from 'node:timers/promises';
 import { waitFor } from '../../driver/client';
 import { holdHomePage } from '../../service/peers/home';
 import { settings } from '../../service/peers/settings';
@@ -17,7 +16,6 @@ import { HOME_PAGE, type Road, requested, type Step } from './road';
 import { windowSteps } from './windows';
 
 const TEL = '13800138006';
-const QUIT_LIMIT = 15_000;
 const FILLS_WINDOW = 'innerWidth > 1000';
 
 export const steps: Step[] = [
@@ -173,8 +171,8 @@ async function quit({ client }: Road) {
   const { id } = await client.page(HOME_PAGE);
   // The page may be gone before the click is answered.
   await client.click(id, '[aria-label=退出]').catch(() => {});
-  const limit = delay(QUIT_LIMIT, 'still running', { ref: false });
-  assert.equal(await Promise.race([client.ended, limit]), 0);
+  await waitFor('the end of the client', 15_000, async () => client.process.exitCode !== null);
+  assert.equal(await client.ended, 0);
 }
 
 async function checkLogs({ home }: Road) {

@@ -9,7 +9,8 @@ import { lendBrowser } from './lend-browser';
 import { prepareWindows } from './set-up';
 
 const RUNS = {
-  unit: ['node_modules/vitest/vitest.mjs', 'run', '--project', 'unit'],
+  // Wine does much of its work in one process: more workers would only wait for it.
+  unit: ['node_modules/vitest/vitest.mjs', 'run', '--project=unit', '--testTimeout=120000', '--maxWorkers=4'],
   road: ['scripts/run.mjs', 'smoke', '--desktop'],
 };
 type Run = keyof typeof RUNS;
@@ -23,10 +24,11 @@ if (name && !Object.hasOwn(RUNS, name)) {
 const windows = await prepareWindows();
 const display = await openDisplay();
 const browser = await lendBrowser({ display: display.name, driveC: windows.driveC });
+const environment = { VELMORA_LENT_BROWSER: String(browser.port), VELMORA_PATIENCE: '4' };
 const failed: string[] = [];
 for (const run of name ? [name as Run] : (Object.keys(RUNS) as Run[])) {
   console.log(`\nOn Windows: ${run}`);
-  const code = await windows.node([...RUNS[run], ...args], { VELMORA_LENT_BROWSER: String(browser.port) });
+  const code = await windows.node([...RUNS[run], ...args], environment);
   if (code !== 0) failed.push(run);
 }
 browser.close();

@@ -3,9 +3,10 @@
  * name when it is whole; until then it is a partial file beside, from which a later transfer can go on.
  */
 import { createWriteStream } from 'node:fs';
-import { mkdir, rename, rm, stat } from 'node:fs/promises';
+import { mkdir, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
+import { rename, rm } from '../base/tools/held-files';
 import type { TaskHelp } from '../base/tools/remote-tasks';
 import { type Answer, openAnswer } from './answer';
 import type { GrowingDigest } from './digest';

@@ -30,7 +30,8 @@ export type Tasks = typeof tasks;
 
 /** Puts the pictures and sound of a WebM file into an MP4 file as they are. */
 async function remux(webm: string, mp4: string): Promise<void> {
-  const input = new Input({ formats: [WEBM, MATROSKA], source: new FilePathSource(webm) });
+  // Closed at the end: Windows removes no file that is open.
+  using input = new Input({ formats: [WEBM, MATROSKA], source: new FilePathSource(webm) });
   const output = new Output({
     format: new Mp4OutputFormat({ fastStart: 'in-memory' }),
     target: new FilePathTarget(mp4),

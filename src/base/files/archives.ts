@@ -1,6 +1,6 @@
 /** Packing and unpacking. An archive appears whole or not at all; nothing is unpacked outside its target folder. */
 import { createReadStream, createWriteStream, Stats } from 'node:fs';
-import { lstat, mkdir, readdir, rename, rm } from 'node:fs/promises';
+import { lstat, mkdir, readdir } from 'node:fs/promises';
 import { basename, dirname, extname, join, posix } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { createGunzip, createGzip } from 'node:zlib';
@@ -9,6 +9,7 @@ import { openPromise } from 'yauzl';
 import { ZipFile } from 'yazl';
 import { FolderLog } from '../log/logger';
 import { failureText } from '../tools/failures';
+import { rename, rm } from '../tools/held-files';
 import { Turns } from '../tools/keyed-queue';
 import { existenceKind } from './file-system';
 import { unzip } from './unzip';

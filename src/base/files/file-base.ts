@@ -1,7 +1,8 @@
 /** File tools of the first generation: they print their failures and never pass them on. */
 import { createWriteStream, type WriteStream } from 'node:fs';
-import { mkdir, readdir, rm, stat } from 'node:fs/promises';
+import { mkdir, readdir, stat } from 'node:fs/promises';
 import { basename, dirname, extname, join, normalize } from 'node:path';
+import { rm } from '../tools/held-files';
 import { copyPath } from './file-system';
 
 const MAX_ATTEMPTS = 3;

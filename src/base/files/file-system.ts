@@ -1,7 +1,8 @@
 /** The few file operations that the services here share: quiet, and free to fail. */
-import { constants, cpSync, renameSync, rmSync, type Stats, statSync } from 'node:fs';
-import { cp, rename, rm } from 'node:fs/promises';
+import { constants, cpSync, type Stats, statSync } from 'node:fs';
+import { cp } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, relative } from 'node:path';
+import { rename, renameSync, rm, rmSync } from '../tools/held-files';
 
 export type FileKind = 'file' | 'dir' | 'other';
 

@@ -1,5 +1,6 @@
-import { mkdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
+import { mkdirSync, readFileSync } from 'node:fs';
 import { dirname } from 'node:path';
+import { renameSync, rmSync } from '../tools/held-files';
 import { writeDurably, writeWholeSync } from './whole-files';
 
 const WRITE_INTERVAL = 50;

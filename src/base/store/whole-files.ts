@@ -2,8 +2,9 @@
  * Files that are never half-written: written beside, on the disk itself before they are renamed into place. After a
  * kill or a power cut there is the old content or the new.
  */
-import { closeSync, fsyncSync, openSync, renameSync, writeFileSync } from 'node:fs';
-import { open, readFile, rename, rm } from 'node:fs/promises';
+import { closeSync, fsyncSync, openSync, writeFileSync } from 'node:fs';
+import { open, readFile } from 'node:fs/promises';
+import { rename, renameSync, rm } from '../tools/held-files';
 import { Turns } from '../tools/keyed-queue';
 
 export type FileContent = string | Uint8Array;

@@ -3,9 +3,10 @@
  * A file's address is accepted wherever a path is.
  */
 
-import { mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, stat, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { messageOf } from '../../base/tools/failures';
+import { rm } from '../../base/tools/held-files';
 import { pathStrFormat } from '../../base/tools/paths';
 
 export type FileKind = 'file' | 'dir' | 'other';

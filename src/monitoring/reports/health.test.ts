@@ -18,6 +18,7 @@ const SUMMARY = Buffer.from(
   'base64',
 );
 
+const isWindows = process.platform === 'win32';
 let folder: string;
 const path = process.env.PATH;
 
@@ -43,7 +44,8 @@ afterAll(async () => {
   await rm(folder, { recursive: true });
 });
 
-test.each([
+// Windows runs no scripts in the place of its programs.
+test.skipIf(isWindows).each([
   ['chinese', { lost: 10, time: 23, success: true }],
   ['english', { lost: 0, time: 0, success: true }],
   ['gone', { lost: 0, time: 0, success: false }],
@@ -52,7 +54,7 @@ test.each([
   expect(await new HealthService().ping(host)).toEqual({ host, ...figures });
 });
 
-test('the route trace is text in any case', async () => {
+test.skipIf(isWindows)('the route trace is text in any case', async () => {
   expect(await new HealthService().tracert('host')).toBe('中');
   process.env.PATH = '';
   expect(await new HealthService().tracert('host')).toBe('traceroute 出错');

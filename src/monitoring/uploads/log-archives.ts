@@ -1,5 +1,5 @@
 import { mkdirSync, readdirSync } from 'node:fs';
-import { mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { EventName, logEvent } from '../../base/events/event-bus';
 import { inBackground } from '../../base/log/background';
@@ -9,6 +9,7 @@ import { retry } from '../../base/tools/attempts';
 import { logDateFormat } from '../../base/tools/dates';
 import { isDev } from '../../base/tools/environment';
 import { failureText } from '../../base/tools/failures';
+import { rename, rm } from '../../base/tools/held-files';
 import {
   APP_LCS_LOG_PATH,
   APP_LOG_CONFIG_PATH,

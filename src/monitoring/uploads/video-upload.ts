@@ -1,8 +1,9 @@
-import { mkdir, rm, stat, writeFile } from 'node:fs/promises';
+import { mkdir, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { CosLog } from '../../base/log/logger';
 import { retry } from '../../base/tools/attempts';
 import { messageOf } from '../../base/tools/failures';
+import { rm } from '../../base/tools/held-files';
 import { APP_COS_VIDEO_PATH } from '../../config';
 import type { RoomWindowRecord } from '../reports/behavior-log';
 import { taskThread } from '../system/task-thread';

@@ -1,6 +1,7 @@
 /** Fetches packages of front-end modules and puts each version into a folder of its own. */
-import { mkdir, rename, rm } from 'node:fs/promises';
+import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { rename, rm } from '../../base/tools/held-files';
 import { fetchFile } from '../../downloads/fetch-file';
 import type { BatchEnd, DownloadBatch, LorqDownloadTask } from './tasks';
 

@@ -1,7 +1,8 @@
 /** The packages on this machine: <module>/<version>/, with the module's pages directly in the version's folder. */
-import { readdir, rm, stat } from 'node:fs/promises';
+import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { FolderLog, LorqLog } from '../../base/log/logger';
+import { rm } from '../../base/tools/held-files';
 
 const DAY = 86_400_000;
 const EXPIRE = 7;

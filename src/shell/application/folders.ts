@@ -1,8 +1,7 @@
-import { execFileSync } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { dirname, join, relative, sep } from 'node:path';
-import { readConsole } from '../desktop/programs';
+import { type KeyValues, readKeySync } from '../desktop/registry-export';
 import type { FolderName } from '../types';
 
 type UserFolder = 'desktop' | 'documents' | 'downloads';
@@ -88,21 +87,19 @@ export function readUserDirs(text: string, key: string, home: string): string | 
   return value?.replace(/^\$HOME(?=\/|$)/, () => home);
 }
 
-const WINDOWS_KEYS = {
-  desktop: 'Desktop',
-  documents: 'Personal',
-  downloads: '{374DE290-123F-4565-9164-39C4925E467B}',
+const WINDOWS_NAMES = {
+  desktop: 'desktop',
+  documents: 'personal',
+  downloads: '{374de290-123f-4565-9164-39c4925e467b}',
 };
 const SHELL_FOLDERS = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\User Shell Folders';
+/** Reading them costs a process, and whoever asks for one folder mostly asks for the others too (ms). */
+const KEPT_FOR = 5000;
+let known: { values: KeyValues; at: number } | undefined;
 
 function windowsFolder(folder: UserFolder, env: NodeJS.ProcessEnv): string | undefined {
-  try {
-    const args = ['query', SHELL_FOLDERS, '/v', WINDOWS_KEYS[folder]];
-    const bytes = execFileSync('reg', args, { windowsHide: true, stdio: ['ignore', 'pipe', 'ignore'] });
-    const output = readConsole(bytes);
-    const value = /REG_(?:EXPAND_)?SZ\s+(.+?)\s*$/m.exec(output)?.[1];
-    return value?.replace(/%([^%]+)%/g, (whole, name: string) => env[name] ?? whole);
-  } catch {
-    return undefined;
-  }
+  const now = performance.now();
+  if (!known || now - known.at > KEPT_FOR) known = { values: readKeySync(SHELL_FOLDERS), at: now };
+  const value = known.values.get(WINDOWS_NAMES[folder]);
+  return value?.replace(/%([^%]+)%/g, (whole, name: string) => env[name] ?? whole);
 }

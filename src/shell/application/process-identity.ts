@@ -53,23 +53,13 @@ function linuxStart(pid: number): string | null {
   }
 }
 
+/** Nothing on Windows, where asking takes a PowerShell, which takes seconds or may be forbidden. */
 function commandStart(pid: number): number | null {
-  const [command, args] =
-    process.platform === 'win32'
-      ? [
-          'powershell',
-          ['-NoProfile', '-Command', `(Get-Process -Id ${pid}).StartTime.ToUniversalTime().ToString('o')`],
-        ]
-      : ['ps', ['-o', 'lstart=', '-p', String(pid)]];
+  if (process.platform === 'win32') return null;
   try {
     const env = { ...process.env, LC_ALL: 'C' };
-    const text = execFileSync(command as string, args as string[], {
-      encoding: 'utf8',
-      env,
-      timeout: 5000,
-      windowsHide: true,
-    });
-    return Date.parse(text.trim()) || null;
+    const args = ['-o', 'lstart=', '-p', String(pid)];
+    return Date.parse(execFileSync('ps', args, { encoding: 'utf8', env, timeout: 5000 }).trim()) || null;
   } catch {
     return null;
   }

@@ -2,7 +2,8 @@ import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { readConsole } from '../desktop/programs';
+import { systemProgram } from '../desktop/programs';
+import { readKeySync } from '../desktop/registry-export';
 
 /**
  * Has the desktop open addresses of the scheme with this client. Asked at every start, so nothing is written when the
@@ -60,20 +61,11 @@ const quoted = (part: string): string =>
 function registerOnWindows(scheme: string, command: readonly string[]): boolean {
   const root = `HKCU\\Software\\Classes\\${scheme}`;
   const open = `${[...command].map(part => `"${part}"`).join(' ')} "%1"`;
-  if (readDefault(`${root}\\shell\\open\\command`).includes(open)) return true;
+  if (readKeySync(`${root}\\shell\\open\\command`).get('') === open) return true;
   const add = (key: string, ...value: string[]) =>
-    execFileSync('reg', ['add', key, '/f', ...value], { stdio: 'ignore', windowsHide: true });
+    execFileSync(systemProgram('reg'), ['add', key, '/f', ...value], { stdio: 'ignore', windowsHide: true });
   add(root, '/ve', '/d', `URL:${scheme}`);
   add(root, '/v', 'URL Protocol', '/d', '');
   add(`${root}\\shell\\open\\command`, '/ve', '/d', open);
   return true;
-}
-
-function readDefault(key: string): string {
-  try {
-    const args = ['query', key, '/ve'];
-    return readConsole(execFileSync('reg', args, { windowsHide: true, stdio: ['ignore', 'pipe', 'ignore'] }));
-  } catch {
-    return '';
-  }
 }

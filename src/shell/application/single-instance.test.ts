@@ -3,8 +3,9 @@ import { once } from 'node:events';
 import { existsSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { identityOf } from './process-identity';
+import { pathToFileURL } from 'node:url';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { NumberedLock } from './instance-lock';
 import { SingleInstance } from './single-instance';
 
 let folder: string;
@@ -13,7 +14,20 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
-const sleeper = (): ChildProcess => spawn('sleep', ['60'], { stdio: 'ignore' });
+const isWindows = process.platform === 'win32';
+
+/** Asks for the lock at the given time, says how that went, and stays. */
+function start(at: string): ChildProcess {
+  const script = `
+    import { SingleInstance } from ${JSON.stringify(pathToFileURL(join(import.meta.dirname, 'single-instance.ts')))};
+    const at = Number(process.argv[2]);
+    while (Date.now() < at);
+    process.stdout.write(new SingleInstance(process.argv[1]).acquire([]) ? 'won' : 'lost');
+    setInterval(() => {}, 1000);`;
+  return spawn(process.execPath, ['--import', 'tsx', '--input-type=module', '-e', script, folder, at]);
+}
+
+const answerOf = async (child: ChildProcess) => String((await once(child.stdout!, 'data'))[0]);
 
 test('the holder hears of a second start once, however often that one asks for the lock', async () => {
   const first = new SingleInstance(folder);
@@ -39,44 +53,42 @@ test('a second start that cannot hand over its arguments is still no client', ()
   told.mockRestore();
 });
 
-test('a lock whose process was killed is taken over', async () => {
-  const child = sleeper();
-  expect(new SingleInstance(folder, identityOf(child.pid!)!).acquire([])).toBe(true);
-  expect(new SingleInstance(folder).acquire([])).toBe(false);
+/** A process that does nothing and has the lock. */
+async function holder(): Promise<ChildProcess> {
+  const child = start('0');
+  expect(await answerOf(child)).toBe('won');
+  return child;
+}
 
+test('a lock whose process was killed is taken over', async () => {
+  const child = await holder();
+  expect(new SingleInstance(folder).acquire([])).toBe(false);
   child.kill('SIGKILL');
   await once(child, 'exit');
   expect(new SingleInstance(folder).acquire([])).toBe(true);
-  expect(readdirSync(folder).filter(name => name.startsWith('lock-'))).toHaveLength(1);
 });
 
-test('a lock whose process number now belongs to another program is taken over', () => {
-  expect(new SingleInstance(folder, { pid: process.pid, started: 'earlier' }).acquire([])).toBe(true);
-  expect(new SingleInstance(folder).acquire([])).toBe(true);
-});
-
-test('a damaged lock file does not keep the client from starting', () => {
-  writeFileSync(join(folder, 'lock-7'), '{"pid":');
-  expect(new SingleInstance(folder).acquire([])).toBe(true);
-  expect(existsSync(join(folder, 'lock-8'))).toBe(true);
-});
-
-test('of many processes that start over a stale lock at the same moment one wins', async () => {
-  writeFileSync(join(folder, 'lock-3'), JSON.stringify({ pid: 1, started: 'earlier' }));
-  const script = `
-    import { SingleInstance } from ${JSON.stringify(join(import.meta.dirname, 'single-instance.ts'))};
-    const at = Number(process.argv[2]);
-    while (Date.now() < at);
-    process.stdout.write(new SingleInstance(process.argv[1]).acquire([]) ? 'won' : 'lost');
-    setInterval(() => {}, 1000);`;
+test('of many processes that start at the same moment one wins', async () => {
+  if (!isWindows) writeFileSync(join(folder, 'lock-3'), JSON.stringify({ pid: 1, started: 'earlier' }));
   const at = String(Date.now() + 1200);
-  const children = Array.from({ length: 6 }, () =>
-    spawn(process.execPath, ['--import', 'tsx', '--input-type=module', '-e', script, folder, at]),
-  );
-  const answers = await Promise.all(
-    children.map(async child => String((await once(child.stdout, 'data'))[0])),
-  );
+  const children = Array.from({ length: 6 }, () => start(at));
+  const answers = await Promise.all(children.map(answerOf));
   // Until now, since a slow starter would rightly take over from a winner that has ended.
   for (const child of children) child.kill();
   expect(answers.toSorted()).toEqual(['lost', 'lost', 'lost', 'lost', 'lost', 'won']);
-}, 20_000);
+});
+
+/** Windows closes a held file with its process; elsewhere the lock names the process. */
+describe.skipIf(isWindows)('a numbered lock', () => {
+  test('of a process whose number now belongs to another program is taken over', () => {
+    expect(new NumberedLock(folder, { pid: process.pid, started: 'earlier' }).take()).toBe(true);
+    expect(new NumberedLock(folder).take()).toBe(true);
+    expect(readdirSync(folder)).toEqual(['lock-2']);
+  });
+
+  test('that is damaged does not keep the client from starting', () => {
+    writeFileSync(join(folder, 'lock-7'), '{"pid":');
+    expect(new NumberedLock(folder).take()).toBe(true);
+    expect(existsSync(join(folder, 'lock-8'))).toBe(true);
+  });
+});

@@ -1,6 +1,7 @@
 import { type ChildProcessByStdio, spawn } from 'node:child_process';
 import { createInterface } from 'node:readline';
 import type { Readable, Writable } from 'node:stream';
+import { systemProgram } from '../desktop/programs';
 import type { ProcessMetric } from '../types';
 
 type PowerShell = ChildProcessByStdio<Writable, Readable, null>;
@@ -43,7 +44,7 @@ export class WindowsMemory {
   }
 
   private start(): PowerShell {
-    const shell = spawn('powershell', ['-NoProfile', '-NoLogo', '-Command', '-'], {
+    const shell = spawn(systemProgram('powershell'), ['-NoProfile', '-NoLogo', '-Command', '-'], {
       windowsHide: true,
       stdio: ['pipe', 'pipe', 'ignore'],
     });

@@ -5,7 +5,7 @@ import { expect, test } from 'vitest';
 import { zenityArguments } from './dialogs';
 import { readLoginLine } from './power';
 import { readConsole } from './programs';
-import { FileRegistry, readValue } from './registry';
+import { FileRegistry } from './registry';
 import { isPressed, type KeyPress } from './shortcuts';
 import { readMuted, readPercent } from './volume';
 
@@ -45,15 +45,6 @@ test('answers of the systems are read', () => {
     undefined,
   ]);
   expect(readConsole(Uint8Array.from([0xc6, 0xbd, 0xbe, 0xf9, 0x3d]))).toBe('平均=');
-});
-
-test.each([
-  ['    ImgFilePath    REG_SZ    D:\\my  pictures\r\n', 'D:\\my  pictures'],
-  ['    sign 1    REG_QWORD    0x1fffffffffffff\r\n', '9007199254740991'],
-  ['    Empty    REG_SZ    \r\n', ''],
-  ['', ''],
-])('a registry listing %j holds "%s"', (listing, value) => {
-  expect(readValue(`\r\nHKEY_CURRENT_USER\\Software\\x\r\n${listing}\r\n`)).toBe(value);
 });
 
 test('the file that replaces the registry loses no write and survives damage', async () => {

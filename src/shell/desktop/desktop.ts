@@ -17,7 +17,7 @@ import type {
 import { errorBoxCall, openDialogCall } from './dialogs';
 import { notificationCall } from './notification';
 import { idleTime, powerWatcher } from './power';
-import { hasDisplay, isInstalled, type ProgramCall, runProgram } from './programs';
+import { hasDisplay, isInstalled, type ProgramCall, runProgram, systemProgram } from './programs';
 import { Shortcuts } from './shortcuts';
 import { blockSleep, sleepBlocker } from './sleep-blocker';
 import { startTracing, stopTracing } from './tracing';
@@ -175,14 +175,17 @@ function openCall(target: string): ProgramCall {
   if (process.platform === 'darwin') return { program: 'open', args: [target] };
   // The Explorer would answer 1 whatever happened.
   if (process.platform === 'win32')
-    return { program: 'rundll32', args: ['url.dll,FileProtocolHandler', target] };
+    return { program: systemProgram('rundll32'), args: ['url.dll,FileProtocolHandler', target] };
   return { program: 'xdg-open', args: [target] };
 }
 
 /** The Explorer wants the quotes around the path alone, and ends with 1 whatever happened. */
 function showInExplorer(path: string): void {
   const args = [`/select,"${path.replaceAll('"', '')}"`];
-  const explorer = spawn('explorer', args, { windowsVerbatimArguments: true, stdio: 'ignore' });
+  const explorer = spawn(systemProgram('explorer'), args, {
+    windowsVerbatimArguments: true,
+    stdio: 'ignore',
+  });
   explorer.once('error', error => console.warn('the desktop showed no folder:', error.message));
 }
 

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { join } from 'node:path';
+import { posix } from 'node:path';
 import type { OpenDialogOptions } from '../types';
 import { appleScript, hasDisplay, isInstalled, type ProgramCall, powershell } from './programs';
 
@@ -11,6 +11,7 @@ const ABOVE_ALL = '(New-Object Windows.Forms.Form -Property @{ TopMost = $true }
 
 /** Nothing where the system can't show a box. */
 export function errorBoxCall(title: string, text: string): ProgramCall | null {
+  if (!hasDisplay()) return null;
   if (process.platform === 'win32') {
     const box = `[Windows.Forms.MessageBox]::Show(${ABOVE_ALL}, $env:BOX_TEXT, $env:BOX_TITLE, 'OK', 'Error')`;
     return powershell(`${LOAD_FORMS} [void]${box}`, { BOX_TITLE: title, BOX_TEXT: text });
@@ -18,7 +19,6 @@ export function errorBoxCall(title: string, text: string): ProgramCall | null {
   if (process.platform === 'darwin') {
     return appleScript('display alert (item 1 of argv) message (item 2 of argv) as critical', title, text);
   }
-  if (!hasDisplay()) return null;
   if (isInstalled('zenity')) {
     return { program: 'zenity', args: ['--error', '--no-markup', `--title=${title}`, `--text=${text}`] };
   }
@@ -50,7 +50,7 @@ export function zenityArguments(options: OpenDialogOptions): string[] {
     '--separator=\n',
     ...(options.title ? [`--title=${options.title}`] : []),
     // The final separator makes it the folder that is shown.
-    ...(options.defaultPath ? [`--filename=${join(options.defaultPath, '/')}`] : []),
+    ...(options.defaultPath ? [`--filename=${posix.join(options.defaultPath, '/')}`] : []),
     ...(wants(options, 'openDirectory') ? ['--directory'] : filters),
     ...(wants(options, 'multiSelections') ? ['--multiple'] : []),
   ];

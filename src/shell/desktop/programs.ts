@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process';
 import { accessSync, constants } from 'node:fs';
-import { delimiter, join } from 'node:path';
+import { delimiter, join, win32 } from 'node:path';
 
 export interface ProgramCall {
   program: string;
@@ -13,6 +13,20 @@ export interface ProgramResult {
   code: number;
   output: string;
   error: string;
+}
+
+const WINDOWS_FOLDERS: Record<string, string> = {
+  explorer: '',
+  powershell: 'System32/WindowsPowerShell/v1.0',
+};
+
+/**
+ * Has to stand before the name of every program of the system that is started. Windows looks for a bare name in the
+ * current folder first, where a download may lie that bears it.
+ */
+export function systemProgram(name: string, { platform, env } = process): string {
+  if (platform !== 'win32') return name;
+  return win32.join(env.SystemRoot ?? 'C:\\Windows', WINDOWS_FOLDERS[name] ?? 'System32', `${name}.exe`);
 }
 
 /** Runs one of the system's own programs to its end. Arguments are a list: no shell reads them. */
@@ -54,7 +68,11 @@ export function isInstalled(program: string): boolean {
 /** Texts reach the script as `$env:` values, so nothing in them is read as a command. */
 export function powershell(script: string, env: Record<string, string> = {}): ProgramCall {
   const utf8 = '[Console]::OutputEncoding = [Text.Encoding]::UTF8;';
-  return { program: 'powershell', args: ['-NoProfile', '-STA', '-Command', `${utf8} ${script}`], env };
+  return {
+    program: systemProgram('powershell'),
+    args: ['-NoProfile', '-STA', '-Command', `${utf8} ${script}`],
+    env,
+  };
 }
 
 /** Texts reach the script as items of `argv`. */

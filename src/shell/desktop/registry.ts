@@ -2,29 +2,23 @@ import { mkdir, readFile, rename, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { ShellError } from '../errors';
 import type { Registry } from '../types';
-import { runProgram } from './programs';
+import { runProgram, systemProgram } from './programs';
+import { readKey } from './registry-export';
 
 type Values = Parameters<Registry['write']>[1];
 
 export class WindowsRegistry implements Registry {
   async read(key: string, name: string): Promise<string> {
-    const { code, output } = await runProgram({ program: 'reg', args: ['query', key, '/v', name] });
-    return code === 0 ? readValue(output) : '';
+    return (await readKey(key)).get(name.toLowerCase()) ?? '';
   }
 
   async write(key: string, values: Values): Promise<void> {
     for (const [name, { value, type }] of Object.entries(values)) {
       const args = ['add', key, '/v', name, '/t', type, '/d', String(value), '/f'];
-      const { code, error } = await runProgram({ program: 'reg', args });
+      const { code, error } = await runProgram({ program: systemProgram('reg'), args });
       if (code !== 0) throw new ShellError('refused', `${key}\\${name}: ${error.trim()}`);
     }
   }
-}
-
-/** A line of the listing: "    name    REG_SZ    data". Numbers are listed in hexadecimal form. */
-export function readValue(listing: string): string {
-  const [, type, data = ''] = /^ {4}.+? {4}(REG_\w+)(?: {4}(.*?))?\r?$/m.exec(listing) ?? [];
-  return type === 'REG_DWORD' || type === 'REG_QWORD' ? String(BigInt(data)) : data;
 }
 
 /** Takes the registry's place where there is none. Keys and names are one regardless of letter case, as there. */

@@ -13,16 +13,22 @@ export class AllowedFiles {
   /** The file behind a `file:` address, or nothing when it does not exist or lies elsewhere. */
   async find(address: string): Promise<string | null> {
     try {
-      const path = await realpath(fileURLToPath(address.replace(/[?#].*$/s, '')));
-      for (const folder of this.folders) {
-        // A folder may appear after it was allowed.
-        const root = await realpath(folder).catch(() => null);
-        if (root !== null && isInside(root, path)) return path;
-      }
+      const asked = fileURLToPath(address.replace(/[?#].*$/s, ''));
+      const roots = await this.roots();
+      // Only now the disk: Windows would sign in at another machine that a path names, with the student's account.
+      if (![...this.folders, ...roots].some(folder => isInside(folder, asked))) return null;
+      const path = await realpath(asked);
+      if (roots.some(root => isInside(root, path))) return path;
     } catch {
       // Not a path of this system, or nothing there.
     }
     return null;
+  }
+
+  /** Where the folders really lie; one may appear after it was allowed. */
+  private async roots(): Promise<string[]> {
+    const found = await Promise.all([...this.folders].map(folder => realpath(folder).catch(() => [])));
+    return found.flat();
   }
 }
 

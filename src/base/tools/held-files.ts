@@ -1,0 +1,44 @@
+/**
+ * Node's `rename` and `rm` for files that another program may hold open. Virus scanners do that to every new file for a
+ * moment, and Windows refuses until they let go: what is refused there is tried again for two seconds.
+ */
+import * as files from 'node:fs';
+import * as later from 'node:fs/promises';
+import { setTimeout as delay } from 'node:timers/promises';
+
+const LIMIT = 2000;
+const PAUSE = 50;
+const REFUSALS = ['EPERM', 'EACCES', 'EBUSY', 'ENOTEMPTY'];
+
+export const rename = (from: string, to: string): Promise<void> => patiently(() => later.rename(from, to));
+export const rm = (path: string, options?: files.RmOptions): Promise<void> =>
+  patiently(() => later.rm(path, options));
+export const renameSync = (from: string, to: string): void => patientlySync(() => files.renameSync(from, to));
+export const rmSync = (path: string, options?: files.RmOptions): void =>
+  patientlySync(() => files.rmSync(path, options));
+
+async function patiently(action: () => Promise<void>): Promise<void> {
+  for (const end = Date.now() + LIMIT; ; await delay(PAUSE)) {
+    try {
+      return await action();
+    } catch (error) {
+      if (!mayPass(error) || Date.now() >= end) throw error;
+    }
+  }
+}
+
+function patientlySync(action: () => void): void {
+  const clock = new Int32Array(new SharedArrayBuffer(4));
+  for (const end = Date.now() + LIMIT; ; Atomics.wait(clock, 0, 0, PAUSE)) {
+    try {
+      action();
+      return;
+    } catch (error) {
+      if (!mayPass(error) || Date.now() >= end) throw error;
+    }
+  }
+}
+
+/** Elsewhere such an answer is about rights, and stays the same. */
+const mayPass = (error: unknown): boolean =>
+  process.platform === 'win32' && REFUSALS.includes((error as NodeJS.ErrnoException).code ?? '');

@@ -1,0 +1,69 @@
+import { execFileSync } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
+import { readFileSync, rmSync } from 'node:fs';
+import { readFile, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { runProgram, systemProgram } from './programs';
+
+/** The values of one key of the Windows registry; names in lower case, "" for the key's own value. */
+export type KeyValues = ReadonlyMap<string, string>;
+
+/**
+ * Keys are read from an exported file, which is UTF-16 on every Windows. What `reg query` prints has gone through the
+ * system's code page, which turns some Chinese names into others and on an English Windows into question marks.
+ */
+export async function readKey(key: string): Promise<KeyValues> {
+  const { file, ...call } = exportCall(key);
+  try {
+    const { code } = await runProgram(call);
+    return code === 0 ? parseExport(await readFile(file, 'utf16le')) : new Map();
+  } finally {
+    await rm(file, { force: true });
+  }
+}
+
+export function readKeySync(key: string): KeyValues {
+  const { file, program, args } = exportCall(key);
+  try {
+    execFileSync(program, args, { stdio: 'ignore', windowsHide: true });
+    return parseExport(readFileSync(file, 'utf16le'));
+  } catch {
+    // There is no such key.
+    return new Map();
+  } finally {
+    rmSync(file, { force: true });
+  }
+}
+
+function exportCall(key: string) {
+  const file = join(tmpdir(), `velmora-${randomUUID()}.reg`);
+  return { file, program: systemProgram('reg'), args: ['export', key, file, '/y'] };
+}
+
+const LINE =
+  /^(?:@|"((?:[^"\\]|\\.)*)")=(?:"((?:[^"\\]|\\.)*)"|dword:(\w+)|hex(?:\((\w+)\))?:((?:[^\\\n]|\\\n)*))$/gm;
+
+/** The key's own values, without those of the keys below it. */
+export function parseExport(text: string): KeyValues {
+  const [, own = ''] = text.replaceAll('\r\n', '\n').split(/^\[.*\]$/m);
+  const values = new Map<string, string>();
+  for (const [, name = '', plain, number, type, bytes = ''] of own.matchAll(LINE)) {
+    const value = number
+      ? String(Number.parseInt(number, 16))
+      : plain
+        ? unescaped(plain)
+        : readBytes(type, bytes);
+    values.set(unescaped(name).toLowerCase(), value);
+  }
+  return values;
+}
+
+const unescaped = (text: string): string => text.replace(/\\(.)/gs, '$1');
+
+/** "25,00,55,00,\" with lines that go on: a text that names variables is of type 2, a long number of type b. */
+function readBytes(type: string | undefined, list: string): string {
+  const bytes = Buffer.from(list.replace(/[^\da-f]/gi, ''), 'hex');
+  if (type === 'b') return String(bytes.readBigUInt64LE());
+  return bytes.toString('utf16le').replace(/\0+$/, '');
+}
