@@ -2,7 +2,7 @@
 import type { MainWindow } from '../../classroom';
 import type { Page, Unsubscribe } from '../../shell/types';
 import type { IEntryEnum } from '../../vocabulary';
-import type { ExerciseBookMethod, PreDownloadReport } from '../../vocabulary/contracts/first-generation';
+import type { ExerciseBookMethod } from '../../vocabulary/contracts/first-generation';
 import type { HookReport, PackageRequest, StreamRequest } from '../../vocabulary/contracts/second-generation';
 import type { LectureDownloadMethod } from '../../vocabulary/first-generation';
 
@@ -17,10 +17,6 @@ export interface BridgeNeighbours {
   /** The local copy of front-end modules isn't refreshed during a class. */
   localModules: { _start(): void; _stop(): void };
   exerciseBook: { [Method in ExerciseBookMethod]: (sender: Page, params?: unknown) => Promise<unknown> };
-  preDownload: {
-    startPreDownload(lessons: unknown, report: (report: PreDownloadReport) => void): void;
-    stopPreDownload(): void;
-  };
   /** Progress and results go to the home page by themselves. */
   lectureDownloads: { [Method in LectureDownloadMethod]: (data: unknown) => void };
   /** Answers the ids of the lessons that are gone. */
@@ -43,29 +39,14 @@ export interface BridgeNeighbours {
   /** Texts for the student. */
   notices: { onAction(listener: (text: string) => void): Unsubscribe };
   courseware: CoursewareForPages;
-  themes: ThemesForPages;
 }
-
-type LessonKey = number | string;
 
 /** Packages on the student's machine. */
 export interface CoursewareForPages {
   downloadFile(request: PackageRequest): Promise<{ status: number; data: string }>;
   runMIXRoomLectureIdleDownload(settings: object, finished: (items: unknown[]) => void): void;
   generalGetFile(folder: { path: string }, answer: (files: unknown) => void): unknown;
-  decryptoAISource(folder: string): unknown;
   createTempM3U8File(path: string): unknown;
-  getLocalFEResource(): unknown;
-  getNowRuntimeContainerConf(lessonId: LessonKey): unknown;
-  removeSourceCache(): Promise<void>;
-}
-
-/** How a lesson's room looks. */
-export interface ThemesForPages {
-  _getThemePath(sourceType: number, lessonId: LessonKey): unknown;
-  _getThemeFileById(fileName: string, sourceType: number, lessonId: LessonKey): unknown;
-  _getThemeConfig(sourceTypes: number[], lessonId: LessonKey): unknown;
-  _getOfflineThemeFile(fileName: string, folder: string): unknown;
 }
 
 const notThere = (name: string) => async (): Promise<never> => {
@@ -87,7 +68,6 @@ export const neighbours: BridgeNeighbours = {
     exerciseBookRemoveTid: notThere('exercise book'),
     exerciseBookChangeTid: notThere('exercise book'),
   },
-  preDownload: { startPreDownload: () => {}, stopPreDownload: () => {} },
   lectureDownloads: { startDownload: () => {}, stopDownload: () => {}, downloadNotes: () => {} },
   removeOffLineLectureFiles: notThere('offline lessons'),
   lectures: {
@@ -103,17 +83,7 @@ export const neighbours: BridgeNeighbours = {
     downloadFile: notThere('courseware'),
     runMIXRoomLectureIdleDownload: (_, finished) => finished([]),
     generalGetFile: notThere('courseware'),
-    decryptoAISource: notThere('courseware'),
     createTempM3U8File: notThere('offline lessons'),
-    getLocalFEResource: notThere('courseware'),
-    getNowRuntimeContainerConf: notThere('courseware'),
-    removeSourceCache: notThere('courseware'),
-  },
-  themes: {
-    _getThemePath: () => '',
-    _getThemeFileById: () => '',
-    _getThemeConfig: notThere('themes'),
-    _getOfflineThemeFile: () => '',
   },
 };
 

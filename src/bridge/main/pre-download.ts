@@ -1,4 +1,5 @@
 /** Courseware that pages have fetched ahead of class. The channels differ, the service behind them is one. */
+import { type PreDownloadLesson, preDownload } from '../../courseware/pre-download';
 import { serve } from '../../network/serve-channels';
 import type { MessageEvent, Messages } from '../../shell/types';
 import { prefixed } from '../../vocabulary/contracts/channel';
@@ -8,14 +9,15 @@ import {
   preDownloadMessages,
 } from '../../vocabulary/contracts/first-generation';
 import { encryptInvokeMethod } from '../../vocabulary/first-generation';
-import { neighbours } from './neighbours';
 import { waitsForAnswer } from './page-call';
 
 export function servePreDownload(channels: Pick<Messages, 'on'>, version: 'v1' | 'v2'): void {
   const handlers = {
     startPreDownload: (event: MessageEvent, { lectureConfig, __cbEvent }: PreDownloadRequest) =>
-      neighbours.preDownload.startPreDownload(lectureConfig, report => event.reply(__cbEvent, report)),
-    stopPreDownload: () => neighbours.preDownload.stopPreDownload(),
+      preDownload.startPreDownload(lectureConfig as PreDownloadLesson[], report =>
+        event.reply(__cbEvent, report),
+      ),
+    stopPreDownload: () => preDownload.stop(),
   };
   serve(channels, prefixed(`${version}_`, preDownloadMessages), prefixed(`${version}_`, handlers));
 }
@@ -29,9 +31,11 @@ export function serveIsolatedPreDownload(channels: Pick<Messages, 'on'>): void {
     {
       invoke_startPreDownload: (event, args) => {
         if (!Array.isArray(args) || !waitsForAnswer(args)) return;
-        neighbours.preDownload.startPreDownload(args[0], report => event.reply(startChannel, report));
+        preDownload.startPreDownload(args[0] as PreDownloadLesson[], report =>
+          event.reply(startChannel, report),
+        );
       },
-      invoke_stopPreDownload: () => neighbours.preDownload.stopPreDownload(),
+      invoke_stopPreDownload: () => preDownload.stop(),
     },
   );
 }

@@ -1,6 +1,7 @@
 /** The way into class, the pages on it, and the services of the running lesson. */
 import { IpcLog, ThemeDownloadLog } from '../../../base/log/logger';
 import { classroomV2, type MainWindow } from '../../../classroom';
+import { theme } from '../../../courseware/lesson-themes';
 import { ExitRoomType, IEntryEnum } from '../../../vocabulary';
 import type { classRequests } from '../../../vocabulary/contracts/second-generation';
 import { leaveClass } from '../class-and-quit';
@@ -37,7 +38,7 @@ export const classHandlers: RoomHandlers<typeof classRequests> = {
 
   EV2GetFeedbackData: (_, file) => {
     ThemeDownloadLog.debug('_getFeedbackData', file);
-    return neighbours.themes._getThemeFileById(file.name, file.type, file.id);
+    return theme._getThemeFileById(file.name, file.type, file.id);
   },
 };
 

@@ -1,11 +1,13 @@
 /** Small operations that pages call by name over one channel. */
 import { commonData } from '../../../base/class-data/common-data';
-import { fileUtils } from '../../../base/files/file-utils';
 import { IPCManagerLog } from '../../../base/log/logger';
 import { localData } from '../../../base/store/local-data';
-import { isWindows } from '../../../base/tools/environment';
 import { failureText } from '../../../base/tools/failures';
-import { APP_USER_LOCAL_TEMP_PATH } from '../../../config';
+import { getDiskSize } from '../../../courseware/disk-space';
+import { theme } from '../../../courseware/lesson-themes';
+import { decryptoAISource } from '../../../courseware/package-contents';
+import { sourceManager } from '../../../courseware/source-manager';
+import { getLocalFEResource } from '../../../courseware/source-rules';
 import { doubleCloudCore } from '../../../network';
 import { LocalDataKey } from '../../../vocabulary';
 import { neighbours } from '../neighbours';
@@ -25,28 +27,28 @@ interface Progress {
 }
 
 const methods = {
-  decryptAI: (folder: string) => neighbours.courseware.decryptoAISource(folder),
+  decryptAI: decryptoAISource,
   getDecodeM3U8Path: ({ path }: { path: string }) => neighbours.courseware.createTempM3U8File(path),
-  getLocalFEResource: () => neighbours.courseware.getLocalFEResource(),
+  getLocalFEResource,
   getNowRuntimeContainer: ({ id = commonData.getLiveRoomId() }: { id?: number | string } = {}) =>
-    neighbours.courseware.getNowRuntimeContainerConf(id),
+    sourceManager.getNowRuntimeContainerConf(id),
 
   getOfflineThemeFile: ({ fileName, path }: { fileName: string; path: string }) =>
-    neighbours.themes._getOfflineThemeFile(fileName, path),
+    theme._getOfflineThemeFile(fileName, path),
   getThemePathById: ({ sourceType = ROOM_THEME, primaryKey }: ThemeRequest) =>
-    neighbours.themes._getThemePath(sourceType, primaryKey),
+    theme._getThemePath(sourceType, primaryKey),
   getThemeFileById: ({ fileName, sourceType = ROOM_THEME, primaryKey }: ThemeRequest) =>
-    neighbours.themes._getThemeFileById(fileName, sourceType, primaryKey),
+    theme._getThemeFileById(fileName, sourceType, primaryKey),
   getThemeConfig: ({ sourceType, primaryKey }: { sourceType: number[]; primaryKey: number | string }) =>
-    Array.isArray(sourceType) ? neighbours.themes._getThemeConfig(sourceType, primaryKey) : null,
+    Array.isArray(sourceType) ? theme._getThemeConfig(sourceType, primaryKey) : null,
 
   getMatchHost: ({ url }: { url: string }) => doubleCloudCore._matchHost(url) ?? {},
   saveOfflinePlayProgress: saveProgress,
-  getDiskSize,
+  getDiskSize: freeSpace,
   /** Pages free space elsewhere and ask here how much there is. */
-  clearLectureCache: getDiskSize,
+  clearLectureCache: freeSpace,
   clearDiskCache: async () => {
-    await neighbours.courseware.removeSourceCache();
+    await sourceManager.removeSourceCache();
     return true;
   },
 };
@@ -77,11 +79,9 @@ function saveProgress({ uid, id, playProgress }: Progress): null {
   return null;
 }
 
-/** Free megabytes of a drive, or of the one on which the client works. */
-async function getDiskSize({ disk }: { disk?: string } = {}): Promise<number> {
-  const drive = disk || APP_USER_LOCAL_TEMP_PATH.split(':\\')[0]!;
-  const drives = await fileUtils.GetDiskList();
-  const free = drives[isWindows ? `${drive.toUpperCase()}:\\` : 'mac']?.available ?? 0;
-  IPCManagerLog.info('getDiskSize', drive, JSON.stringify(free));
+/** Megabytes on a drive, or on the one on which the client works. */
+async function freeSpace({ disk }: { disk?: string } = {}): Promise<number> {
+  const free = await getDiskSize(disk);
+  IPCManagerLog.info('getDiskSize', disk, JSON.stringify(free));
   return free;
 }
