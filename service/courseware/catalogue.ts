@@ -12,6 +12,9 @@ export const sourceTypes: Record<CoursewareName, number> = { pages: 81, choice: 
 /** The AI classroom has a kind of its own for what stays open. */
 export const aiSourceTypes: Record<CoursewareName, number> = { ...sourceTypes, pages: 85 };
 
+/** A package's questions, where they are packages of their own, are of the kind that belongs to its kind. */
+export const resourceType = (name: CoursewareName): number => sourceTypes[name] + 20;
+
 /** The number of the signal with which a teacher starts, changes, feeds or ends this package. */
 export const signalNumber = (name: CoursewareName, kind: keyof typeof ContainerSignalType): number =>
   FIRST_SIGNALS[name] + ContainerSignalType[kind];

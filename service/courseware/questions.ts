@@ -21,7 +21,9 @@ export interface DragQuestion {
 /** The data of the signal that opens a question. Each opening has an id of its own. */
 export interface Opening<Question> {
   interactId: number;
-  question: Question;
+  question?: Question;
+  /** In place of the question: the package that has it. */
+  tid?: number;
 }
 
 /** The data of the signal that shows the solution: the option, or the basket of each thing. */

@@ -25,13 +25,16 @@ export const host = (): HostObject['invokeMethod'] => EV2Client.invokeMethod;
 export interface Classroom {
   uid: string | number;
   lessonId: string | number;
+  sourceType: number;
+  /** Address of the folder that holds the packages of questions, by kind and number. */
+  interactSourcePath: string;
 }
 
 export interface CoursewarePage {
   /** Opened, by a signal or with the lesson. */
   open(data: Data, classroom: Classroom): unknown;
   /** The teacher changes what it shows. */
-  change(data: Data): unknown;
+  change(data: Data, classroom: Classroom): unknown;
   /** Back to how it looked before its first signal. */
   clear(): unknown;
   hear(data: Data): void;
@@ -44,7 +47,7 @@ interface Signal {
 export function serveContainer(page: CoursewarePage): void {
   const hooks: Record<string, (params: Signal & Classroom) => unknown> = {
     BOOTSTRAP: params => page.open(params.data ?? {}, params),
-    UPDATE: params => page.change(params.data ?? {}),
+    UPDATE: params => page.change(params.data ?? {}, params),
     RESET: () => page.clear(),
   };
   const hearAll = (signals: Signal[]) => {

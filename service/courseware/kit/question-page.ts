@@ -1,9 +1,9 @@
 /** What all question pages have in common: a question comes, is answered once, and may get its solution. */
-import { type Component, createApp, h, reactive, toRaw } from 'vue';
+import { type Component, createApp, h, reactive } from 'vue';
 import type { CoursewareName } from '../catalogue';
 import type { Opening, Solution } from '../questions';
 import { AnswerBook, type Sheet } from './answers';
-import { serveContainer } from './container';
+import { type Classroom, serveContainer } from './container';
 import './paper.css';
 
 interface Shown<Question, Value> {
@@ -31,20 +31,26 @@ export function serveQuestions<Question, Value>(
       }),
   }).mount('#app');
 
-  let classroom: Parameters<typeof book.open>[1] = { uid: 0, lessonId: 0 };
-  async function show({ interactId, question }: Opening<Question>) {
-    const sheet = await book.open(interactId, toRaw(classroom), blank());
+  async function show({ interactId, tid, ...opening }: Opening<Question>, classroom: Classroom) {
+    const question = opening.question ?? (await packed<Question>(tid, classroom));
+    const sheet = await book.open(interactId, classroom, blank());
     Object.assign(shown, { question, sheet, solution: undefined });
   }
   serveContainer({
-    open(data, place) {
-      classroom = place;
-      return show(data as unknown as Opening<Question>);
-    },
-    change: data => show(data as unknown as Opening<Question>),
+    open: (data, classroom) => show(data as unknown as Opening<Question>, classroom),
+    change: (data, classroom) => show(data as unknown as Opening<Question>, classroom),
     clear: () => Object.assign(shown, { sheet: undefined }),
     hear(data) {
       if ('solution' in data) shown.solution = (data as unknown as Solution).solution;
     },
   });
+}
+
+/** Packages of questions lie beside each other, below the number of their kind. */
+async function packed<Question>(
+  tid: number | undefined,
+  { interactSourcePath, sourceType }: Classroom,
+): Promise<Question> {
+  const answer = await fetch(`${interactSourcePath}${sourceType + 20}/${tid}/question.json`);
+  return answer.json();
 }

@@ -1,0 +1,76 @@
+/** The courseware of a lesson as packages: what the service lists, and what the client downloads. */
+import { readdir, readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { courseWareData, type Preloading } from '../../src/classroom/courseware/courseware-record';
+import { type ServerSourceItem, sourceNameNoMap } from '../../src/vocabulary';
+import { addPackageFile } from '../peers/package-files';
+import { aiLesson } from '../room-facts';
+import { zipOf } from '../zip';
+import { aiSourceTypes, coursewareNames, sourceTypes } from './catalogue';
+import { packedQuestions } from './packed-questions';
+
+const BUILT = fileURLToPath(new URL('../../build/service/courseware/', import.meta.url));
+
+type Files = Record<string, string | Buffer>;
+
+/** Of a live class: all that its signals may open. */
+export async function liveCourseware(origin: string, liveRoomId: string): Promise<Preloading> {
+  const sourceList = await Promise.all(
+    coursewareNames.map(name => packageOf(origin, name, sourceTypes[name], builtFiles(name))),
+  );
+  return { courseWare: [{ liveRoomIdList: [liveRoomId], sourceList }], coursewareCdnUrlListSwitch: 0 };
+}
+
+/**
+ * Of an AI class. The teacher's signals come along, since nobody is there to send them; questions are packages of their
+ * own, half of which come before the class and the others when they are asked.
+ */
+export async function aiCourseware(origin: string) {
+  const { signals, questions } = packedQuestions(aiLesson);
+  const { LBP_SIGNAL, THUMBNAIL } = sourceNameNoMap;
+  const lines = signals.map(({ at, signal }) => ({ time_produce: at * 1000, signal_data: signal }));
+  const recording = [{ version: 4 }, ...lines].map(line => JSON.stringify(line)).join('\n');
+  return {
+    softwarePackageList: await Promise.all([
+      ...coursewareNames.map(name => packageOf(origin, name, aiSourceTypes[name], builtFiles(name))),
+      packageOf(origin, 'signals', LBP_SIGNAL, { 'merge_signal.txt': recording }),
+      packageOf(origin, 'thumbnails', THUMBNAIL, { 'map.txt': '{}' }),
+    ]),
+    resourcePackageList: await Promise.all(
+      questions.map(async ({ tid, sourceType, question }) => ({
+        ...(await packageOf(origin, `question-${tid}`, sourceType, {
+          'question.json': JSON.stringify(question),
+        })),
+        tid,
+      })),
+    ),
+    downloadVolume: 50,
+    lastSendTid: questions[0]?.tid,
+  };
+}
+
+/** What the room's page hands to the client when it asks for its courseware. */
+export async function pageCourseware(kind: string, origin: string, liveRoomId: string): Promise<object> {
+  if (kind === 'ai') return { ...(await aiCourseware(origin)), curResourceId: liveRoomId };
+  return new courseWareData().coursewareDataFormat(liveRoomId, await liveCourseware(origin, liveRoomId));
+}
+
+async function packageOf(
+  origin: string,
+  name: string,
+  sourceType: number,
+  files: Files | Promise<Files>,
+): Promise<ServerSourceItem> {
+  const { path, digest, size } = addPackageFile(`${name}.zip`, await zipOf(await files));
+  return { sourceType, url: origin + path, digest, resourceSize: Math.ceil(size / 1024) };
+}
+
+async function builtFiles(name: string): Promise<Files> {
+  const folder = join(BUILT, name);
+  const entries = await readdir(folder, { recursive: true, withFileTypes: true });
+  const paths = entries.filter(entry => entry.isFile()).map(entry => join(entry.parentPath, entry.name));
+  const contents = await Promise.all(paths.map(path => readFile(path)));
+  const inPackage = (path: string) => path.slice(folder.length + 1).replaceAll('\\', '/');
+  return Object.fromEntries(paths.map((path, at) => [inPackage(path), contents[at]!]));
+}

@@ -1,0 +1,27 @@
+/** Questions that travel as packages instead of in the teacher's signals. */
+import { type CoursewareName, coursewareNames, resourceType, signalNumber } from './catalogue';
+import type { LessonSignal } from './lesson';
+
+export interface PackedQuestion {
+  /** The number under which a signal names its package. */
+  tid: number;
+  sourceType: number;
+  question: unknown;
+}
+
+/** The same signals, each naming the package that has its question. */
+export function packedQuestions(lesson: LessonSignal[]) {
+  const questions: PackedQuestion[] = [];
+  const signals = lesson.map(step => {
+    const { question, ...data } = step.signal.data as { interactId: number; question?: unknown };
+    const name = asked(step.signal.sig_no);
+    if (!question || !name) return step;
+    const tid = data.interactId;
+    questions.push({ tid, sourceType: resourceType(name), question });
+    return { ...step, signal: { ...step.signal, data: { ...data, tid } } };
+  });
+  return { signals, questions };
+}
+
+const asked = (signal: number): CoursewareName | undefined =>
+  coursewareNames.find(name => signalNumber(name, 'Bootstrap') === signal);
