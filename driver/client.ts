@@ -41,6 +41,8 @@ export class DrivenClient {
 
   windows = () => this.ask('windows');
   run = (page: number, code: string) => this.ask('run', page, code);
+  crash = (page: number) => this.ask('crash', page);
+  close = (window: number) => this.ask('close', window);
 
   /** Brings the client into one of the situations of `scenes.ts`. */
   scene<K extends keyof Scenes>(

@@ -6,7 +6,7 @@ import { writeFile } from 'node:fs/promises';
 import { globalEventHub, IAppGlobalEventEnumV2 } from '../src/base/events/lifecycle-hub';
 import { application, windows } from '../src/shell';
 import type { Page } from '../src/shell/types';
-import { click, typeText } from './input';
+import { click, crash, typeText } from './input';
 import type { Command, Commands, PageSummary, Report } from './protocol';
 import { scenes } from './scenes';
 
@@ -36,6 +36,8 @@ const commands: { [K in keyof Commands]: (...args: Parameters<Commands[K]>) => u
     const picture = await windows.byId(id)!.capture();
     await writeFile(file, await picture.toPNG());
   },
+  crash: page => crash(pageOf(page)),
+  close: id => windows.byId(id)?.close(),
   scene: (name, args) => (scenes[name] as (...args: unknown[]) => unknown)(...args),
   quit: () => application.quit(),
 };

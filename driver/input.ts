@@ -119,3 +119,8 @@ async function input(page: Page, method: string, params: EngineRecord): Promise<
   const { host } = await (page as ShellPage).whenSeated();
   await host.session.send(method, params);
 }
+
+/** Nobody is left to answer. */
+export function crash(page: Page): void {
+  (page as ShellPage).session?.send('Page.crash').catch(() => {});
+}

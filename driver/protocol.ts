@@ -23,6 +23,10 @@ export interface Commands {
   click(page: number, selector: string): void;
   type(page: number, selector: string, text: string): void;
   photograph(window: number, file: string): void;
+  /** Ends the page's process. */
+  crash(page: number): void;
+  /** As the cross of a window's frame does. */
+  close(window: number): void;
   scene(name: keyof Scenes, args: unknown[]): unknown;
   quit(): void;
 }

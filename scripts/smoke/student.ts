@@ -9,6 +9,7 @@ import { settings } from '../../service/peers/settings';
 import { APP_ROOT } from '../build';
 import { badHostSteps } from './bad-hosts';
 import { bridgeSteps } from './bridge';
+import { classroomSteps } from './classrooms';
 import { homeSteps } from './home';
 import { monitoringSteps } from './monitoring';
 import { networkSteps } from './network';
@@ -32,6 +33,7 @@ export const steps: Step[] = [
   ['a second start hands its link to the first', startAgain],
   ['the window grows and shrinks back', maximise],
   ...homeSteps,
+  ...classroomSteps,
   ...windowSteps,
   ...bridgeSteps,
   ['the student signs out', signOut],

@@ -1,0 +1,100 @@
+/** Into each kind of classroom and out of it again. These steps begin on the home page and end there. */
+import { strict as assert } from 'node:assert';
+import { setTimeout as delay } from 'node:timers/promises';
+import { waitFor } from '../../driver/client';
+import { roomPages } from '../../service/peers/room';
+import { HOME_PAGE, type Road, type Step } from './road';
+
+export const classroomSteps: Step[] = [
+  ['the student enters a live class', enterLiveClass],
+  ['a room whose page is lost is there again by itself', loseRoomPage],
+  ['he says that he leaves, and is home', leaveByPage],
+  ['he enters an AI class; the window is closed from outside', enterAiClass],
+  ['he enters an older classroom and leaves it', enterOlderClass],
+  ['a room that does not open says so and lets him go', findRoomClosed],
+];
+
+const CLASSROOM = '/student/room/class';
+/** The client takes one request to enter in five seconds. */
+const BETWEEN_ENTRIES = 5200;
+
+let lastEntry = Number.NEGATIVE_INFINITY;
+
+async function enter({ client }: Road, lesson: string): Promise<void> {
+  await delay(lastEntry + BETWEEN_ENTRIES - Date.now());
+  const { id } = await client.page(HOME_PAGE);
+  await client.until(id, `document.querySelector('li.open .button:not(:disabled)') !== null`);
+  await client.run(id, `document.querySelector('li.open[data-kind=${lesson}] .button').click()`);
+  lastEntry = Date.now();
+}
+
+async function isHome({ client }: Road): Promise<void> {
+  await waitFor('the home page alone', 10_000, async () => {
+    const windows = await client.windows();
+    return windows.length === 1 && windows[0]!.isVisible && windows[0]!.url.includes(HOME_PAGE);
+  });
+}
+
+async function enterLiveClass(road: Road) {
+  const { client, photograph } = road;
+  await enter(road, 'live');
+  const { id } = await client.page(CLASSROOM);
+  await client.until(id, `document.body.innerText.includes('林老师')`);
+  await photograph('live-class');
+}
+
+async function loseRoomPage({ client }: Road) {
+  await delay(lastEntry + BETWEEN_ENTRIES - Date.now());
+  const { id } = await client.page(CLASSROOM);
+  await client.crash(id);
+  await waitFor('the classroom once more', 20_000, async () => {
+    const page = await client.page(CLASSROOM);
+    return page.id !== id;
+  });
+  lastEntry = Date.now();
+}
+
+async function leaveByPage(road: Road) {
+  const { client, photograph } = road;
+  const { id } = await client.page(CLASSROOM);
+  await client.click(id, 'header .leave');
+  await photograph('leaving');
+  await client.click(id, '.question .leave');
+  await isHome(road);
+  await photograph('home-after-class');
+}
+
+async function enterAiClass(road: Road) {
+  const { client, photograph } = road;
+  await enter(road, 'ai');
+  const { id } = await client.page(CLASSROOM);
+  await client.until(id, `document.querySelector('.player') !== null`);
+  await photograph('ai-class');
+  const [room] = (await client.windows()).filter(({ views }) => views.some(view => view.id === id));
+  await client.close(room!.id);
+  await isHome(road);
+}
+
+async function enterOlderClass(road: Road) {
+  const { client, photograph } = road;
+  await enter(road, 'web');
+  const { id } = await client.page('/student/room/older');
+  await client.until(id, `document.body.innerText.includes('何老师')`);
+  await photograph('older-class');
+  await client.click(id, 'header .leave');
+  await client.click(id, '.question .leave');
+  await isHome(road);
+}
+
+async function findRoomClosed(road: Road) {
+  const { client, photograph } = road;
+  roomPages.fault = 'down';
+  await enter(road, 'live');
+  const { id } = await client.page('ui_dialog_default');
+  await client.until(id, `document.body.innerText.includes('教室还没有打开')`);
+  await photograph('room-closed');
+  roomPages.fault = undefined;
+  await client.click(id, '.close');
+  await isHome(road);
+  assert.equal((await client.windows()).length, 1);
+}
