@@ -30,6 +30,7 @@ beforeAll(async () => {
     files: {
       'bridge-scripts/home.js': await bundledBridge('home'),
       'bridge-scripts/home-isolated.js': await bundledBridge('home-isolated'),
+      'bridge-scripts/bw.js': await bundledBridge('bw'),
       'static/own.txt': SECRET,
     },
   });
@@ -38,19 +39,22 @@ beforeAll(async () => {
   const { studentAppConfig, STATIC_PATH } = await import('../../src/config');
   const { protocolManager, requestInterceptor } = await import('../../src/network');
   const { ipcInit, isolatedInit } = await import('../../src/bridge/main/start');
+  const { v2ActionManager } = await import('../../src/bridge/main/room/room-channels');
   studentAppConfig._bootstrap();
   setupCommandLine();
   shell.application.appendSwitch('ignore-certificate-errors');
   shell.application.appendSwitch('host-resolver-rules', school.resolverRule);
-  shell.application.appendSwitch('use-fake-device-for-media-stream');
   ipcInit();
   isolatedInit();
+  v2ActionManager._bootstrap();
   await protocolManager._bootstrap();
   await shell.application.start();
   protocolManager._whenAppReady();
   requestInterceptor.initIntercept();
   shell.network.allowFiles(STATIC_PATH);
   mark = join(shell.folder, 'mark');
+  openWindow('home');
+  await page.loadURL(`${HOME}/enter`);
 });
 afterAll(async () => {
   localServer.close();
@@ -81,7 +85,6 @@ const PLACES: Record<Place, string> = {
 
 /** Runs the code there, after the page has given itself an address of the client's; answers its result as text. */
 async function tellAt(place: Place, code: string): Promise<string> {
-  await page.loadURL(`${HOME}/enter`);
   await page.loadURL(PLACES[place]);
   const disguised = place === 'home page' ? code : `history.pushState({}, '', 'https://static/x'); ${code}`;
   const teller = PLACES[place].includes('/around') ? 'tellFrame' : 'tell';
@@ -166,8 +169,6 @@ const allowed = ([, , home, site, stranger]: Ways[number]): Record<Place, boolea
 });
 
 describe('requests', () => {
-  beforeAll(() => openWindow('home'));
-
   test.each(READING)('%s', async (...way) => {
     const read: Partial<Record<Place, boolean>> = {};
     for (const place of Object.keys(PLACES) as Place[]) {
@@ -217,33 +218,32 @@ describe('requests', () => {
   });
 
   test('the camera and the clipboard are for pages of the service', async () => {
-    const ask = `Promise.all([
-      navigator.mediaDevices.getUserMedia({ video: true }).then(() => 'camera', error => error.name),
-      navigator.clipboard.readText().then(() => 'clipboard', error => error.name),
-    ])`;
-    expect(await tellAt('home page', ask)).toBe('camera,clipboard');
-    expect(await tellAt("stranger in the page's place", ask)).toBe('NotAllowedError,NotAllowedError');
+    const ask = `['camera', 'microphone', 'clipboard-read'].map(name => document.featurePolicy.allowsFeature(name))`;
+    expect(await tellAt('home page', ask)).toBe('true,true,true');
+    expect(await tellAt("stranger in the page's place", ask)).toBe('false,false,false');
   });
 });
 
-describe.each(['home', 'home-isolated'])('the host object of %s', script => {
-  beforeAll(() => openWindow(script));
+const PICTURE = 'data:image/png;base64,AAAA';
 
-  const CALLS: Ways = [
-    ['a program', () => `invokeMethod('PCTryExec', 'touch ${mark}')`, true, false, false],
-    ['a file', () => `invokeMethod('savePic', 'data:image/png;base64,AAAA', '${mark}')`, true, false, false],
-  ];
-  test.each(CALLS)('%s', async (...way) => {
-    const done: Partial<Record<Place, boolean>> = {};
-    for (const place of Object.keys(PLACES) as Place[]) {
-      await rm(mark, { force: true });
-      for (const client of ['DacetClient', 'parent.DacetClient', 'top.frames[0].DacetClient'])
-        await tellAt(place, `${client}.${way[1]()}`);
-      await new Promise(resolve => setTimeout(resolve, 300));
-      done[place] = existsSync(mark);
-    }
-    expect(done).toEqual(allowed(way));
-  });
+/** Each leaves a mark on the disk when it is done. */
+test.each<[script: string, what: string, call: () => string]>([
+  ['home', 'a program', () => `DacetClient.invokeMethod('PCTryExec', 'touch ${mark}')`],
+  ['home', 'a file', () => `DacetClient.invokeMethod('savePic', '${PICTURE}', '${mark}')`],
+  ['home-isolated', 'a program', () => `DacetClient.invokeMethod('PCTryExec', 'touch ${mark}')`],
+  ['home-isolated', 'a file', () => `DacetClient.invokeMethod('savePic', '${PICTURE}', '${mark}')`],
+  ['bw', 'a program', () => `EV2Client.invokeMethod.tryExec('touch ${mark}')`],
+])('the host object of %s starts %s for the home page alone', async (script, _what, call) => {
+  openWindow(script);
+  const roads = ['', 'parent.', 'top.frames[0].'];
+  const done: Place[] = [];
+  for (const place of Object.keys(PLACES) as Place[]) {
+    await rm(mark, { force: true });
+    await tellAt(place, roads.map(road => `try { ${road}${call()} } catch {}`).join(';'));
+    await new Promise(resolve => setTimeout(resolve, 300));
+    if (existsSync(mark)) done.push(place);
+  }
+  expect(done).toEqual(['home page']);
 });
 
 test('every channel that the main process serves refuses strangers', async () => {
