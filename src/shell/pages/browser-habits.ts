@@ -2,11 +2,17 @@
 export const WITHOUT_BROWSER_HABITS = `{ const __name = f => f; (${dropBrowserHabits})(); }`;
 
 function dropBrowserHabits(): void {
-  const editing = /^([acvxyzbiu]|Arrow.*|Backspace|Delete|Insert|Home|End|Enter)$/i;
-  const isBrowserKey = ({ key, altKey, ctrlKey, metaKey }: KeyboardEvent): boolean =>
+  // What people use to write; with Shift some of the letters open the browser's settings and tools.
+  const editing = /^([acvxyzbi]|Arrow.*|Backspace|Delete|Insert|Home|End|Enter)$/i;
+  const editingWithShift = /^([vz]|Arrow.*|Backspace|Home|End|Enter)$/i;
+  const isBrowserKey = ({ key, altKey, ctrlKey, metaKey, shiftKey }: KeyboardEvent): boolean =>
     /^F\d+$/.test(key) ||
+    // The browser's task manager.
+    (key === 'Escape' && shiftKey) ||
     (altKey && !ctrlKey && /^(Arrow(Left|Right)|Home)$/.test(key)) ||
-    ((ctrlKey || metaKey) && !altKey && !editing.test(key));
+    // On a Mac; elsewhere Alt with Ctrl types letters.
+    (altKey && metaKey) ||
+    ((ctrlKey || metaKey) && !altKey && !(shiftKey ? editingWithShift : editing).test(key));
   const refuse = <K extends keyof WindowEventMap>(type: K, isMeant: (event: WindowEventMap[K]) => boolean) =>
     addEventListener(type, event => isMeant(event) && event.preventDefault(), {
       capture: true,

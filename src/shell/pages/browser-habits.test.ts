@@ -1,0 +1,40 @@
+import { expect, test } from 'vitest';
+import { WITHOUT_BROWSER_HABITS } from './browser-habits';
+
+type Listener = (event: object) => void;
+
+const listeners = new Map<string, Listener>();
+new Function('addEventListener', WITHOUT_BROWSER_HABITS)((type: string, listener: Listener) =>
+  listeners.set(type, listener),
+);
+
+function isRefused(keys: string): boolean {
+  const held = keys.split('+');
+  const key = held.pop()!;
+  const modifiers = { ctrlKey: 'Ctrl', shiftKey: 'Shift', altKey: 'Alt', metaKey: 'Meta' };
+  const state = Object.fromEntries(
+    Object.entries(modifiers).map(([name, modifier]) => [name, held.includes(modifier)]),
+  );
+  let refused = false;
+  listeners.get('keydown')!({
+    key,
+    ...state,
+    preventDefault: () => {
+      refused = true;
+    },
+  });
+  return refused;
+}
+
+test.each([
+  'F5 F12 Ctrl+t Ctrl+p Ctrl+u Ctrl+Shift+Delete Ctrl+Shift+I Ctrl+Shift+C Ctrl+Shift+B Shift+Escape',
+  'Alt+ArrowLeft Meta+Alt+i',
+])('the browser gets none of %s', keys => {
+  expect(keys.split(' ').filter(key => !isRefused(key))).toEqual([]);
+});
+
+test('people can write', () => {
+  const keys =
+    'a Shift+A Escape Ctrl+c Ctrl+v Ctrl+Shift+V Ctrl+z Ctrl+Shift+Z Ctrl+Shift+ArrowLeft Ctrl+Delete Ctrl+Alt+q';
+  expect(keys.split(' ').filter(isRefused)).toEqual([]);
+});
