@@ -55,10 +55,32 @@ test('a student who comes late is shown what is open, then what follows', async 
   expect(student.heard.NOTE!.slice(2).map(({ sig_id }) => sig_id)).toEqual([6]);
 });
 
+test('all that has been said before comes at once, however much', async () => {
+  for (let n = 0; n < 170; n++) say(n, 'NORMAL');
+  student = await room.student();
+  await settle(40);
+  expect(numbers('NORMAL')).toEqual(Array.from({ length: 170 }, (_, n) => n));
+});
+
+test('a numbered signal waits for the one before it, which is asked for soon; and a copy is no signal', async () => {
+  student = await room.student();
+  await room.seconds(5, student);
+  room.teacher.act({ faults: { shuffled: true } });
+  say(1);
+  await settle();
+  room.teacher.act({ faults: { twice: true } });
+  // Without the marks by which copies are known everywhere else.
+  const bare = { sig_uid: '', trace_id: '', sig_v: 0 as const };
+  room.teacher.act({ room: ROOM, send: { sig_no: 5, ...bare, data: { n: 2 } } });
+  await room.seconds(4, student);
+  expect(numbers('NOTE')).toEqual([1, 2]);
+});
+
 test('the class goes on at the other data centre, which counts its messages from elsewhere', async () => {
   student = await room.student();
   say(1, 'NORMAL');
-  await room.seconds(2, student);
+  // The first question where the class is has been answered: it is asked again and again.
+  await room.seconds(35, student);
   room.teacher.act({ move: true });
   const { store } = student;
   await room.until(() => Object.keys(store.toJSON()).length === 2, student);

@@ -1,0 +1,37 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { RoomWindow } from '../../test/support/student-in-class';
+import { LESSON, ROOM, settle, WholeClass } from '../../test/support/whole-class';
+import { RealTimeClient } from './real-time-client';
+
+let room: WholeClass;
+
+beforeEach(async () => {
+  room = await new WholeClass().start();
+});
+afterEach(() => room.close());
+
+test('a page has a connection of its own until it, or the class, ends it', async () => {
+  const { services, filter, leave } = await room.student();
+  leave();
+  const client = new RealTimeClient({ services, filter, trace: async () => {}, liveRoomId: () => ROOM });
+  const window = new RoomWindow();
+  const { longConnSign } = room.teacher.server.lcsConfig(ROOM)[0]!;
+  const request = { connectID: 'own', uid: 21, lessonID: LESSON, scsConfig: longConnSign };
+
+  client.start(request, window);
+  client.start(request, window);
+  window.say('registerEvent', { cbKey: 5, containerID: 1, containerType: 'browserView' });
+  await settle();
+  expect(room.teacher.server.students).toBe(1);
+  room.teacher.act({ room: ROOM, channel: 'NORMAL', send: [{ sig_no: 5 }, { sig_no: 6 }] });
+  room.teacher.act({ room: ROOM, send: { sig_no: 5 } });
+  await settle();
+  expect(window.sent.map(({ data }) => data)).toMatchObject([
+    { cbKey: 5, data: { msg_id: 'normal-9001-1' } },
+  ]);
+
+  client.stop();
+  await settle();
+  expect([room.teacher.server.students, window.listeners.size]).toEqual([0, 0]);
+  expect(() => client.start({ connectID: 'own' }, window)).toThrow();
+});
