@@ -1,14 +1,18 @@
 import { mkdirSync, readFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { renameSync, rmSync } from '../tools/held-files';
-import { writeDurably, writeWholeSync } from './whole-files';
+import { type FileContent, writeDurably, writeWholeSync } from './whole-files';
 
 const WRITE_INTERVAL = 50;
+/** A large store on a slow disk is written less often, but no killed process loses more than this. */
+const LONGEST_INTERVAL = 2000;
+/** Writing may take one twentieth of the time. */
+const PAUSE_PER_WRITE = 20;
 const RETRY_INTERVAL = 1000;
 
 /**
  * One JSON object in one file that is whole at any moment: it is written beside and renamed into place. Writing goes
- * on in the background, at most once in 50 ms; the rename is done in the same step as the check that nothing newer
+ * on in the background, at most once in 50 ms and less often where it takes long; the rename is done in the same step as the check that nothing newer
  * has been written, so an older text never replaces a newer one.
  */
 export class DocumentFile {
@@ -17,11 +21,11 @@ export class DocumentFile {
   /** Counts changes and the change that is on disk. */
   private changed = 0;
   private saved = 0;
-  private lastWrite = 0;
+  private nextWrite = 0;
 
   constructor(
     private readonly path: string,
-    private readonly content: () => string,
+    private readonly content: () => FileContent,
   ) {}
 
   /** The file's record; an empty one when there is no file or it is damaged, which then stays beside. */
@@ -38,7 +42,7 @@ export class DocumentFile {
 
   markChanged(): void {
     this.changed++;
-    this.schedule(Math.max(0, this.lastWrite + WRITE_INTERVAL - performance.now()));
+    this.schedule();
   }
 
   /** For the end of the process: what is not on disk yet is, when this returns. */
@@ -53,8 +57,9 @@ export class DocumentFile {
     }
   }
 
-  private schedule(delay: number): void {
+  private schedule(): void {
     if (this.timer || this.writing) return;
+    const delay = Math.max(0, this.nextWrite - performance.now());
     this.timer = setTimeout(() => {
       this.timer = undefined;
       void this.write();
@@ -68,8 +73,8 @@ export class DocumentFile {
     const version = this.changed;
     const beside = `${this.path}.new`;
     this.writing = true;
-    this.lastWrite = performance.now();
-    let wait = WRITE_INTERVAL;
+    const start = performance.now();
+    let wait = 0;
     try {
       mkdirSync(dirname(this.path), { recursive: true });
       await writeDurably(beside, this.content());
@@ -84,7 +89,10 @@ export class DocumentFile {
       wait = RETRY_INTERVAL;
     }
     this.writing = false;
-    if (this.saved < this.changed) this.schedule(wait);
+    const end = performance.now();
+    wait ||= Math.min(Math.max((end - start) * PAUSE_PER_WRITE, WRITE_INTERVAL), LONGEST_INTERVAL);
+    this.nextWrite = end + wait;
+    if (this.saved < this.changed) this.schedule();
   }
 
   private setAside(error: unknown): void {

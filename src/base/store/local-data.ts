@@ -4,11 +4,17 @@ import type { StoreRecord } from '../../vocabulary/contracts/store';
 import { DocumentFile } from './document-file';
 import { StoreDocument } from './store-document';
 
+const [OPENING, SEPARATOR, CLOSING] = ['{', ',\n', '}\n'].map(text => Buffer.from(text)) as [
+  Buffer,
+  Buffer,
+  Buffer,
+];
+
 /** The persisted store: one JSON document, read when it is first asked for. */
 export class LocalData extends StoreDocument {
   private file: DocumentFile | undefined;
   /** The entries as they stand in the file: a write renews only what has changed, however large the rest is. */
-  private readonly texts = new Map<string, string>();
+  private readonly texts = new Map<string, Buffer>();
 
   constructor(private readonly path: string) {
     super();
@@ -46,13 +52,13 @@ export class LocalData extends StoreDocument {
     process.once('exit', () => file.flushSync());
   }
 
-  private text(): string {
+  private text(): Buffer[] {
     const entries = Object.entries(super.toJSON()).map(([key, value]) => {
-      const text = this.texts.get(key) ?? `${JSON.stringify(key)}:${JSON.stringify(value)}`;
+      const text = this.texts.get(key) ?? Buffer.from(`${JSON.stringify(key)}:${JSON.stringify(value)}`);
       this.texts.set(key, text);
       return text;
     });
-    return `{${entries.join(',\n')}}\n`;
+    return [OPENING, ...entries.flatMap((entry, at) => (at > 0 ? [SEPARATOR, entry] : [entry])), CLOSING];
   }
 }
 

@@ -46,6 +46,17 @@ test.each(['__proto__.polluted', 'a.constructor.prototype.polluted', 'a.prototyp
   },
 );
 
+test('a list grows at its end only, and can always be written', () => {
+  const store = new StoreDocument();
+  store.set('list', ['a']);
+  for (const key of ['list.length', 'list.4294967294', 'list.length.x', 'list.9.x'])
+    store.set(key, 4_294_967_295);
+  store.del('list.length');
+  store.set('list.1', 'b');
+  store.set('list.0', 'c');
+  expect(JSON.stringify(store)).toBe('{"list":["c","b"]}');
+});
+
 test('another copy that repeats the changes holds the same', () => {
   const changes: StoreChange[] = [];
   const store = new StoreDocument();

@@ -22,6 +22,13 @@ function pathOf(key: string): string[] | undefined {
   return path.some(name => FORBIDDEN.has(name)) ? undefined : path;
 }
 
+/**
+ * A list takes members at its places and right behind its end: with a length of four billion it could never be written
+ * again, and the whole document with it.
+ */
+const canHold = (record: StoreRecord, name: string): boolean =>
+  !Array.isArray(record) || (/^\d+$/.test(name) && Number(name) <= record.length);
+
 /** What the value will be after a restart, and nobody else's to change. */
 function toStored(value: unknown): unknown {
   if (value === undefined) return EmptyValueMap.UNDEFINED;
@@ -83,7 +90,7 @@ export class StoreDocument implements KeyValueStore {
     if (!path) return;
     const last = path.pop()!;
     const parent = this.parentOf(path, change.action === 'set');
-    if (!parent) return;
+    if (!parent || !canHold(parent, last)) return;
     if (change.action === 'set') parent[last] = change.value;
     else if (change.action === 'del' && Object.hasOwn(parent, last)) delete parent[last];
     else return;
@@ -110,7 +117,7 @@ export class StoreDocument implements KeyValueStore {
     for (const name of path) {
       const member = Object.hasOwn(record, name) ? record[name] : undefined;
       if (isContainer(member)) record = member;
-      else if (create) record = record[name] = {} as StoreRecord;
+      else if (create && canHold(record, name)) record = record[name] = {} as StoreRecord;
       else return undefined;
     }
     return record;

@@ -7,12 +7,16 @@ import { open, readFile } from 'node:fs/promises';
 import { rename, renameSync, rm } from '../tools/held-files';
 import { Turns } from '../tools/keyed-queue';
 
-export type FileContent = string | Uint8Array;
+/** A large one that comes in pieces is written piece by piece: nobody has to wait while it is put together. */
+export type FileContent = string | Uint8Array | readonly Uint8Array[];
+
+const isPieces = (data: FileContent): data is readonly Uint8Array[] => Array.isArray(data);
 
 export async function writeDurably(path: string, data: FileContent): Promise<void> {
   const file = await open(path, 'w');
   try {
-    await file.writeFile(data);
+    if (isPieces(data)) for (const piece of data) await file.writeFile(piece);
+    else await file.writeFile(data);
     await file.sync();
   } finally {
     await file.close();
@@ -42,7 +46,7 @@ export function writeWhole(path: string, data: FileContent): Promise<void> {
 export function writeWholeSync(path: string, data: FileContent, beside = besideOf(path)): void {
   const file = openSync(beside, 'w');
   try {
-    writeFileSync(file, data);
+    writeFileSync(file, isPieces(data) ? Buffer.concat(data) : data);
     fsyncSync(file);
   } finally {
     closeSync(file);
