@@ -23,7 +23,7 @@ export class DataService {
         appState.setState(STATE.USER.UID, uid);
         studentAppConfig._setUid(uid);
       }
-      localData.set('pluginCrashNmu', 0);
+      localData.set(LocalDataKey.PLUGIN_CRASHES, 0);
     } catch (error) {
       LocalDataLog.error('初始化本地数据失败', messageOf(error));
     }

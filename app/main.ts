@@ -2,7 +2,6 @@ import { siteOf } from '../src/base/http/service-sites';
 import { APPInitLog } from '../src/base/log/logger';
 import { apis, renderProtocol } from '../src/config';
 import { application, network } from '../src/shell';
-import { ShellError } from '../src/shell/errors';
 import { App } from './bridge';
 import { businessHooks } from './business';
 import { showFatalError } from './fatal-error';
@@ -27,7 +26,7 @@ shellCore._whenLockCheck(() => {
   // Only now is everything there that the shell's first announcement sets off.
   application.start(setUp).catch(error => {
     APPInitLog.error('The client can not start:', error);
-    showFatalError(error instanceof ShellError && error.kind === 'engine' ? 'no-browser' : 'broken');
+    showFatalError(error);
     application.exit(1);
   });
   setTimeout(() => warmUp().catch(() => {}), BROWSER_STARTS);

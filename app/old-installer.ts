@@ -1,11 +1,12 @@
 import { rm } from 'node:fs/promises';
 import { APPInitLog } from '../src/base/log/logger';
 import { localData } from '../src/base/store/local-data';
-import { INSTALLER_KEY, storedInstaller } from '../src/bridge/main/installer';
+import { storedInstaller } from '../src/bridge/main/installer';
+import { LocalDataKey } from '../src/vocabulary';
 
 /** The installer of an earlier update has done its work. */
 export async function removeOldInstaller(): Promise<void> {
-  const stored = localData.get(INSTALLER_KEY);
+  const stored = localData.get(LocalDataKey.INSTALLER);
   if (!stored) return;
   try {
     const path = storedInstaller();
@@ -15,5 +16,5 @@ export async function removeOldInstaller(): Promise<void> {
   } catch (error) {
     APPInitLog.info('删除上次下载的更新包', stored, error);
   }
-  localData.del(INSTALLER_KEY);
+  localData.del(LocalDataKey.INSTALLER);
 }

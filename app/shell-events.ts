@@ -6,7 +6,7 @@ import { apmTool } from '../src/monitoring/senders/apm';
 import { application, power } from '../src/shell';
 import type { ProcessGoneDetails } from '../src/shell/types';
 import { IAPMToolPointName } from '../src/vocabulary';
-import { showFatalError } from './fatal-error';
+import { recoverFromLostBrowser } from './fatal-error';
 
 /** Announces on the lifecycle hub what the shell tells of the application, the machine and its processes. */
 export class ShellEventHandle {
@@ -46,7 +46,7 @@ export class ShellEventHandle {
   private reportLostProcesses(): void {
     application.on('child-process-gone', details => {
       APPInitLog.error('child process-gone', details);
-      showFatalError('broken');
+      recoverFromLostBrowser();
       globalEventHub.emit(IAppGlobalEventEnumV2.CHILD_PROCESS_GONE, details);
       reportCrash('child-process-gone', details);
     });

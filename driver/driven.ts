@@ -73,6 +73,9 @@ process.on('message', async ({ id, name, args }: Command) => {
   }
 });
 
+// A client that has started again by itself has nobody who could drive or end it.
+if (!process.connected) process.exit();
+
 // Whoever drove it has gone without a word.
 process.once('disconnect', () => application.quit());
 

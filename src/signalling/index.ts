@@ -11,7 +11,7 @@ import { signInstance } from '../monitoring/reports/signal-trace';
 import { apmTool } from '../monitoring/senders/apm';
 import { markPointInstance } from '../monitoring/senders/mark-points';
 import { asRecord } from '../monitoring/senders/values';
-import { MARK_POINT_TYPE_ENUM } from '../vocabulary';
+import { LocalDataKey, MARK_POINT_TYPE_ENUM } from '../vocabulary';
 import { type Clock, computerTime } from './clock';
 import type { ConnectionServices } from './connection';
 import { MarkLog } from './mark-log';
@@ -54,7 +54,9 @@ export const signalFilter = new SignalFilter(operatedSignals, text => signalNoti
 const forwarder = new UlmoTest(
   () => ({
     isOn: Boolean(runtimeConfig.interactDebug),
-    serial: asRecord(asRecord(localData.get('IS_SYS_INFO')).deviceInfo).serial as string | undefined,
+    serial: asRecord(asRecord(localData.get(LocalDataKey.LIBRARY_SYSTEM_INFO)).deviceInfo).serial as
+      | string
+      | undefined,
     address: isDev ? apis.ULMO_LCS_DEV : apis.ULMO_LCS,
   }),
   netRequest,

@@ -35,6 +35,17 @@ export const LocalDataKey = {
   USE_D3D_LIVE: 'USE_D3D_LIVE',
   D3D_TYPE: 'D3D_TYPE',
   CLASSROOM_VISIT_HISTORY: 'CLASSROOM_VISIT_HISTORY',
+  /** What each of the two collectors has found out about the computer. */
+  LIBRARY_SYSTEM_INFO: 'IS_SYS_INFO',
+  NATIVE_SYSTEM_INFO: 'SYSTEM_INFO',
+  SYSTEM_TYPE: 'systemTypeName',
+  PLUGIN_CRASHES: 'pluginCrashNmu',
+  /** The name of an installer that a page has fetched. */
+  INSTALLER: 'upDateExeName',
+  HOT_UPDATE_FAILURES: 'hotUpdateErrorNum',
+  HOT_UPDATE_BASE: 'hotUpdateBaseVc',
+  /** Milliseconds since the epoch. */
+  BROWSER_LOST_AT: 'BROWSER_LOST_AT',
 } as const;
 export type LocalDataKey = ValueOf<typeof LocalDataKey>;
 

@@ -1,7 +1,7 @@
 /** Clients are started, started twice, killed and ended: nothing stays behind and nothing keeps the next one away. */
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { symlink } from 'node:fs/promises';
 import { hostname, tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -94,11 +94,33 @@ test('a killed client leaves no browser, and the next one starts over what it le
   expect(await new Client().browserPid()).not.toBe(browser);
 });
 
+test('a client that can write no lock stays away from a profile that is in use', async () => {
+  const first = new Client();
+  await first.browserPid();
+  const locks = join(data, 'velmora/instance');
+  rmSync(locks, { recursive: true });
+  writeFileSync(locks, 'no folder can be made here');
+  const second = new Client();
+  await second.ended;
+  expect(second.lines).toEqual(['second']);
+  first.kill();
+  await first.ended;
+  await isGone(await first.browserPid());
+  await new Client().line('ready');
+});
+
 test('a client whose browser dies says so, saves its work and ends', async () => {
   const client = new Client();
   process.kill(await client.browserPid(), 'SIGKILL');
   expect(await client.ended).toEqual([1, null]);
-  expect(client.lines.slice(1)).toEqual(['gone Browser killed', 'will-quit', 'saved', 'quit 1']);
+  expect(client.lines.slice(1)).toEqual([
+    'gone Browser killed',
+    'before-quit',
+    'saved',
+    'will-quit',
+    'saved',
+    'quit 1',
+  ]);
 });
 
 test('a client that is asked to end does so in order', async () => {

@@ -2,7 +2,8 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { fakeShell } from '../../../test/support/fake-shell';
 import { localData } from '../../base/store/local-data';
-import { chooseInstallerPath, INSTALLER_KEY, storedInstaller } from './installer';
+import { LocalDataKey } from '../../vocabulary';
+import { chooseInstallerPath, storedInstaller } from './installer';
 
 vi.mock('../../shell', async () => (await import('../../../test/support/fake-shell')).fakeShell);
 
@@ -20,7 +21,7 @@ test('what a page has written in place of the installer is no installer', () => 
     null,
   ];
   for (const path of others) {
-    localData.set(INSTALLER_KEY, path);
+    localData.set(LocalDataKey.INSTALLER, path);
     expect(storedInstaller()).toBeUndefined();
   }
 });

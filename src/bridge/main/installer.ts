@@ -5,8 +5,8 @@ import { IpcLog } from '../../base/log/logger';
 import { localData } from '../../base/store/local-data';
 import { runtimeConfig } from '../../config';
 import { application, desktop } from '../../shell';
+import { LocalDataKey } from '../../vocabulary';
 
-export const INSTALLER_KEY = 'upDateExeName';
 const ENDING = 'Update.exe';
 
 const folder = () => normalize(application.getPath('downloads'));
@@ -14,13 +14,13 @@ const folder = () => normalize(application.getPath('downloads'));
 /** Where the page puts the installer. */
 export function chooseInstallerPath(): string {
   const path = join(folder(), runtimeConfig.appName + ENDING);
-  localData.set(INSTALLER_KEY, path);
+  localData.set(LocalDataKey.INSTALLER, path);
   return path;
 }
 
 /** Pages can write the stored path: it counts only for a file that lies where installers are put. */
 export function storedInstaller(): string | undefined {
-  const path = normalize(String(localData.get(INSTALLER_KEY) ?? ''));
+  const path = normalize(String(localData.get(LocalDataKey.INSTALLER) ?? ''));
   return dirname(path) === folder() && path.endsWith(ENDING) ? path : undefined;
 }
 

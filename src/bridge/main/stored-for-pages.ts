@@ -9,16 +9,13 @@ const OWN_ENTRIES = new Set<string>([
   ...Object.values(LocalDataKey),
   ...Object.values(FILE_DIR),
   CloudRulesKey.CloudRules,
-  'upDateExeName',
-  'hotUpdateErrorNum',
-  'hotUpdateBaseVc',
-  'pluginCrashNmu',
 ]);
 
 const isPageFile = (name: unknown): name is string =>
   typeof name === 'string' &&
   name !== '' &&
   !OWN_ENTRIES.has(name.split('.', 1)[0]!) &&
+  !name.startsWith(LocalDataKey.LCS_CONNECT_ID_PREFIX) &&
   !name.startsWith('LocalCommonData_');
 
 /** Files that are entries of the store. Answers what the page is told, or nothing. */

@@ -19,7 +19,7 @@ export function crashParameters(type: string) {
   } = runtimeConfig;
   /** The stored user, who may differ while the first sign-in is under way. */
   const trueUid = String(asRecord(localData.get(LocalDataKey.APP_INFO)).uid ?? '0');
-  const system = localData.get('systemTypeName') ?? 'defwin7';
+  const system = localData.get(LocalDataKey.SYSTEM_TYPE) ?? 'defwin7';
   const time = dateFormat(undefined, 'YYYY-MM-DD_HH:mm:ss');
   return {
     url: apis.CRASH,

@@ -12,7 +12,7 @@ import {
 } from '../../base/tools/environment';
 import { messageOf } from '../../base/tools/failures';
 import { runtimeConfig } from '../../config';
-import { IAPMToolPointName } from '../../vocabulary';
+import { IAPMToolPointName, LocalDataKey } from '../../vocabulary';
 import { apmTool } from '../senders/apm';
 import { systemModel } from '../senders/tracing';
 import { asRecord } from '../senders/values';
@@ -25,9 +25,6 @@ import {
   reportBrand,
   type SystemInformation,
 } from './system-records';
-
-/** Read by other parts of the client too, for the device's serial number. */
-const STORED = 'IS_SYS_INFO';
 
 const defaults = (): SystemInformation => ({
   osInfo: null,
@@ -70,7 +67,7 @@ export class SYSInfo {
   /** Always completes with true. */
   async init(): Promise<true> {
     try {
-      const stored = asRecord(localData.get(STORED));
+      const stored = asRecord(localData.get(LocalDataKey.LIBRARY_SYSTEM_INFO));
       const isCached = isCurrent(stored);
       if (isCached) this.takeStored(stored);
       else this.startQuery();
@@ -98,13 +95,13 @@ export class SYSInfo {
     inBackground('getDeviceInfo', this.getDeviceInfo());
     Object.assign(this.sysInfo, systemFacts(), versionFacts());
     this.sysInfo.MAC = hardwareAddress(networkInterfaces());
-    localData.set('systemTypeName', this.sysInfo.systemTypeName);
+    localData.set(LocalDataKey.SYSTEM_TYPE, this.sysInfo.systemTypeName);
     this.publish();
   }
 
   private publish(): void {
     appState.setState(STATE.APP.QEL_SYS_INFO, this.sysInfo);
-    localData.set(STORED, this.sysInfo);
+    localData.set(LocalDataKey.LIBRARY_SYSTEM_INFO, this.sysInfo);
   }
 
   /** Asked of a page, which is busy loading while the client starts. */
@@ -144,7 +141,7 @@ export class SYSInfo {
   private checkAllDone(): void {
     if (this.sysInfo.GpuInfo === 'default' || this.sysInfo.deviceModle === 'default') return;
     SystemInfoLog.info('【SYSTEM INFO】', this.sysInfo);
-    localData.set(STORED, this.sysInfo);
+    localData.set(LocalDataKey.LIBRARY_SYSTEM_INFO, this.sysInfo);
   }
 
   private reportMetrics(isCached: boolean): void {

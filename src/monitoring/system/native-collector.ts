@@ -10,7 +10,7 @@ import {
   macSystemVersion,
 } from '../../base/tools/environment';
 import { appInfoDefault, runtimeConfig, systemDefault } from '../../config';
-import { IAPMToolPointName } from '../../vocabulary';
+import { IAPMToolPointName, LocalDataKey } from '../../vocabulary';
 import { apmTool } from '../senders/apm';
 import { asRecord } from '../senders/values';
 import { localAddress, memory, operatingSystem, processor, screenFacts, systemDisk } from './machine';
@@ -23,7 +23,6 @@ import {
   type SystemInformation,
 } from './system-records';
 
-const STORED = 'SYSTEM_INFO';
 const IS_COLLECTED = 'SYSTEM_INFO_COLLECTED';
 
 /**
@@ -43,7 +42,7 @@ export class SystemInfoService {
 
   async _bootstrap(): Promise<void> {
     const start = Date.now();
-    const stored = asRecord(localData.get(STORED));
+    const stored = asRecord(localData.get(LocalDataKey.NATIVE_SYSTEM_INFO));
     const isCached = isCurrent(stored) && localData.get(IS_COLLECTED) === true;
     if (isCached) await this.takeStored(stored);
     else await this._query();
@@ -61,7 +60,7 @@ export class SystemInfoService {
 
   _clear(): void {
     localData.set(IS_COLLECTED, false);
-    localData.set(STORED, systemDefault);
+    localData.set(LocalDataKey.NATIVE_SYSTEM_INFO, systemDefault);
   }
 
   private async takeStored(stored: SystemInformation): Promise<void> {
@@ -75,7 +74,7 @@ export class SystemInfoService {
   private async _query(): Promise<void> {
     const disk = await diskFacts();
     Object.assign(this.systemInfo, processorAndMemoryFacts(), disk, networkFacts(), systemFacts());
-    localData.set('systemTypeName', this.systemInfo.systemTypeName);
+    localData.set(LocalDataKey.SYSTEM_TYPE, this.systemInfo.systemTypeName);
     this._done();
     SystemInfoLog.info('本机无缓存信息或未收集完毕, 执行查询');
     inBackground('screen', this.completeScreen());
@@ -121,7 +120,7 @@ export class SystemInfoService {
       osInfo: { platform, arch, release, totalmem: totalMemory, freemem: freeMemory },
     };
     localData.set(IS_COLLECTED, true);
-    localData.set(STORED, record);
+    localData.set(LocalDataKey.NATIVE_SYSTEM_INFO, record);
     appState.setState(STATE.APP.QEL_SYS_INFO, record);
     SystemInfoLog.info('收集系统信息完成,信息如下', this.systemInfo);
   }

@@ -18,7 +18,7 @@ import type { RunningEngine, StartEngine } from './engine-start';
 import { engineVersion, noteEngineVersion } from './engine-version';
 import { engineCacheFolder, findFolder } from './folders';
 import { ProcessMetrics } from './metrics';
-import { profileIsFree } from './profile-in-use';
+import { isProfileInUse, profileIsFree } from './profile-in-use';
 import { releaseForRelaunch, scheduleRelaunch } from './relaunch';
 import { registerSchemeHandler } from './scheme-handler';
 import { SingleInstance } from './single-instance';
@@ -58,7 +58,7 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
   private name = 'velmora';
   private readonly folders = new Map<FolderName, string>();
   private readonly switches = new Switches();
-  private instance: SingleInstance | null = null;
+  private isOnlyInstance: boolean | undefined;
   private parts: ApplicationParts | null = null;
   private engine: RunningEngine | null = null;
   private readonly processMetrics = new ProcessMetrics();
@@ -103,15 +103,22 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
   }
 
   requestSingleInstanceLock(): boolean {
+    this.isOnlyInstance ??= this.takeLock();
+    return this.isOnlyInstance;
+  }
+
+  private takeLock(): boolean {
     releaseForRelaunch();
-    this.instance ??= new SingleInstance(join(this.getPath('userData'), 'instance'));
+    const instance = new SingleInstance(join(this.getPath('userData'), 'instance'));
     try {
-      const held = this.instance.acquire(this.argv);
-      if (held) this.instance.listen(argv => this.emit('second-instance', argv));
+      const held = instance.acquire(this.argv);
+      if (held) instance.listen(argv => this.emit('second-instance', argv));
       return held;
     } catch (error) {
-      console.error('the lock against a second client cannot be taken; starting without it:', error);
-      return true;
+      // A full disk keeps nobody out of a lesson, but two browsers on one profile would damage it.
+      const isAlone = !isProfileInUse(this.profile);
+      console.error('the lock against a second client cannot be written:', { isAlone }, error);
+      return isAlone;
     }
   }
 
@@ -204,7 +211,7 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
     scheduleRelaunch(options.args ?? this.argv.slice(1));
   }
 
-  /** Without its engine the client shows nothing and can't get its windows back: it says so and ends. */
+  /** Without its engine the client shows nothing and can't get its windows back: it saves its work and ends. */
   private async engineGone(details: ProcessGoneDetails): Promise<void> {
     if (this.isEnding) return;
     // A log-out or Ctrl+C ends the browser too, in good order, and the client may be quitting already.
@@ -215,7 +222,14 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
     }
     await this.quitting;
     if (this.isEnding) return;
-    this.quitting = this.ask('will-quit').then(() => this.end(isLost ? 1 : 0));
+    this.quitting = this.endWithoutEngine(isLost);
+  }
+
+  /** Listeners save what they have; none of them can keep the client open. */
+  private async endWithoutEngine(isLost: boolean): Promise<void> {
+    if (isLost) await this.ask('before-quit');
+    await this.ask('will-quit');
+    await this.end(isLost ? 1 : 0);
   }
 
   /** A log-out or Ctrl+C quits like the user does; asked twice, the client ends at once. */

@@ -11,10 +11,10 @@ const LIMIT = 5000;
  */
 export async function profileIsFree(profile: string): Promise<void> {
   const end = Date.now() + LIMIT;
-  while (Date.now() < end && isInUse(profile)) await delay(20);
+  while (Date.now() < end && isProfileInUse(profile)) await delay(20);
 }
 
-const isInUse = process.platform === 'win32' ? isHeldOpen : isLinked;
+export const isProfileInUse = process.platform === 'win32' ? isHeldOpen : isLinked;
 
 /** Windows refuses to remove the lock file of a running browser, and removes it when that one ends. */
 function isHeldOpen(profile: string): boolean {

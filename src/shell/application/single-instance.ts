@@ -61,7 +61,7 @@ export class SingleInstance {
   }
 
   private takeHandedOver(): string[][] {
-    const names = readdirSync(this.folder).filter(name => name.startsWith('start-'));
+    const names = namesIn(this.folder).filter(name => name.startsWith('start-'));
     return names.sort().flatMap(name => {
       const path = join(this.folder, name);
       try {
@@ -72,5 +72,14 @@ export class SingleInstance {
         return [];
       }
     });
+  }
+}
+
+/** Somebody may clean up under a running client. */
+function namesIn(folder: string): string[] {
+  try {
+    return readdirSync(folder);
+  } catch {
+    return [];
   }
 }

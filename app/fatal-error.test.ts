@@ -1,0 +1,41 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { localData } from '../src/base/store/local-data';
+import { application, desktop } from '../src/shell';
+import { ShellError } from '../src/shell/errors';
+import { recoverFromLostBrowser, showFatalError } from './fatal-error';
+
+const said: string[] = [];
+let folder: string;
+
+beforeEach(() => {
+  said.length = 0;
+  folder = mkdtempSync(join(tmpdir(), 'velmora-fatal-'));
+  vi.spyOn(desktop, 'showErrorBox').mockImplementation(async (_title, text) => void said.push(text));
+  vi.spyOn(application, 'getPath').mockImplementation(() => join(folder, 'data'));
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  rmSync(folder, { recursive: true });
+});
+
+test('the student learns what can be done about it', () => {
+  showFatalError(new ShellError('engine', 'did not start'));
+  showFatalError(new Error('anything'));
+  expect(said).toEqual([expect.stringContaining('浏览器无法启动'), expect.stringContaining('数据异常')]);
+});
+
+test('the client starts again after its browser has died, but not over and over', () => {
+  const relaunch = vi.spyOn(application, 'relaunch').mockReturnValue();
+  let lostAt: unknown;
+  vi.spyOn(localData, 'get').mockImplementation(() => lostAt);
+  vi.spyOn(localData, 'set').mockImplementation((_key, value) => {
+    lostAt = value;
+  });
+  recoverFromLostBrowser();
+  expect([relaunch.mock.calls.length, said.length]).toEqual([1, 0]);
+  recoverFromLostBrowser();
+  expect([relaunch.mock.calls.length, said.length]).toEqual([1, 1]);
+});
