@@ -11,6 +11,9 @@ import { initialize, load } from './start-up';
 /** By then the browser's process is on its way, and the client has little to do (ms). */
 const BROWSER_STARTS = 50;
 
+// The store, the logs and the browser's profile hold the student's session: other users of the computer can't read them.
+process.umask(0o077);
+
 load();
 
 let setUp: Promise<void> | undefined;

@@ -1,6 +1,7 @@
 /** The road of a student, in the order it is gone. Each step throws when what it says did not happen. */
 import { strict as assert } from 'node:assert';
 import { spawn } from 'node:child_process';
+import { lstatSync } from 'node:fs';
 import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { waitFor } from '../../driver/client';
@@ -40,6 +41,7 @@ export const steps: Step[] = [
   ['a changed switch arrives with the next student', signInWithChangedSwitch],
   ['the student quits again', quit],
   ['the logs are on disk', checkLogs],
+  ['no other user of the computer can read what was stored', checkPrivacy],
   ...monitoringSteps,
   ...badHostSteps,
 ];
@@ -184,4 +186,17 @@ async function checkLogs({ home }: Road) {
   const lines = (await readFile(join(home, log), 'utf8')).trim().split('\n');
   assert.match(lines[0]!, /^\[\d{4}-\d\d-\d\d \d\d:\d\d:\d\d\] \[[A-Z]+\]\[\w+\]\[\w+\] - /);
   return `${lines.length} lines, the last: ${lines.at(-1)!.slice(0, 80)}`;
+}
+
+/** The student's session lies in the store, in logs and in the browser's profile. */
+async function checkPrivacy({ home }: Road) {
+  // Windows keeps a user's folders to himself.
+  if (process.platform === 'win32') return 'by the system';
+  const files = await readdir(home, { recursive: true });
+  const forOthers = files.filter(path => {
+    const facts = lstatSync(join(home, path));
+    return facts.isFile() && (facts.mode & 0o077) !== 0;
+  });
+  assert.deepEqual(forOthers, []);
+  return `${files.length} files and folders`;
 }

@@ -1,8 +1,8 @@
 import { SocketServiceLog } from '../base/log/logger';
+import { masked } from '../base/log/masked';
 import { SOCKET_CHANNEL } from '../vocabulary';
 import type { Line } from './connection';
 import { msgListStructure } from './frames';
-import { masked } from './masked';
 import type { MessageVersions } from './message-version';
 import { FRAME, type ServerFrame } from './protocol';
 

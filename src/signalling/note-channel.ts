@@ -1,11 +1,11 @@
 import { inBackground } from '../base/log/background';
 import { SocketServiceLog } from '../base/log/logger';
+import { masked } from '../base/log/masked';
 import { type ClassSignal, SOCKET_CHANNEL } from '../vocabulary';
 import type { Clock } from './clock';
 import { Timer } from './clock';
 import { AS_JSON, type Line } from './connection';
 import { noteEntries, noteSignals } from './frames';
-import { masked } from './masked';
 import { AjaxCountType, type DeliveryOptions, FRAME, type NoteEntry, type ServerFrame } from './protocol';
 import { RecentKeys } from './recent-keys';
 import type { SocketTrack } from './socket-track';

@@ -1,9 +1,9 @@
 import { SocketServiceLog } from '../base/log/logger';
+import { masked } from '../base/log/masked';
 import { isObject } from '../base/tools/type-guards';
 import { type ClassSignal, SOCKET_CHANNEL } from '../vocabulary';
 import { AS_JSON, type Line } from './connection';
 import { formatMsgList, noteEntries } from './frames';
-import { masked } from './masked';
 import type { NoteChannel } from './note-channel';
 import type { NoteEntry } from './protocol';
 

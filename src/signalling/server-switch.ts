@@ -1,10 +1,10 @@
 import { inBackground } from '../base/log/background';
 import { SocketServiceLog } from '../base/log/logger';
+import { masked } from '../base/log/masked';
 import { isObject } from '../base/tools/type-guards';
 import { runtimeConfig } from '../config';
 import { type Clock, Timer } from './clock';
 import { type ConnectionParameters, type Line, readSettings } from './connection';
-import { masked } from './masked';
 import type { IdcConfig, LongConnSign } from './protocol';
 
 const identityOf = ({ wssHost, wssPort, idcTag }: Partial<IdcConfig>) => ({

@@ -1,10 +1,10 @@
 import type { EventNamespace } from '../base/events/event-bus';
 import { SocketManagerLog } from '../base/log/logger';
+import { masked } from '../base/log/masked';
 import { isDev } from '../base/tools/environment';
 import { type ClassSignal, LCS_EVENT } from '../vocabulary';
 import { classConnection, isUnderReview, type RoomFacts, type SignalConfig } from './class-connection';
 import type { ConnectionListeners, ConnectionServices } from './connection';
-import { masked } from './masked';
 import { ConnectType, DisConnectType } from './protocol';
 import type { SignalFilter } from './signal-filter';
 import { ISocketActionEnum, type SocketMarkPoint } from './socket-mark-point';

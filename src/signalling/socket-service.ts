@@ -1,5 +1,6 @@
 import { inBackground } from '../base/log/background';
 import { SocketServiceLog } from '../base/log/logger';
+import { masked } from '../base/log/masked';
 import { steadyTime, Timer } from './clock';
 import {
   type ConnectionListeners,
@@ -11,7 +12,6 @@ import {
   readSettings,
 } from './connection';
 import { formatMsg } from './frames';
-import { masked } from './masked';
 import { MessageVersions } from './message-version';
 import { NormalChannel } from './normal-channel';
 import { NoteChannel } from './note-channel';

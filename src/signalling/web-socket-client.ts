@@ -1,6 +1,6 @@
 import { WebSocket } from 'ws';
 import { WebSocketClientLog } from '../base/log/logger';
-import { masked } from './masked';
+import { masked } from '../base/log/masked';
 import { ConnectStatus, WSProtocol } from './protocol';
 
 const SOCKET_OPTIONS = {

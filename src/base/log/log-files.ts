@@ -12,6 +12,7 @@ import { dateFormat, logDateFormat } from '../tools/dates';
 import { isDev } from '../tools/environment';
 import { ModuleName } from './log-categories';
 import type { FileLevel } from './logger';
+import { masked } from './masked';
 import { RollingFile } from './rolling-file';
 
 /** The files of one run share the time of its start. */
@@ -58,7 +59,7 @@ export class LogFiles {
   write(category: string, level: FileLevel, values: unknown[]): void {
     if (!this.settings.everything && DETAILS.includes(level)) return;
     const start = `[${now()}] [${level}][${category}]`;
-    const end = ` - ${render(values)}`;
+    const end = ` - ${masked(render(values))}`;
     if (category === ModuleName.FE) {
       this.fe.write(start + end + EOL);
       return;

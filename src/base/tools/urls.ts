@@ -27,9 +27,6 @@ export const fixPathSuffixBackslash = (path: string) => (!path || path.endsWith(
 export const fillFileProtocol = (path: string) =>
   !path || path.startsWith('file:///') ? path : `file://${path}`;
 
-/** Some services take their key in the query; logs and reports are read by others. */
-export const withoutKeys = (url: string) => url.replace(/([?&](?:authKey|sign|secsign)=)[^&#]*/g, '$1***');
-
 const IGNORE_ARG = `${IGNORE_CLOUD_MATCH}=1`;
 
 /** Throws for what is no address. */

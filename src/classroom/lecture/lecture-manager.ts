@@ -1,8 +1,8 @@
 import { globalEventHub, IAppGlobalEventEnumV2 } from '../../base/events/lifecycle-hub';
 import { GoClassRoomLog } from '../../base/log/logger';
+import { masked } from '../../base/log/masked';
 import { localData } from '../../base/store/local-data';
 import { appState, STATE } from '../../base/store/state-hub';
-import { masked } from '../../signalling/masked';
 import { ILectureUpdateEventName, type LectureUpdateMessage, LocalDataKey, RoomType } from '../../vocabulary';
 import type { MainWindow } from '../rooms/main-window';
 import type { LectureOptions } from './room-config';

@@ -1,0 +1,15 @@
+import { expect, test } from 'vitest';
+import { masked } from './masked';
+
+test.each([
+  ['https://a.example/?uid=1&token=t0p&b=2#x', 'https://a.example/?uid=1&token=***&b=2#x'],
+  ['https://a.example/?accessToken=t0p', 'https://a.example/?accessToken=***'],
+  ['wss://a.example/elive?secsign=a+b/c=', 'wss://a.example/elive?secsign=***'],
+  ['/a?url=https%3A%2F%2Fb%3Fticket%3Dt0p%26c%3D1', '/a?url=https%3A%2F%2Fb%3Fticket%3D***%26c%3D1'],
+  ['secsign=t0p&signal_id=5', 'secsign=***&signal_id=5'],
+  [{ token: 't0p', signal: 5 }, '{"token":"***","signal":5}'],
+  [{ body: JSON.stringify({ connSign: 't0p' }) }, '{"body":"{\\"connSign\\":\\"***\\"}"}'],
+  ['https://a.example/?signal=7&design=1&tokens=3', 'https://a.example/?signal=7&design=1&tokens=3'],
+])('%j is logged as %s', (value, text) => {
+  expect(masked(value)).toBe(text);
+});

@@ -1,0 +1,19 @@
+/**
+ * Logs leave the computer in archives, and other people read them. Whoever holds a token, a ticket or a signature can
+ * act for the student, so what follows such a name doesn't get into a line.
+ */
+const NAMES =
+  '(?:[\\w-]*(?:token|ticket|secret|password|passwd|session(?:id|key)?)|authKey|sign|secsign|connSign|cookie)';
+const HIDDEN = '$1***';
+/** An address may itself be an argument of another one, and then be encoded. */
+const IN_ADDRESS = new RegExp(`((?:[?&]|%3F|%26)${NAMES}(?:=|%3D))(?:(?!%26|%23)[^&#"'\\\\\\s])*`, 'gi');
+/** Also in records that travel as text within others, where quotes are escaped. */
+const AS_MEMBER = new RegExp(`("${NAMES}\\\\*"\\s*:\\s*\\\\*")[^"\\\\]*`, 'gi');
+/** The body of a form. */
+const IN_FORM = /\b((?:secsign|authKey)=)[^&"\\\s]*/g;
+
+/** A value as text for the log. */
+export function masked(value: unknown): string {
+  const text = typeof value === 'string' ? value : (JSON.stringify(value) ?? String(value));
+  return text.replace(IN_ADDRESS, HIDDEN).replace(AS_MEMBER, HIDDEN).replace(IN_FORM, HIDDEN);
+}
