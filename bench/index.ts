@@ -17,6 +17,25 @@ const GROUPS: Record<string, () => Promise<Row[]>> = {
       row('store read', measureStoreRead()),
     ];
   },
+  async bridge() {
+    const { LIMITS, measureBridge } = await import('./bridge');
+    const { call, rawCall, growth, longestWait } = await measureBridge();
+    return [
+      {
+        name: "a classroom page's call that reads state",
+        value: call / rawCall,
+        unit: 'times bare',
+        limit: LIMITS.call,
+      },
+      { name: 'kept of 10,000 calls and 8,000 pushes', value: growth, unit: 'MB', limit: LIMITS.growth },
+      {
+        name: "another page's call during 20 MB each way",
+        value: longestWait,
+        unit: 'ms',
+        limit: LIMITS.wait,
+      },
+    ];
+  },
   async chain() {
     const { LIMIT, measureChain } = await import('./chain');
     return [

@@ -22,7 +22,7 @@ const newFolder = () => mkdtempSync(join(tmpdir(), 'bench-shell-'));
 const removeFolder = (folder: string) => rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
 
 /** Medians of two ways, taken in turns, so that a busy moment strikes both. */
-async function inTurns(rounds: number, ...ways: (() => Promise<number>)[]): Promise<number[]> {
+export async function inTurns(rounds: number, ...ways: (() => Promise<number>)[]): Promise<number[]> {
   const times = ways.map((): number[] => []);
   for (let round = 0; round < rounds; round++) {
     for (const [index, way] of ways.entries()) times[index]!.push(await way());
@@ -30,7 +30,7 @@ async function inTurns(rounds: number, ...ways: (() => Promise<number>)[]): Prom
   return times.map(median);
 }
 
-async function serve(listener: RequestListener): Promise<{ address: string; close(): void }> {
+export async function serve(listener: RequestListener): Promise<{ address: string; close(): void }> {
   const server = createServer(listener).listen(0, '127.0.0.1');
   await once(server, 'listening');
   const close = () => {
@@ -40,7 +40,7 @@ async function serve(listener: RequestListener): Promise<{ address: string; clos
   return { address: `http://127.0.0.1:${(server.address() as AddressInfo).port}`, close };
 }
 
-async function openShell(folder: string): Promise<{ shell: DesktopShell; engine: RunningEngine }> {
+export async function openShell(folder: string): Promise<{ shell: DesktopShell; engine: RunningEngine }> {
   const shell = new DesktopShell();
   shell.application.setPath('userData', folder);
   const settings = await shell.network.engineSettings();
@@ -106,6 +106,24 @@ export async function measureStart(): Promise<{ shell: number; bare: number }> {
   return { bare: bareTime!, shell: shellTime! };
 }
 
+/** Text that makes a call and gets an answer by the browser's own means, without the shell's port. */
+export async function offerRawCall(page: ShellPage): Promise<string> {
+  const session = page.session!;
+  await session.send('Runtime.addBinding', { name: 'raw' });
+  session.on('Runtime.bindingCalled', ({ name }) => {
+    if (name === 'raw') session.send('Runtime.evaluate', { expression: 'done()' });
+  });
+  return `new Promise(resolve => { done = resolve; raw('1'); })`;
+}
+
+/** Milliseconds for each of so many calls in a row. */
+export const timedCalls = (page: ShellPage, call: string, count: number) => () =>
+  page.executeJavaScript<number>(`(async () => {
+    const start = performance.now();
+    for (let n = 0; n < ${count}; n++) await ${call};
+    return (performance.now() - start) / ${count};
+  })()`);
+
 export interface MessageTimes {
   call: number;
   /** The same way without the shell's port. */
@@ -124,19 +142,9 @@ export async function measureMessages(): Promise<MessageTimes> {
 
   shell.messages.handle('echo', (_event, value) => value);
   shell.messages.handle('length', (_event, value) => value.length);
-  const session = page.session!;
-  await session.send('Runtime.addBinding', { name: 'raw' });
-  session.on('Runtime.bindingCalled', ({ name }) => {
-    if (name === 'raw') session.send('Runtime.evaluate', { expression: 'done()' });
-  });
-  const timed = (call: string, count: number) => () =>
-    page.executeJavaScript<number>(`(async () => {
-      const start = performance.now();
-      for (let n = 0; n < ${count}; n++) await ${call};
-      return (performance.now() - start) / ${count};
-    })()`);
+  const raw = await offerRawCall(page);
+  const timed = (call: string, count: number) => timedCalls(page, call, count);
   await page.executeJavaScript(`big = 'x'.repeat(${MEGABYTE}); 0`);
-  const raw = `new Promise(resolve => { done = resolve; raw('1'); })`;
   const [rawCall, call] = await inTurns(ROUNDS, timed(raw, 200), timed(`api.request('echo', 1)`, 200));
   const [up, both] = await inTurns(
     ROUNDS,

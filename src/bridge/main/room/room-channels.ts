@@ -4,7 +4,7 @@ import type { MainWindow } from '../../../classroom';
 import { actionReport } from '../../../monitoring/reports/reports';
 import { type Handlers, serve } from '../../../network/serve-channels';
 import { messages } from '../../../shell';
-import type { MessageEvent, Unsubscribe } from '../../../shell/types';
+import type { MessageEvent, Messages, Unsubscribe } from '../../../shell/types';
 import type { Channels } from '../../../vocabulary/contracts/channel';
 import { namedRequests, roomMessages, roomRequests } from '../../../vocabulary/contracts/second-generation';
 import { tableOf } from '../../../vocabulary/table';
@@ -34,13 +34,15 @@ export class V2ActionManager {
   private mainWindow: MainWindow | null = null;
   private served: Unsubscribe[] = [];
 
+  constructor(private readonly registry: Messages = messages) {}
+
   _bootstrap(): void {
     PageApiLog.info('V2ActionManager _bootstrap');
     if (this.served.length > 0) return;
     this.served = [
-      serve(messages, roomRequests, this.forRoom(requestHandlers)),
-      serve(messages, roomMessages, this.forRoom(streamHandlers)),
-      serve(messages, namedRequests, this.forRoom(namedHandlers)),
+      serve(this.registry, roomRequests, this.forRoom(requestHandlers)),
+      serve(this.registry, roomMessages, this.forRoom(streamHandlers)),
+      serve(this.registry, namedRequests, this.forRoom(namedHandlers)),
     ];
   }
 

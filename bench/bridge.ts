@@ -1,0 +1,98 @@
+/** What a classroom page's calls cost, beside the browser's own way to call the process that drives it. */
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setFlagsFromString } from 'node:v8';
+import { runInNewContext } from 'node:vm';
+import { APP_ROOT } from '../scripts/build';
+import type { ShellPage } from '../src/shell/pages/page';
+import { inTurns, offerRawCall, openShell, serve, timedCalls } from './shell';
+
+/** Times the bare call, megabytes, milliseconds. */
+export const LIMITS = { call: 1.3, growth: 2, wait: 50 };
+
+const ROUNDS = 11;
+const READ = `EV2Client.invokeMethod.getMemoryData('isOnline')`;
+const BIG = 20 * 2 ** 20;
+
+export async function measureBridge() {
+  const folder = mkdtempSync(join(tmpdir(), 'bench-bridge-'));
+  const { address, close } = await serve((_request, response) => {
+    response.setHeader('content-type', 'text/html');
+    response.end('<!doctype html>');
+  });
+  await playService(folder, address);
+  const { V2ActionManager } = await import('../src/bridge/main/room/room-channels');
+  const { shell, engine } = await openShell(join(folder, 'profile'));
+  try {
+    new V2ActionManager(shell.messages)._bootstrap();
+    const script = (name: string) => readFile(join(APP_ROOT, `bridge-scripts/${name}.js`), 'utf8');
+    const bridge = { name: 'bw', source: await script('bw') };
+    const window = shell.windows.create({ bridge });
+    const page = window.page as ShellPage;
+    await page.loadURL(address);
+    const views = Array.from({ length: 8 }, () => shell.windows.createView({ bridge }));
+    for (const view of views) {
+      window.addView(view);
+      await view.page.loadURL(address);
+    }
+
+    const raw = await offerRawCall(page);
+    const [rawCall, call] = await inTurns(ROUNDS, timedCalls(page, raw, 200), timedCalls(page, READ, 200));
+
+    const push = () => {
+      for (const view of views) view.page.send('news', { text: 'of the class' });
+    };
+    const use = async (times: number) => {
+      await timedCalls(page, READ, times)();
+      for (let round = 0; round < times / 10; round++) push();
+      await Promise.all(views.map(view => view.page.executeJavaScript('0')));
+    };
+    await use(1000);
+    const before = usedMemory();
+    await use(10_000);
+    const growth = (usedMemory() - before) / 2 ** 20;
+
+    const longestWait = await waitBeside(page, views[0]!.page as ShellPage, folder);
+    return { call: call!, rawCall: rawCall!, growth, longestWait };
+  } finally {
+    await engine.close();
+    close();
+    rmSync(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 });
+  }
+}
+
+/** One page saves a picture of 20 MB and gets it back, another one goes on reading. */
+async function waitBeside(page: ShellPage, other: ShellPage, folder: string): Promise<number> {
+  const longest = other.executeJavaScript<number>(`(async () => {
+    let longest = 0;
+    for (const end = performance.now() + 3000; performance.now() < end; ) {
+      const start = performance.now();
+      await ${READ};
+      longest = Math.max(longest, performance.now() - start);
+    }
+    return longest;
+  })()`);
+  const picture = JSON.stringify({ saveTo: folder, fileName: 'big' });
+  await page.executeJavaScript(`EV2Client.invokeMethod
+    .saveImg({ ...${picture}, data: 'A'.repeat(${BIG}) })
+    .then(({ errMsg, data }) => {
+      if (data.base64.length !== ${BIG}) throw new Error(errMsg);
+    })`);
+  return longest;
+}
+
+/** The client trusts the pages of the service alone: here the bench is the service. */
+async function playService(folder: string, appHost: string): Promise<void> {
+  const config = JSON.parse(await readFile(join(APP_ROOT, 'config/appConfig/runtime.json'), 'utf8'));
+  const path = join(folder, 'runtime.json');
+  writeFileSync(path, JSON.stringify({ ...config, appHost }));
+  process.env.VELMORA_RUNTIME_CONFIG = path;
+}
+
+function usedMemory(): number {
+  setFlagsFromString('--expose-gc');
+  runInNewContext('gc')();
+  return process.memoryUsage().heapUsed;
+}
