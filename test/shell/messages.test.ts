@@ -191,14 +191,38 @@ test.each<[string, (window: Window, view: View, next: string) => unknown]>([
     for (const when of ['pagehide', 'unload']) addEventListener(when, () => api.send('save', when, 'x'.repeat(3e5)));
   </script>`);
   await view.page.loadURL(saves);
+  // So long that most of it still waits in the page.
+  await view.page.executeJavaScript(`api.send('save', 'before', 'x'.repeat(3e6))`);
   await leave(window, view, real.page('next', 'localhost'));
   const { host } = new URL(saves);
-  const all = ['pagehide', 'unload'].map(when => [when, 3e5, host]);
+  const all = [['before', 3e6, host], ...['pagehide', 'unload'].map(when => [when, 3e5, host])];
   await expect.poll(() => saved).toEqual(all);
   await new Promise(resolve => setTimeout(resolve, 200));
   expect(saved).toEqual(all);
   window.destroy();
   stop();
+});
+
+test('a page that sends and gets much lets the others have their turn', async () => {
+  const { messages } = real.shell;
+  const order: string[] = [];
+  messages.handle('repeat', (_event, text: string) => {
+    order.push('much');
+    return text;
+  });
+  messages.handle('little', () => order.push('little'));
+  const other = real.shell.windows.create({ bridge }).page;
+  await other.loadURL(real.page('other'));
+  const much = page
+    .executeJavaScript(`api.request('repeat', 'x'.repeat(20e6)).then(text => text.length)`)
+    .then(length => order.push(`${length} back`));
+  for (let asked = 0; !order.includes('20000000 back'); asked++) {
+    await other.executeJavaScript(`api.request('little')`);
+    if (asked === 0) expect(order).toEqual(['little']);
+  }
+  await much;
+  const onTheWayBack = order.slice(order.indexOf('much') + 1, -1);
+  expect(onTheWayBack.length).toBeGreaterThan(2);
 });
 
 test('50 MB and 100,000 calls in a row arrive, and the next call works', async () => {

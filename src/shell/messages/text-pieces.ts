@@ -1,3 +1,8 @@
+/** So many pieces of a long text are on their way at a time: what others have to say gets through between them. */
+export const PIECES_AT_ONCE = 8;
+/** Tells the page that another piece can follow. */
+export const PIECE_TAKEN = '';
+
 export interface TextPieces {
   cut(text: string): string[];
   /** Answers the whole text with its last piece, and before that nothing. */
@@ -10,14 +15,18 @@ export interface TextPieces {
  */
 export function makeTextPieces(): TextPieces {
   const LENGTH = 16 * 1024;
-  const MORE = '+';
-  const LAST = '.';
+  const WHOLE = '.';
+  // A text that breaks off, since its page has gone on, must not become the beginning of the next one.
+  const FIRST = '(';
+  const MIDDLE = '+';
+  const LAST = ')';
   return {
     cut(text) {
-      const pieces = [];
-      let start = 0;
+      if (text.length <= LENGTH) return [WHOLE + text];
+      const pieces = [FIRST + text.slice(0, LENGTH)];
+      let start = LENGTH;
       for (; text.length - start > LENGTH; start += LENGTH) {
-        pieces.push(MORE + text.slice(start, start + LENGTH));
+        pieces.push(MIDDLE + text.slice(start, start + LENGTH));
       }
       pieces.push(LAST + text.slice(start));
       return pieces;
@@ -25,8 +34,9 @@ export function makeTextPieces(): TextPieces {
     joiner() {
       let before = '';
       return piece => {
-        const text = before + piece.slice(1);
-        const isWhole = piece.startsWith(LAST);
+        const kind = piece[0];
+        const text = kind === FIRST || kind === WHOLE ? piece.slice(1) : before + piece.slice(1);
+        const isWhole = kind === LAST || kind === WHOLE;
         before = isWhole ? '' : text;
         return isWhole ? text : null;
       };

@@ -14,6 +14,8 @@ test.each([
   ['maps and sets', new Map<unknown, unknown>([['k', new Set([{ d: new Date(1) }])]])],
   ['records that look like our own marks', { $: 'date', v: { $: 5 }, deep: [{ $: 'absent' }] }],
   ['a member named __proto__', JSON.parse('{"a":{"__proto__":{"x":1}},"n":null}')],
+  ['long texts among short ones', { a: ['x'.repeat(20_000), 1, { b: `"\n${'é'.repeat(20_000)}` }], c: 'c' }],
+  ['much binary data', { a: new Uint8Array(100_000).fill(7), b: new Uint16Array(50_000).fill(9) }],
   ['special values after plain ones', { a: 1, b: 'two', c: undefined, d: [1, undefined, 3] }],
 ])('%s arrive as they were', (_name, value) => {
   expect(travel(value)).toStrictEqual(value);
@@ -23,6 +25,18 @@ test('a part of a larger buffer travels alone', () => {
   const part = new Uint8Array([1, 2, 3, 4, 5]).subarray(1, 3);
   expect([...travel({ part }).part]).toEqual([2, 3]);
   expect([...travel(new Uint16Array([1, 2, 3]).subarray(1))]).toEqual([2, 3]);
+});
+
+test('a value whose own code sends something travels whole', () => {
+  const long = 'a'.repeat(20_000);
+  const value = {
+    first: long,
+    get second() {
+      return travel({ other: 'b'.repeat(30_000) }).other.length;
+    },
+    third: long,
+  };
+  expect(travel(value)).toEqual({ first: long, second: 30_000, third: long });
 });
 
 test('what cannot be copied throws where it is sent, and the value stays as it was', () => {

@@ -7,7 +7,8 @@ export interface ValueCodec {
 }
 
 /**
- * Writes values as JSON in which everything that JSON lacks stands in a record { "$": kind, v: data }.
+ * Writes values as JSON in which everything that JSON lacks stands in a record { "$": kind, v: data }. Long texts
+ * stand behind the JSON as they are: reading through a picture letter by letter would hold up everybody else.
  * Pages get this function as text, so it uses nothing but its arguments and what every page has.
  */
 export function makeValueCodec(
@@ -15,6 +16,10 @@ export function makeValueCodec(
   fromBase64: (text: string) => Uint8Array,
 ): ValueCodec {
   type Tagged = { $: string; v: Transferable };
+  const LONG = 16 * 1024;
+  const WITH_TEXTS = '#';
+  /** The long texts of the value in hand, one after the other. */
+  let texts = '';
   const { stringify, parse } = JSON;
   const { keys } = Object;
   const { isArray } = Array;
@@ -27,11 +32,18 @@ export function makeValueCodec(
   };
 
   const packBytes = (value: ArrayBufferView | ArrayBuffer): Tagged => {
-    if (!isView(value)) return { $: 'bytes', v: ['ArrayBuffer', toBase64(new Uint8Array(value))] };
+    if (!isView(value)) return { $: 'bytes', v: ['ArrayBuffer', packText(toBase64(new Uint8Array(value)))] };
     // The runtime's own subclasses arrive as the plain type.
     const type = value instanceof Uint8Array ? 'Uint8Array' : value.constructor.name;
     const bytes = new Uint8Array(value.buffer as ArrayBuffer, value.byteOffset, value.byteLength);
-    return { $: 'bytes', v: [type, toBase64(bytes)] };
+    return { $: 'bytes', v: [type, packText(toBase64(bytes))] };
+  };
+
+  const packText = (value: string): Transferable => {
+    if (value.length < LONG) return value;
+    const start = texts.length;
+    texts += value;
+    return { $: 'text', v: [start, texts.length] };
   };
 
   const packObject = (value: Transferable): Transferable => {
@@ -89,6 +101,7 @@ export function makeValueCodec(
   const pack = (value: Transferable): Transferable => {
     switch (typeof value) {
       case 'string':
+        return packText(value);
       case 'boolean':
         return value;
       case 'number':
@@ -126,7 +139,9 @@ export function makeValueCodec(
       case 'bigint':
         return BigInt(v);
       case 'bytes':
-        return unpackBytes(v[0], v[1]);
+        return unpackBytes(v[0], unpack(v[1]));
+      case 'text':
+        return texts.slice(v[0], v[1]);
       case 'error':
         return Object.assign(new Error(v[1]), { name: v[0], stack: v[2] });
       case 'regexp':
@@ -159,9 +174,29 @@ export function makeValueCodec(
     return typeof value.$ === 'string' ? unpackTagged(value) : unpackMembers(value);
   };
 
+  /** A value's own code may run meanwhile, and send something itself. */
+  const withTexts = <Result>(given: string, work: () => Result): Result => {
+    const outer = texts;
+    texts = given;
+    try {
+      return work();
+    } finally {
+      texts = outer;
+    }
+  };
+
   return {
-    encode: value => stringify(pack(value)),
-    decode: text => unpack(parse(text)),
+    encode: value =>
+      withTexts('', () => {
+        const json = stringify(pack(value));
+        return texts === '' ? json : `${WITH_TEXTS}${json.length}${WITH_TEXTS}${json}${texts}`;
+      }),
+    decode(text) {
+      if (text[0] !== WITH_TEXTS) return unpack(parse(text));
+      const start = text.indexOf(WITH_TEXTS, 1) + 1;
+      const end = start + Number(text.slice(1, start - 1));
+      return withTexts(text.slice(end), () => unpack(parse(text.slice(start, end))));
+    },
   };
 }
 

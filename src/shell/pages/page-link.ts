@@ -1,5 +1,5 @@
 import type { EngineRecord, EngineSession } from '../engine/session';
-import { textPieces } from '../messages/text-pieces';
+import { PIECE_TAKEN, PIECES_AT_ONCE, textPieces } from '../messages/text-pieces';
 import { valueCodec } from '../messages/value-codec';
 import type { SenderFrame, Transferable } from '../types';
 import type { PageNews } from './port-script';
@@ -32,8 +32,19 @@ export interface LinkOwner {
 interface Receiver {
   objectId: string;
   lastNumber: number;
-  /** Sent and not yet confirmed, oldest first. */
+  /** Not yet confirmed, oldest first. */
   underway: Map<number, string>;
+  /** Pieces that wait for their turn, and the number of the message that ends with one. */
+  waiting: { piece: string; ends?: number }[];
+  /** Pieces of long messages that the engine has not yet handed over. */
+  onTheWay: number;
+}
+
+/** What a page has said: one line that tells what it is, then the values. */
+export function readMessage(text: string) {
+  const line = text.indexOf('\n');
+  const [kind, key, channel] = JSON.parse(text.slice(0, line));
+  return { kind, key, channel, values: valueCodec.decode(text.slice(line + 1)) };
 }
 
 /** The messages between the shell and the port scripts of one session's frames. */
@@ -101,7 +112,13 @@ export class PageLink {
 
   private meetReceiver({ args, executionContextId }: EngineRecord): void {
     if (args[0]?.value !== this.owner.secret || !args[1]?.objectId) return;
-    const receiver = { objectId: args[1].objectId, lastNumber: 0, underway: new Map() };
+    const receiver: Receiver = {
+      objectId: args[1].objectId,
+      lastNumber: 0,
+      underway: new Map(),
+      waiting: [],
+      onTheWay: 0,
+    };
     this.receivers.set(executionContextId, receiver);
     // Whoever clears the console takes the objects that were printed there.
     const keep = { objectId: receiver.objectId, functionDeclaration: 'function () { return this; }' };
@@ -120,16 +137,36 @@ export class PageLink {
     receiver.lastNumber = number;
     receiver.underway.set(number, text);
     if (this.isHeldUp && this.isRootReceiver(receiver)) this.passBy(text);
-    const pieces = textPieces.cut(text).map(piece =>
-      this.session.send('Runtime.callFunctionOn', {
-        objectId: receiver.objectId,
-        functionDeclaration: 'function (piece) { this(piece); }',
-        arguments: [{ value: piece }],
-        silent: true,
-      }),
-    );
-    // A document that has gone takes its messages along.
-    Promise.allSettled(pieces).then(() => receiver.underway.delete(number));
+    const pieces = textPieces.cut(text);
+    pieces.forEach((piece, at) => {
+      receiver.waiting.push({ piece, ends: at === pieces.length - 1 ? number : undefined });
+    });
+    this.sendOn(receiver);
+  }
+
+  /** A long message goes in steps: other pages' messages take the same road. */
+  private sendOn(receiver: Receiver): void {
+    while (receiver.waiting.length > 0 && receiver.onTheWay < PIECES_AT_ONCE) {
+      const { piece, ends } = receiver.waiting.shift()!;
+      const isOneOfMany = ends === undefined;
+      if (isOneOfMany) receiver.onTheWay += 1;
+      const handedOver = () => {
+        if (isOneOfMany) receiver.onTheWay -= 1;
+        else receiver.underway.delete(ends);
+        this.sendOn(receiver);
+      };
+      // A document that has gone takes its messages along.
+      this.call(receiver, piece).then(handedOver, handedOver);
+    }
+  }
+
+  private call(receiver: Receiver, piece: string): Promise<EngineRecord> {
+    return this.session.send('Runtime.callFunctionOn', {
+      objectId: receiver.objectId,
+      functionDeclaration: 'function (piece) { this(piece); }',
+      arguments: [{ value: piece }],
+      silent: true,
+    });
   }
 
   private isRootReceiver(receiver: Receiver): boolean {
@@ -144,11 +181,14 @@ export class PageLink {
     const join = this.joiners.get(context) ?? textPieces.joiner();
     this.joiners.set(context, join);
     const text = join(piece);
+    const receiver = this.receivers.get(context);
     if (text !== null) this.take(text, context);
+    // The page waits for this before it sends more of a long message.
+    else if (receiver) this.call(receiver, PIECE_TAKEN).catch(() => {});
   }
 
   private take(text: string, context: number): void {
-    const [kind, key, channel, values] = valueCodec.decode(text);
+    const { kind, key, channel, values } = readMessage(text);
     if (kind === 'news') {
       this.owner.onNews(values);
       return;

@@ -6,7 +6,7 @@ import { addressMap } from '../network/address-map';
 import type { BridgeScript, MessageEvent, Transferable } from '../types';
 import { ANSWER_ADDRESS } from '../windows/host-page';
 import type { PageSurroundings, ShellPage } from './page';
-import { type LinkOwner, PageLink, type Question } from './page-link';
+import { type LinkOwner, PageLink, type Question, readMessage } from './page-link';
 import { LAST_WORD, type LastWord, makePortConfig, type PageNews, pageScript } from './port-script';
 
 const BINDING = 'velmoraCarry';
@@ -79,7 +79,7 @@ export class PagePort implements LinkOwner {
   /** A document that is left speaks on two roads, of which one is open: the engine's own, or its window's page. */
   hearLastWord({ secret, text, isRootFrame }: LastWord, origin: string): void {
     if (secret !== this.secret) return;
-    const [kind, key, channel, args] = valueCodec.decode(text);
+    const { kind, key, channel, values: args } = readMessage(text);
     const frame = { isMainFrame: isRootFrame, url: addressMap.fromEngine(`${origin}/`) };
     // Nobody is left to hear an answer.
     this.onQuestion({ kind, key, channel, args, frame, answer: () => {}, reply: () => {} });

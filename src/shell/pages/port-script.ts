@@ -1,4 +1,4 @@
-import { makeTextPieces } from '../messages/text-pieces';
+import { makeTextPieces, PIECE_TAKEN, PIECES_AT_ONCE } from '../messages/text-pieces';
 import { makeValueCodec, type ValueCodec } from '../messages/value-codec';
 import { type PagePort, PORT_GLOBAL } from '../page';
 import type { Transferable } from '../types';
@@ -35,6 +35,8 @@ export interface PortConfig {
   bridge: string;
   nestedFrames: boolean;
   asksStart: boolean;
+  piecesAtOnce: number;
+  pieceTaken: string;
 }
 
 /** The whole text that runs in a page before its own first script. */
@@ -46,8 +48,12 @@ ${bridgeSource}
 }); })();`;
 }
 
-export const makePortConfig = (config: Omit<PortConfig, 'global' | 'lastWord'>): PortConfig => ({
+type Given = Omit<PortConfig, 'global' | 'lastWord' | 'piecesAtOnce' | 'pieceTaken'>;
+
+export const makePortConfig = (config: Given): PortConfig => ({
   ...config,
+  piecesAtOnce: PIECES_AT_ONCE,
+  pieceTaken: PIECE_TAKEN,
   global: PORT_GLOBAL,
   lastWord: LAST_WORD,
 });
@@ -89,18 +95,48 @@ function runInPage(
   let lastWords = 0;
   const documentId = Math.random();
   const setLeaving = ({ type, isTrusted }: Event) => {
-    if (isTrusted) isLeaving = type === 'pagehide';
+    if (!isTrusted) return;
+    isLeaving = type === 'pagehide';
+    if (isLeaving) hurry();
   };
   addEventListener('pagehide', setLeaving, true);
   addEventListener('pageshow', setLeaving, true);
 
+  /** A long message goes in steps, since other pages' messages take the same road; the next ones wait behind it. */
+  type Outgoing = { kind: string; rest: string; pieces: string[]; sent: number; next: Outgoing | null };
+  let first: Outgoing | null = null;
+  let last: Outgoing | null = null;
+  let onTheWay = 0;
+  const sendOn = (all: boolean) => {
+    while (first && (all || onTheWay < config.piecesAtOnce)) {
+      const { pieces: parts, sent } = first;
+      first.sent += 1;
+      if (first.sent < parts.length) onTheWay += 1;
+      else first = first.next;
+      carry(parts[sent]!);
+    }
+  };
+
   // Put together as text, so that nothing the page has changed can alter what kind of message it is.
-  const post = (kind: string, key: string, channel: string, values: Transferable) => {
-    const name = isLeaving ? `${config.lastWord}${documentId}-${++lastWords}` : key;
-    const text = `["${kind}",${stringify(name)},${stringify(`${channel}`)},${codec.encode(values)}]`;
+  const textOf = (kind: string, key: string, rest: string) => `["${kind}",${stringify(key)},${rest}`;
+  /** One of two roads is open to a page that is left: its key tells when a message has come on both. */
+  const sayLast = (kind: string, rest: string) => {
+    const text = textOf(kind, `${config.lastWord}${documentId}-${++lastWords}`, rest);
     const word: LastWord = { secret: config.secret, text, isRootFrame };
-    if (isLeaving) window.top!.postMessage(word, '*');
+    window.top!.postMessage(word, '*');
     for (const piece of pieces.cut(text)) carry(piece);
+  };
+  const hurry = () => {
+    for (; first; first = first.next) sayLast(first.kind, first.rest);
+  };
+  const post = (kind: string, key: string, channel: string, values: Transferable) => {
+    const rest = `${stringify(`${channel}`)}]\n${codec.encode(values)}`;
+    if (isLeaving) return sayLast(kind, rest);
+    const message = { kind, rest, pieces: pieces.cut(textOf(kind, key, rest)), sent: 0, next: null };
+    if (first) last!.next = message;
+    else first = message;
+    last = message;
+    sendOn(false);
   };
   const tell = (news: PageNews) => post('news', '', '', news);
 
@@ -145,6 +181,8 @@ function runInPage(
     lastKey += 1;
     const key = `${config.secret}-${lastKey}-${Math.random()}`;
     post(kind, key, channel, values);
+    // The page stands still from here on.
+    sendOn(true);
     // Nobody waits for the answer any more, and the engine refuses to.
     if (isLeaving) return undefined;
     const answer = new XMLHttpRequest();
@@ -156,6 +194,10 @@ function runInPage(
 
   const join = pieces.joiner();
   const receivePiece = (piece: string) => {
+    if (piece === config.pieceTaken) {
+      onTheWay -= 1;
+      return sendOn(false);
+    }
     const text = join(piece);
     if (text !== null) receive(text);
   };
