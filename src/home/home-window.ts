@@ -273,10 +273,10 @@ export class BeforeClassWindow extends WindowController {
   noticeCheckAppUpgrade(): void {
     try {
       const { page } = this.current;
-      const known = appState.getState(STATE.APP.QEL_SYS_INFO);
-      if (!known) throw new Error('the system information is not there yet');
-      const system = { ...known, fromid: page.id };
-      appState.setState(STATE.APP.QEL_SYS_INFO, system);
+      const system = appState.getState(STATE.APP.QEL_SYS_INFO);
+      if (!system) throw new Error('the system information is not there yet');
+      // In the record itself: its collector still adds what a slow computer takes longer to tell.
+      system.fromid = page.id;
       BeforeClassLog.info('[课前页]：通知课前检查APP升级');
       setTimeout(() => page.send('SystemInfo', system), UPGRADE_NOTICE_DELAY);
     } catch (error) {

@@ -3,6 +3,7 @@
 import { GrayControlLog } from '../base/log/logger';
 import { localData } from '../base/store/local-data';
 import { appState, STATE } from '../base/store/state-hub';
+import { messageOf } from '../base/tools/failures';
 import { apis } from '../config';
 import { LocalDataKey, VANTOR_KEY } from '../vocabulary';
 import {
@@ -82,7 +83,7 @@ export class VantorConfig {
     const { queryKey, resultHandle } = query;
     const uid = this._getUID();
     if (!uid || !queryKey) {
-      GrayControlLog.error('[queryConfigFromVantor][策略开关] no uid', uid);
+      GrayControlLog.info('[queryConfigFromVantor][策略开关] no uid', uid);
       return resultHandle ? resultHandle(undefined) : null;
     }
     const answer = await this.baseVantorRequest(formOf({ key: queryKey, uid }));
@@ -98,7 +99,7 @@ export class VantorConfig {
 
   _getUID(): unknown {
     const uid = this.neighbours.uid();
-    if (!uid) GrayControlLog.error('[vantor][策略开关] no uid');
+    if (!uid) GrayControlLog.info('[vantor][策略开关] no uid');
     return uid;
   }
 
@@ -107,11 +108,10 @@ export class VantorConfig {
     const { read, failureText } = FETCHED_SETTINGS[key]!;
     try {
       const uid = this._getUID();
-      if (!uid) throw new Error('no uid');
-      const answer = await this.baseVantorRequest(formOf({ key, uid }));
+      const answer = uid ? await this.baseVantorRequest(formOf({ key, uid })) : undefined;
       if (answer?.data) return read(answer.data.val);
     } catch (error) {
-      GrayControlLog.error(failureText, error instanceof Error ? error.message : error);
+      GrayControlLog.error(failureText, messageOf(error));
     }
     return ALL_VANTOR_KEY_DEFAULT_CONFIG[key];
   }

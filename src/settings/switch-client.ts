@@ -57,7 +57,7 @@ export class OskalConfig {
 
   async _queryByKeys(keys: readonly string[], fields: SwitchQuery): Promise<SwitchTable> {
     if (!fields.uid) {
-      GrayControlLog.error('[_queryByKeys][策略开关] no uid', fields.uid, '不发起请求');
+      GrayControlLog.info('[_queryByKeys][策略开关] no uid', fields.uid, '不发起请求');
       return {};
     }
     try {
@@ -79,7 +79,7 @@ export class OskalConfig {
     const { queryKey, resultHandle } = query;
     const uid = this.getUid();
     if (!uid || !queryKey) {
-      GrayControlLog.error('[queryConfigFromOskal][策略开关] no uid', uid);
+      GrayControlLog.info('[queryConfigFromOskal][策略开关] no uid', uid);
       return resultHandle ? resultHandle(undefined) : null;
     }
     const answer = await this.baseOskalRequest(this.makeFormOptions([queryKey], { uid }));
@@ -124,7 +124,7 @@ export class OskalConfig {
 
   getUid(): unknown {
     const uid = this.neighbours.uid();
-    if (!uid) GrayControlLog.error('[策略开关] no uid');
+    if (!uid) GrayControlLog.info('[策略开关] no uid');
     return uid;
   }
 

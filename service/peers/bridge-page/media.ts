@@ -56,11 +56,18 @@ async function isLoud(element: HTMLMediaElement): Promise<boolean> {
   return false;
 }
 
+/** The client puts the recording into an MP4 file as it is, and not every player knows other pictures there. */
+const PLAYED_EVERYWHERE = 'video/webm;codecs=h264';
+
 /** A short recording of a picture that changes, under an address that only this page can read. */
 export async function recordPicture(): Promise<string> {
   const canvas = Object.assign(document.createElement('canvas'), { width: 160, height: 120 });
   const picture = canvas.getContext('2d')!;
-  const recorder = new MediaRecorder(canvas.captureStream(20));
+  const isSupported = MediaRecorder.isTypeSupported(PLAYED_EVERYWHERE);
+  const recorder = new MediaRecorder(
+    canvas.captureStream(20),
+    isSupported ? { mimeType: PLAYED_EVERYWHERE } : {},
+  );
   const parts: Blob[] = [];
   recorder.ondataavailable = ({ data }) => parts.push(data);
   recorder.start();

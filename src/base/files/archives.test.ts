@@ -12,7 +12,7 @@ import { dirname, join } from 'node:path';
 import { crc32 } from 'node:zlib';
 import * as tar from 'tar';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { compress, decompress } from './archives';
+import { compress, decompress, namesInZip } from './archives';
 
 let folder: string;
 beforeEach(() => {
@@ -90,12 +90,14 @@ test('two archives unpacked into one folder at once both arrive', async () => {
   expect(read('out')).toEqual({ 'a/1': '1', 'b/2': '2' });
 });
 
+const SAYS_UTF8 = 0x800;
+
 /** A zip of one stored entry, with any name and mode. */
-function zipOf(name: string, content: string, mode = 0o100644): Buffer {
-  const [path, data] = [Buffer.from(name), Buffer.from(content)];
+function zipOf(name: string | Buffer, content: string, mode = 0o100644, flags = SAYS_UTF8): Buffer {
+  const [path, data] = [Buffer.from(name as string), Buffer.from(content)];
   const common = Buffer.alloc(26);
   common.writeUInt16LE(20, 0);
-  common.writeUInt16LE(0x800, 2);
+  common.writeUInt16LE(flags, 2);
   common.writeUInt32LE(crc32(data), 10);
   common.writeUInt32LE(data.length, 14);
   common.writeUInt32LE(data.length, 18);
@@ -111,6 +113,19 @@ function zipOf(name: string, content: string, mode = 0o100644): Buffer {
   end.writeUInt32LE(local.length, 12);
   return Buffer.concat([local, central, Buffer.from('PK\x05\x06'), end]);
 }
+
+test.each([
+  ['packed on a Chinese Windows', Buffer.from('bfcebcfe5c815c2e747874', 'hex'), '课件/乗.txt'],
+  ['packed elsewhere', Buffer.from('课件/乗.txt'), '课件/乗.txt'],
+])(
+  'a zip %s keeps its names, though it does not say how they are written',
+  async (_where, name, expected) => {
+    writeFileSync(at('p.zip'), zipOf(name, 'x', undefined, 0));
+    expect(await namesInZip(at('p.zip'))).toEqual([expected]);
+    await decompress(at('p.zip'), at('target'));
+    expect(read('target')).toEqual({ [expected]: 'x' });
+  },
+);
 
 test.each([
   ['../escaped'],

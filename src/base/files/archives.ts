@@ -13,6 +13,7 @@ import { rename, rm } from '../tools/held-files';
 import { Turns } from '../tools/keyed-queue';
 import { existenceKind } from './file-system';
 import { unzip } from './unzip';
+import { nameOfEntry } from './zip-names';
 
 export type ArchiveKind = 'tar' | 'gzip' | 'tgz' | 'zip' | 'sb3';
 
@@ -180,7 +181,8 @@ async function listTree(path: string, name: string): Promise<TreeEntry[]> {
 
 export async function namesInZip(archive: string): Promise<string[]> {
   const names: string[] = [];
-  for await (const { fileName } of (await openPromise(archive)).eachEntry()) names.push(fileName);
+  const zip = await openPromise(archive, { decodeStrings: false });
+  for await (const entry of zip.eachEntry()) names.push(nameOfEntry(entry));
   return names;
 }
 

@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { InflateRaw, type ZlibOptions } from 'minizlib';
 import { type Entry, fromRandomAccessReaderPromise, RandomAccessReader } from 'yauzl';
+import { nameOfEntry } from './zip-names';
 
 /** Small pieces stay in the processor's cache, and the system needn't find new memory for each. */
 const PIECE = 64 * 1024;
@@ -24,10 +25,12 @@ const DEFLATED = 8;
 export async function unzip(archive: string, folder: string): Promise<void> {
   const source = openSync(archive, 'r');
   try {
-    const zip = await fromRandomAccessReaderPromise(new DirectReader(source), fstatSync(source).size);
+    const { size } = fstatSync(source);
+    const zip = await fromRandomAccessReaderPromise(new DirectReader(source), size, { decodeStrings: false });
     const makeFolder = folderMaker();
     const rest = rests();
     for await (const entry of zip.eachEntry()) {
+      entry.fileName = nameOfEntry(entry);
       refuseUnknown(entry);
       const target = join(folder, entry.fileName);
       const isFolder = entry.fileName.endsWith('/');

@@ -13,7 +13,7 @@ test('a subtree key reads everything below it, and only that', () => {
     'app.time.diffTimeStatus': 'unknown',
   });
   hub.setState('user.settings', 1);
-  expect(Object.keys(hub.getState(STATE.USER.SETTING))).toHaveLength(5);
+  expect(Object.keys(hub.getState(STATE.USER.SETTING))).toHaveLength(6);
   expect(hub.getState('nothing.')).toEqual({});
   expect([hub.hasState('nothing.'), hub.hasState('user.'), hub.hasState('user.cookie')]).toEqual([
     false,

@@ -151,7 +151,24 @@ export interface StateValues {
   'performance.pidSourceTypeMap': Map<number, string>;
 }
 
+/** Pages may ask for these; nothing in the main process uses them. */
+const RESERVED_VALUES = {
+  'user.tel': '',
+  'user.name': '',
+  'user.setting.cacheFilePath': '',
+  'app.bwSize': '',
+  'app.debug.isOpenSwitchTestWindow': false,
+  'room.liveRoomId': 0,
+  'room.isLowDevice': false,
+  'room.qualityCheck': false,
+  'room.classCommonData': '',
+  'room.liveRoomExtraInfo': '',
+  'room.isAi': false,
+  'room.pathInfo': '',
+};
+
 export const APP_STATE_DEFAULT_VALUES: Readonly<Partial<StateValues>> = {
+  ...RESERVED_VALUES,
   'user.uid': '0',
   'user.hasLogin': '',
   'user.cookie': '',

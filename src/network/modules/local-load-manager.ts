@@ -184,8 +184,10 @@ export class LocalLoadManager {
 
   private _isMatch(): boolean {
     try {
+      // Without the switch, as before a first sign-in, there may be no configuration either.
+      if (this.neighbours.readSwitch() !== 1) return false;
       this.lorqConfig = this.neighbours.readConfig();
-      return this.neighbours.readSwitch() === 1 && this.lorqConfig.open;
+      return this.lorqConfig.open;
     } catch (error) {
       LorqLog.error(`获取灰度配置失败: ${error instanceof Error ? error.message : error}`);
       return false;

@@ -1,0 +1,31 @@
+import { type Entry, getFileNameLowLevel, validateFileName } from 'yauzl';
+
+const SAYS_UTF8 = 0x800;
+/** Some programs put the name there a second time, in UTF-8. */
+const UNICODE_PATH = 0x7075;
+
+const utf8 = new TextDecoder('utf-8', { fatal: true });
+const gbk = new TextDecoder('gbk');
+
+/**
+ * The name of an entry that was read with `decodeStrings: false`. Chinese computers with Windows pack names in GBK and
+ * don't say so. Fails for names that are absolute or lead upwards.
+ */
+export function nameOfEntry(entry: Entry): string {
+  const { generalPurposeBitFlag, fileNameRaw, extraFields } = entry;
+  const isTold = generalPurposeBitFlag & SAYS_UTF8 || extraFields.some(({ id }) => id === UNICODE_PATH);
+  const name = isTold
+    ? getFileNameLowLevel(generalPurposeBitFlag, fileNameRaw, extraFields, false)
+    : guess(fileNameRaw).replaceAll('\\', '/');
+  const fault = validateFileName(name);
+  if (fault) throw new Error(fault);
+  return name;
+}
+
+function guess(name: Buffer): string {
+  try {
+    return utf8.decode(name);
+  } catch {
+    return gbk.decode(name);
+  }
+}
