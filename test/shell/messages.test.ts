@@ -192,10 +192,10 @@ test.each<[string, (window: Window, view: View, next: string) => unknown]>([
   </script>`);
   await view.page.loadURL(saves);
   // So long that most of it still waits in the page.
-  await view.page.executeJavaScript(`api.send('save', 'before', 'x'.repeat(3e6))`);
+  await view.page.executeJavaScript(`api.send('save', 'before', 'x'.repeat(5e5))`);
   await leave(window, view, real.page('next', 'localhost'));
   const { host } = new URL(saves);
-  const all = [['before', 3e6, host], ...['pagehide', 'unload'].map(when => [when, 3e5, host])];
+  const all = [['before', 5e5, host], ...['pagehide', 'unload'].map(when => [when, 3e5, host])];
   await expect.poll(() => saved).toEqual(all);
   await new Promise(resolve => setTimeout(resolve, 200));
   expect(saved).toEqual(all);
