@@ -5,6 +5,8 @@ import { appState, STATE } from '../src/base/store/state-hub';
 import { ContainerPeroid } from '../src/bridge/main/room/container-periods';
 import { ZozodAdContainerManager } from '../src/classroom/containers/container-manager';
 import type { ClassFacts } from '../src/classroom/containers/registration';
+import { downloadManager } from '../src/classroom/courseware/download-manager';
+import { TidResourceDownload } from '../src/classroom/courseware/resource-gate';
 import { AISignalPlayer } from '../src/classroom/lecture/ai-signal-player';
 import { LectureManager } from '../src/classroom/lecture/lecture-manager';
 import { aiRoomConfig, type LectureOptions, mixRoomConfig } from '../src/classroom/lecture/room-config';
@@ -15,9 +17,6 @@ import { bootstrapCommonParamsDefault, mergeFEApplicationParams } from '../src/c
 import { sourceManager } from '../src/courseware/source-manager';
 import { signalFilter, signalPlayerManager, socketManager } from '../src/signalling';
 import { LocalDataKey } from '../src/vocabulary';
-
-/** Holds no signal until single packages can be fetched during a class. */
-const gate = { handleTid: async () => true, reTryTid: async () => {} };
 
 /** The room's options without the signature that opens the class's connection: courseware has no use for it. */
 function roomOptions(): Record<string, unknown> {
@@ -50,7 +49,7 @@ export const containerManager: ZozodAdContainerManager = new ZozodAdContainerMan
   factsOfClass,
   storedD3DForAI: () => localData.get(LocalDataKey.USE_D3D_AI),
   updates: lectureActionBus,
-  makeGate: () => gate,
+  makeGate: tellRoomPage => new TidResourceDownload(tellRoomPage, downloadManager),
   containerFailed: error => aiSignalPlayer._handleErrorSignalHandle(error),
   periods: ContainerPeroid,
   withoutExcluded: signals => signalFilter._filterMsgIdByInteractId(signals),

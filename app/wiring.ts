@@ -13,7 +13,10 @@ import {
   goClassRoomEntry,
   roomManager,
 } from '../src/classroom';
+import { downloadManager } from '../src/classroom/courseware/download-manager';
 import { lectureActionBus } from '../src/classroom/lecture/update-channel';
+import { theme } from '../src/courseware/lesson-themes';
+import { preDownload } from '../src/courseware/pre-download';
 import { connectDownloads } from '../src/downloads/neighbours';
 import { connectHomeWindow, windowAdapter } from '../src/home';
 import { handleLogin, handleLogout } from '../src/home/sign-in';
@@ -26,12 +29,12 @@ import type { SignInServices } from './core-listeners';
 export const appManager = new AppBusinessManager({
   goClassRoom: goClassRoomEntry,
   exitRoom: exitRoomEntry,
-  submodules: [],
+  submodules: [downloadManager],
   localLoadManager,
 });
 
 export const signInServices: SignInServices = {
-  startPreDownload: () => {},
+  startPreDownload: () => preDownload._bootstrap(),
   startRooms: () => roomManager._bootstrap(),
 };
 
@@ -60,6 +63,7 @@ connectClassroom({
   serveOlderPages: ipcInit,
   pageChannels: v2ActionManager,
   aiCrash: HandleAiCrash,
+  resetThemes: () => theme._bootstrap(),
   realTimeClient,
 });
 

@@ -2,8 +2,7 @@ import { rm } from 'node:fs/promises';
 import { CoursewareLog } from '../base/log/logger';
 import { messageOf } from '../base/tools/failures';
 import { sleep } from '../base/tools/tasks';
-import { type DownloadFailure, HttpDownload } from '../downloads/http-download';
-import { neighbours } from '../downloads/neighbours';
+import { Downloader, type DownloadFailure } from '../downloads/downloader';
 import { unpackPackage, withPackage } from '../downloads/package-store';
 import type { TransferEnd, TransferStats } from '../downloads/transfer-records';
 import { Events } from '../shell/events';
@@ -43,7 +42,7 @@ export class DownloadTask extends Events<TaskEvents> {
   private finish!: (isUnpacked: boolean) => void;
   private requests = 0;
   private readonly errorStack: DownloadTaskError[] = [];
-  private download: HttpDownload | undefined;
+  private download: Downloader | undefined;
   private isStopped = false;
   private hasReported = false;
 
@@ -142,9 +141,7 @@ export class DownloadTask extends Events<TaskEvents> {
   private async request(url: string): Promise<TransferEnd | undefined> {
     const { targetPath, fileName } = this.item;
     const { timeout, ignoreMD5Check } = this.settings;
-    const address = await neighbours.cdn.query(url);
-    if (this.isStopped) return undefined;
-    this.download = new HttpDownload(address, targetPath, {
+    this.download = new Downloader(url, targetPath, {
       fileName,
       override: true,
       timeout,
@@ -168,8 +165,6 @@ export class DownloadTask extends Events<TaskEvents> {
       this.note(DownloadErrorEnum.ProgramError, wrongDigest(this.item.fullPath, this.digest, detail));
       return;
     }
-    // The host may have gone since it was found good.
-    neighbours.cdn.clean();
     const type = kind === 'disk' ? DownloadErrorEnum.DISKError : DownloadErrorEnum.NetWorkError;
     this.note(type, message || '未知错误');
     await sleep(RETRY_DELAY);

@@ -7,7 +7,7 @@ import { addPackageFile, packageFiles, peer, setFaults } from '../../service/pee
 import { Service } from '../../service/server';
 import { zipOf } from '../../service/zip';
 import { APP_USER_LOCAL_TEMP_PATH } from '../config';
-import { downloadProcess } from '../downloads/download-process';
+import { heavyWork } from '../downloads/heavy-work';
 import { IFEDownloadEventType, type LectureDownloadEvent, type ServerSourceItem } from '../vocabulary';
 import { LectureDownload, type LectureDownloadConfig } from './lecture-download';
 import { sourceManager } from './source-manager';
@@ -23,9 +23,9 @@ vi.mock('../config', async load => {
     APP_USER_LOCAL_LECTURE_PATH: `${temp}/lecture`,
   };
 });
-vi.mock('../downloads/download-process', async load => {
+vi.mock('../downloads/heavy-work', async () => {
   const { sourceProcess } = await import('../downloads/testing');
-  return { ...(await load<object>()), downloadProcess: sourceProcess() };
+  return { heavyWork: sourceProcess() };
 });
 vi.mock('../monitoring/senders/apm', () => ({ apmTool: { _log2APMV2: vi.fn() } }));
 
@@ -34,7 +34,7 @@ let lesson = 500;
 
 beforeAll(() => service.start());
 afterAll(async () => {
-  downloadProcess.end();
+  heavyWork.end();
   await service.close();
   rmSync(APP_USER_LOCAL_TEMP_PATH, { recursive: true, force: true });
 });

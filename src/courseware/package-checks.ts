@@ -1,6 +1,6 @@
 /** Whether a package that lies on the disk can be used. Nothing here fails: every outcome is an answer. */
 import { stat } from 'node:fs/promises';
-import { downloadProcess } from '../downloads/download-process';
+import { heavyWork } from '../downloads/heavy-work';
 import { ICheckerStatus } from '../vocabulary';
 
 export interface CheckResult {
@@ -38,7 +38,7 @@ export async function CHECK_ZIP_MD5(path: string, md5: string | undefined): Prom
   const presence = await FILE_SIZE_CHECKER(path);
   if (presence.status !== ICheckerStatus.SUCCESS) return presence;
   if (await CHECK_FILE_MTIME(path, ZIP_EXPIRES)) return fail('File expired');
-  const actual = await downloadProcess.run('digest', path).catch(() => 'error');
+  const actual = await heavyWork.run('digest', path).catch(() => 'error');
   return actual === md5 ? GOOD : { status: ICheckerStatus.NOEQUAL, message: wrongDigest(path, md5, actual) };
 }
 

@@ -1,8 +1,5 @@
-import { type ChildProcess, fork } from 'node:child_process';
-import { join } from 'node:path';
+import type { ChildProcess } from 'node:child_process';
 import { lineOf, RemoteTasks, type TaskHelp } from '../base/tools/remote-tasks';
-import { PROJECT_PATH } from '../config';
-import { application } from '../shell';
 import type { HeavyTasks } from './child';
 
 /** The process costs memory, so it ends when it has had nothing to do for this long. */
@@ -55,7 +52,3 @@ export class DownloadProcess {
     return running;
   }
 }
-
-export const downloadProcess = new DownloadProcess(() =>
-  application.children.track(fork(join(PROJECT_PATH, 'child/downloads.js'), { stdio: 'inherit' })),
-);

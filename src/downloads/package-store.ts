@@ -3,7 +3,7 @@ import { mkdir, rename, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { layOver } from '../base/files/archives';
 import { Turns } from '../base/tools/keyed-queue';
-import { downloadProcess } from './download-process';
+import { heavyWork } from './heavy-work';
 
 const turns = new Turns();
 
@@ -22,7 +22,7 @@ export function unpackPackage(
     await rm(beside, { recursive: true, force: true });
     try {
       await mkdir(beside, { recursive: true });
-      await downloadProcess.run('unpack', { archive: zip, folder: beside });
+      await heavyWork.run('unpack', { archive: zip, folder: beside });
       await mkdir(dirname(target), { recursive: true });
       if (isShared) {
         await layOver(beside, target);

@@ -3,7 +3,7 @@ import type { MainWindow } from '../../classroom';
 import type { Page, Unsubscribe } from '../../shell/types';
 import type { IEntryEnum } from '../../vocabulary';
 import type { ExerciseBookMethod } from '../../vocabulary/contracts/first-generation';
-import type { HookReport, PackageRequest, StreamRequest } from '../../vocabulary/contracts/second-generation';
+import type { HookReport, StreamRequest } from '../../vocabulary/contracts/second-generation';
 import type { LectureDownloadMethod } from '../../vocabulary/first-generation';
 
 /** [the asking window's id, [telephone, uid, cookie]] */
@@ -38,14 +38,7 @@ export interface BridgeNeighbours {
   >;
   /** Texts for the student. */
   notices: { onAction(listener: (text: string) => void): Unsubscribe };
-  courseware: CoursewareForPages;
-}
-
-/** Packages on the student's machine. */
-export interface CoursewareForPages {
-  downloadFile(request: PackageRequest): Promise<{ status: number; data: string }>;
-  runMIXRoomLectureIdleDownload(settings: object, finished: (items: unknown[]) => void): void;
-  generalGetFile(folder: { path: string }, answer: (files: unknown) => void): unknown;
+  /** A downloaded lesson's playlist in a form that players take. */
   createTempM3U8File(path: string): unknown;
 }
 
@@ -79,12 +72,7 @@ export const neighbours: BridgeNeighbours = {
   homeContainers: { _callHookFinished: () => {} },
   preload: { mix: { actionDownload: () => {} }, ai: { actionDownload: () => {} } },
   notices: { onAction: () => () => {} },
-  courseware: {
-    downloadFile: notThere('courseware'),
-    runMIXRoomLectureIdleDownload: (_, finished) => finished([]),
-    generalGetFile: notThere('courseware'),
-    createTempM3U8File: notThere('offline lessons'),
-  },
+  createTempM3U8File: notThere('offline lessons'),
 };
 
 export function connectBridge(others: Partial<BridgeNeighbours>): void {

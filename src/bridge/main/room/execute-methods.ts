@@ -28,7 +28,7 @@ interface Progress {
 
 const methods = {
   decryptAI: decryptoAISource,
-  getDecodeM3U8Path: ({ path }: { path: string }) => neighbours.courseware.createTempM3U8File(path),
+  getDecodeM3U8Path: ({ path }: { path: string }) => neighbours.createTempM3U8File(path),
   getLocalFEResource,
   getNowRuntimeContainer: ({ id = commonData.getLiveRoomId() }: { id?: number | string } = {}) =>
     sourceManager.getNowRuntimeContainerConf(id),

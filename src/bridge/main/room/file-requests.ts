@@ -7,6 +7,7 @@ import { IpcLog } from '../../../base/log/logger';
 import { messageOf } from '../../../base/tools/failures';
 import { pathStrFormat } from '../../../base/tools/paths';
 import { APP_USER_LOCAL_TEMP_PATH } from '../../../config';
+import { downloadFile } from '../../../downloads/zip-download';
 import { blobURLQueue, saveFile, uploadBuffer } from '../../../monitoring/uploads/video-upload';
 import type { Page } from '../../../shell/types';
 import { FILE_DIR, TargetType } from '../../../vocabulary';
@@ -22,7 +23,6 @@ import { openTarget } from '../desktop-actions';
 import { dir } from '../file-primitives';
 import { listAssets, readForPage } from '../files-for-pages';
 import { uploadFile } from '../http-for-pages';
-import { neighbours } from '../neighbours';
 import { startProgram, tryExec, tryExecFile } from '../programs';
 import { readAsBase64 } from './base64-files';
 import { enveloped, Members, type RoomCall, type RoomHandlers } from './room-call';
@@ -46,7 +46,7 @@ export const fileHandlers: RoomHandlers<typeof fileRequests> = {
   ),
   /** The number tells how the download has ended; the text says "success" whatever it was. */
   PCDownloadFile: enveloped(async (_, { config }) => {
-    const { status, data } = await neighbours.courseware.downloadFile(config);
+    const { status, data } = await downloadFile(config);
     return new Members({ errNo: status, data });
   }, plain),
   EV2FileReader: ({ channel }, file) => readForPage(channel, file),

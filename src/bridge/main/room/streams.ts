@@ -1,5 +1,8 @@
 /** What feeds a classroom's page for a while: it asks once, and is told on the same channel whenever there is news. */
+import { inBackground } from '../../../base/log/background';
 import { messageOf } from '../../../base/tools/failures';
+import { downloadManager } from '../../../classroom/courseware/download-manager';
+import { generalGetFile } from '../../../courseware/json-files';
 import type { MessageEvent, Unsubscribe } from '../../../shell/types';
 import type { roomMessages, StreamRequest } from '../../../vocabulary/contracts/second-generation';
 import { neighbours } from '../neighbours';
@@ -12,9 +15,12 @@ export const streamHandlers: RoomHandlers<typeof roomMessages> = {
   EV2Courseware2: download('mix'),
   EV2CoursewareAI: download('ai'),
   EV2StartIdleDownload: ({ event, channel }, settings) =>
-    neighbours.courseware.runMIXRoomLectureIdleDownload(settings, finished => event.reply(channel, finished)),
+    downloadManager.runMIXRoomLectureIdleDownload(settings, finished => event.reply(channel, finished)),
   EV2GeneralGetFile: ({ event, channel }, folder) =>
-    neighbours.courseware.generalGetFile(folder, files => event.reply(channel, files)),
+    inBackground(
+      channel,
+      generalGetFile(folder, files => event.reply(channel, files)),
+    ),
 
   EV2BeforeBwClose: ({ event, channel, window }) =>
     whileThere(

@@ -6,12 +6,12 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vi
 import type { FileFaults } from '../../service/file-faults';
 import { addPackageFile, peer, setFaults } from '../../service/peers/package-files';
 import { Service } from '../../service/server';
-import { downloadProcess } from './download-process';
-import { type FileDownloadOptions, HttpDownload } from './http-download';
+import { Downloader, type FileDownloadOptions } from './downloader';
+import { heavyWork } from './heavy-work';
 
-vi.mock('./download-process', async load => {
+vi.mock('./heavy-work', async () => {
   const { sourceProcess } = await import('./testing');
-  return { ...(await load<object>()), downloadProcess: sourceProcess() };
+  return { heavyWork: sourceProcess() };
 });
 
 const CONTENT = randomBytes(3_000_000);
@@ -27,7 +27,7 @@ beforeAll(async () => {
   digest = added.digest;
 });
 afterAll(async () => {
-  downloadProcess.end();
+  heavyWork.end();
   await service.close();
 });
 beforeEach(() => {
@@ -37,7 +37,7 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
-const download = (options: FileDownloadOptions = {}) => new HttpDownload(url, folder, options);
+const download = (options: FileDownloadOptions = {}) => new Downloader(url, folder, options);
 const fails = (faults: FileFaults) => setFaults({ 'big.zip': faults });
 const ranges = () => service.requests.map(({ headers }) => headers.range);
 
@@ -137,7 +137,7 @@ test('stopped, it leaves nothing behind and tells so once', async () => {
 test('when its process dies the download fails, and the next has a new one', async () => {
   fails({ speed: 1_000_000 });
   const job = download({ digest });
-  job.on('start', () => downloadProcess.end());
+  job.on('start', () => heavyWork.end());
   await expect(job.start()).rejects.toThrow('the download process has ended');
   fails({});
   expect(await download({ digest, fileName: 'big.zip' }).start()).toBeDefined();

@@ -2,7 +2,8 @@ import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { messageOf } from '../base/tools/failures';
 import { Events } from '../shell/events';
-import { downloadProcess } from './download-process';
+import { heavyWork } from './heavy-work';
+import { neighbours } from './neighbours';
 import type {
   TransferEnd,
   TransferFailure,
@@ -16,14 +17,17 @@ export interface FileDownloadOptions {
   fileName?: string;
   /** Replaces a file of that name; otherwise the new one gets a number. */
   override?: boolean;
-  /** Fails after so long without a byte (ms); the smaller of the two counts. */
+  /** Fails after so long without a byte (ms). */
   timeout?: number;
-  requestTimeout?: number;
+  /** Asks anew for the rest after so long without a byte (ms), until the timeout is over. */
+  reconnectAfter?: number;
   /** Least time between two progress events (ms). */
   progressThrottle?: number;
   headers?: Record<string, string>;
   /** MD5 that the file must have. With it, what an earlier download has left is used. */
   digest?: string;
+  /** The host was chosen already. */
+  asGiven?: boolean;
 }
 
 export interface DownloadFailure {
@@ -47,12 +51,13 @@ interface DownloadEvents {
 
 let lastNumber = 0;
 
-/** One file on its way from one address. */
-export class HttpDownload extends Events<DownloadEvents> {
+/** One file on its way, from the host that has it. */
+export class Downloader extends Events<DownloadEvents> {
   private readonly partialName: string;
   private transfer = new AbortController();
   private state: 'going' | 'paused' | 'stopped' = 'going';
   private goOn = () => {};
+  private lastActive = Date.now();
   /** Ties what is on the disk to what the server has. */
   private validator: string | undefined;
 
@@ -74,6 +79,8 @@ export class HttpDownload extends Events<DownloadEvents> {
       return end;
     } catch (error) {
       const { kind = 'network', detail = '' } = error as Partial<DownloadFailure>;
+      // The host may have gone since it was found good.
+      neighbours.cdn.clean();
       if (kind === 'timeout') this.emit('timeout');
       this.emit('error', { kind, detail, message: messageOf(error) });
       throw error;
@@ -113,12 +120,14 @@ export class HttpDownload extends Events<DownloadEvents> {
     while (this.state !== 'stopped') {
       this.transfer = new AbortController();
       try {
-        return await downloadProcess.run('transfer', this.request(), {
+        const request = this.request(await this.address());
+        return await heavyWork.run('transfer', request, {
           signal: this.transfer.signal,
           report: report => this.take(report),
         });
       } catch (error) {
-        if ((error as DownloadFailure).kind !== 'stopped') throw error;
+        const { kind } = error as DownloadFailure;
+        if (kind !== 'stopped' && !(kind === 'timeout' && this.mayReconnect())) throw error;
       }
       if (this.state === 'paused') {
         await new Promise<void>(resolve => {
@@ -129,11 +138,19 @@ export class HttpDownload extends Events<DownloadEvents> {
     return undefined;
   }
 
-  private request(): TransferRequest {
-    const { fileName, override, digest, headers, progressThrottle, timeout, requestTimeout } = this.options;
-    const limits = [timeout, requestTimeout].filter(limit => limit !== undefined && limit > 0) as number[];
+  private async address(): Promise<string> {
+    return this.options.asGiven ? this.url : neighbours.cdn.query(this.url);
+  }
+
+  private mayReconnect(): boolean {
+    const { reconnectAfter, timeout = 0 } = this.options;
+    return reconnectAfter !== undefined && Date.now() - this.lastActive < timeout;
+  }
+
+  private request(url: string): TransferRequest {
+    const { fileName, override, digest, headers, progressThrottle, reconnectAfter, timeout } = this.options;
     return {
-      url: this.url,
+      url,
       folder: this.folder,
       fileName,
       replaces: override,
@@ -142,12 +159,13 @@ export class HttpDownload extends Events<DownloadEvents> {
       digest,
       validator: this.validator,
       progressInterval: progressThrottle,
-      silence: limits.length > 0 ? Math.min(...limits) : undefined,
+      silence: reconnectAfter ?? timeout,
     };
   }
 
   private take(report: TransferReport): void {
     if (this.state !== 'going') return;
+    this.lastActive = Date.now();
     if ('progress' in report) {
       this.emit('progress', report.progress);
     } else {

@@ -1,0 +1,239 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { LectureDownloadReceiver } from '../../courseware/lecture-download';
+import type { CoursewareDownloadItem } from '../../courseware/package-records';
+import { grayControl } from '../../settings/gray-control';
+import {
+  ContainerSignalType,
+  type IFEDownloadEventType,
+  type LectureDownloadEvent,
+  type ServerSourceItem,
+} from '../../vocabulary';
+import { courseWareData } from './courseware-record';
+import { DownloadManager } from './download-manager';
+import { dataSplitByTid, formatOriginResource } from './lesson-lists';
+import { type ResourceStatus, TidResourceDownload } from './resource-gate';
+
+interface Run {
+  list: CoursewareDownloadItem[];
+  report(event: IFEDownloadEventType, more?: Partial<LectureDownloadEvent['parameters']>): void;
+  stop: ReturnType<typeof vi.fn>;
+}
+const runs: Run[] = [];
+
+vi.mock('../../courseware/lecture-download', () => ({
+  LectureDownload: class {
+    readonly stop = vi.fn();
+    async start(list: CoursewareDownloadItem[], _config: object, receiver: LectureDownloadReceiver) {
+      const report: Run['report'] = (event, more) =>
+        receiver({ event, parameters: { event, progress: 0, errNo: 0, errType: '', errMsg: '', ...more } });
+      runs.push({ list, report, stop: this.stop });
+    }
+  },
+}));
+vi.mock('../../monitoring/senders/apm', () => ({ apmTool: { _log2APMV2: vi.fn() } }));
+
+const item = (sourceType: number, tid?: number): ServerSourceItem => ({
+  sourceType,
+  url: `http://cdn/${sourceType}-${tid}`,
+  digest: `d${sourceType}${tid ?? ''}`,
+  tid,
+});
+const QUESTIONS = [1, 2, 3, 4].map(tid => item(2, tid));
+
+const lesson = (id: number, more: object = {}) => ({
+  curResourceId: id,
+  resource: [
+    {
+      resourceId: id,
+      sourceList: [item(81)],
+      resourceSplitConfig: true,
+      softwarePackageList: [item(81)],
+      resourcePackageList: QUESTIONS,
+      downloadVolume: 50,
+      lastSendTid: 2,
+      ...more,
+    },
+  ],
+});
+const digests = (run: Run | undefined) => run?.list.map(({ extData }) => extData.digest);
+
+let manager: DownloadManager;
+beforeEach(() => {
+  runs.length = 0;
+  manager = new DownloadManager();
+  vi.spyOn(grayControl, 'queryGrayConfig').mockImplementation(key =>
+    key === 'PC_ZOZODAD_OPTIMIZE' ? { open: 1, cosCpy: 1 } : 0,
+  );
+});
+
+test('a page that asks while its courseware is on the way joins, and hears the rest', () => {
+  const [onTheWay, page] = [vi.fn(), vi.fn()];
+  manager.runMIXRoomLectureDownload(lesson(1), onTheWay, true);
+  expect(digests(runs[0])).toEqual(['d81', 'd22', 'd23']);
+  runs[0]!.report('download');
+  manager.runMIXRoomLectureDownload(lesson(1), page);
+  expect(runs).toHaveLength(1);
+  runs[0]!.report('finish');
+  expect([onTheWay, page].map(receiver => receiver.mock.calls.length)).toEqual([1, 1]);
+  manager.runMIXRoomLectureDownload(lesson(1), page);
+  expect(runs).toHaveLength(2);
+});
+
+test.each([
+  ['was stopped', () => manager.stopDownload()],
+  [
+    'could not begin',
+    () =>
+      expect(() =>
+        manager.runMIXRoomLectureDownload({ curResourceId: 1, resource: [] }, vi.fn(), true),
+      ).toThrow(),
+  ],
+])('after a run on the way to class that %s, the page has one of its own', (_, end) => {
+  manager.runMIXRoomLectureDownload(lesson(1), vi.fn(), true);
+  end();
+  const page = vi.fn();
+  manager.runMIXRoomLectureDownload(lesson(1), page);
+  runs.at(-1)!.report('finish');
+  expect(page).toHaveBeenCalledOnce();
+});
+
+test('the end of an earlier question’s package takes nothing from the next lesson', () => {
+  const page = vi.fn();
+  manager.runMIXRoomLectureDownload(lesson(1), vi.fn());
+  manager.runLectureSingleDownload(4, vi.fn());
+  manager.runMIXRoomLectureDownload(lesson(2), page);
+  runs[1]!.report('finish');
+  runs[2]!.report('finish');
+  expect(page).toHaveBeenCalledOnce();
+});
+
+test('idle moments bring what is left but for what a signal is waiting for', () => {
+  const done = vi.fn();
+  manager.runMIXRoomLectureDownload(lesson(1, { downloadVolume: 0 }), vi.fn());
+  manager.runLectureSingleDownload(3, vi.fn());
+  expect(runs[0]!.stop).toHaveBeenCalled();
+  manager.runMIXRoomLectureIdleDownload({}, done);
+  expect(digests(runs[2])).toEqual(['d21', 'd22', 'd24']);
+  runs[2]!.report('download', { progress: 50 });
+  runs[2]!.report('download', { progress: 100, allDoneList: [] });
+  expect(done).toHaveBeenCalledExactlyOnceWith([]);
+});
+
+test('without the switch a lesson is fetched in one list, and nothing is left for idle moments', () => {
+  vi.mocked(grayControl.queryGrayConfig).mockReturnValue({ open: 0, cosCpy: 1 });
+  const done = vi.fn();
+  manager.runMIXRoomLectureDownload(lesson(1), vi.fn());
+  manager.runMIXRoomLectureIdleDownload({}, done);
+  expect(digests(runs[0])).toEqual(['d81']);
+  expect(done).toHaveBeenCalledWith([]);
+});
+
+test.each([
+  [4, 50, [4, 5, 6, 7, 8], [9, 10]],
+  [99, 50, [1, 2, 3, 4, 5], [6, 7, 8, 9, 10]],
+  [4, 4, [], [1, 2, 3, 4, 5, 6, 7, 8, 9, 10]],
+  [4, -1, [], [1, 2, 3, 4, 5, 6, 7, 8, 9, 10]],
+  [4, 100, [1, 2, 3, 4, 5, 6, 7, 8, 9, 10], []],
+])('from question %i on, %i percent', (tid, volume, main, idle) => {
+  const items = Array.from({ length: 10 }, (_, at) => ({ tid: at + 1 }) as CoursewareDownloadItem);
+  const { mainList, idleList } = dataSplitByTid(items, tid, volume);
+  expect([mainList, idleList].map(list => list.map(one => one.tid))).toEqual([main, idle]);
+});
+
+test('the class’s data becomes one record a room, up to the first that can’t be read', () => {
+  const sourceList = [item(1), { ...item(2), resourceSize: 7 }, item(9), item(10)];
+  const courses = [{ liveRoomIdList: [0], sourceList, coursewareUrl: 'online' }, { liveRoomIdList: [5] }];
+  const set = new courseWareData().coursewareDataFormat(8, { courseWare: courses as never });
+  expect(set).toMatchObject({ dataComplated: true, coursewareCdnUrlListSwitch: false, curResourceId: 8 });
+  expect(set.resource).toHaveLength(1);
+  expect(set.resource[0]).toMatchObject({
+    resourceId: 8,
+    courseware: { online: false, app: { type: 'h5', percentage: 10 }, data: { md5: 'd2', resourceSize: 7 } },
+    uiConfig: { data: { percentage: 20, md5: 'd9' } },
+    lbkSignal: { md5: 'd10' },
+  });
+  expect(formatOriginResource(set).sourceList.map(({ sourceType }) => sourceType)).toEqual([9, 10, 1, 2]);
+});
+
+// --- the gate
+
+const told: ResourceStatus[] = [];
+const statuses = () => told.splice(0).map(({ tid, status }) => [tid, status]);
+const signal = (
+  tid?: number,
+  actionType: ContainerSignalType = ContainerSignalType.Update,
+  name = 'choice',
+) => ({
+  signal: { data: { tid } },
+  actionType,
+  container: { name, rootPath: '/choice' },
+});
+
+function gateOf(isThere = false) {
+  manager.runMIXRoomLectureDownload(lesson(1), vi.fn());
+  runs.length = 0;
+  vi.spyOn(manager, 'checkSingleFinished').mockResolvedValue(isThere);
+  return new TidResourceDownload(status => told.push(status), manager);
+}
+
+test.each([
+  ['whose package is there', signal(2), true, []],
+  ['without a question', signal(), false, []],
+  ['that closes', signal(2, ContainerSignalType.Close), false, []],
+  ['that opens the course', signal(2, ContainerSignalType.Bootstrap, 'courseContainer'), false, []],
+  ['of a question that the lesson lacks', signal(77), false, [[77, 5]]],
+])('a signal %s goes on at once', async (_, waiting, isThere, expected) => {
+  expect(await gateOf(isThere).handleTid(waiting)).toBe(true);
+  expect(statuses()).toEqual(expected);
+  expect(runs).toEqual([]);
+});
+
+test.each<[string, IFEDownloadEventType, string, boolean, Partial<ResourceStatus>]>([
+  ['arrives', 'finish', '', true, { status: 2, pageUrl: '/choice/index.html' }],
+  [
+    'finds no room',
+    'downloadError',
+    '1003_2',
+    false,
+    { status: 3, errMsg: '存储空间不足，释放空间后重试吧～' },
+  ],
+  [
+    'finds no network',
+    'downloadError',
+    '1004_2',
+    false,
+    { status: 3, errMsg: '网络不稳定，尝试更换网络重试吧～' },
+  ],
+])('a signal waits until its package %s', async (_, event, errType, goesOn, last) => {
+  const answer = gateOf().handleTid(signal(2));
+  await vi.waitFor(() => expect(runs).toHaveLength(1));
+  runs[0]!.report('download');
+  runs[0]!.report(event, { errType });
+  expect(await answer).toBe(goesOn);
+  expect(told.at(-1)).toMatchObject(last);
+  expect(statuses()[0]).toEqual([2, 1]);
+});
+
+test('the page waits for the last question only, but each signal gets its answer', async () => {
+  const gate = gateOf();
+  const first = gate.handleTid(signal(1));
+  await vi.waitFor(() => expect(runs).toHaveLength(1));
+  const second = gate.handleTid(signal(2));
+  await vi.waitFor(() => expect(runs).toHaveLength(2));
+  expect(statuses()).toEqual([
+    [1, 1],
+    [1, 4],
+    [2, 1],
+  ]);
+  runs[0]!.report('finish');
+  runs[1]!.report('downloadError', { errType: '1004_2' });
+  expect(await Promise.all([first, second])).toEqual([true, false]);
+  expect(statuses()).toEqual([
+    [1, 2],
+    [2, 3],
+  ]);
+  const again = gate.reTryTid(2);
+  await vi.waitFor(() => expect(runs).toHaveLength(3));
+  runs[2]!.report('finish');
+  expect(await again).toBe(true);
+});

@@ -1,0 +1,280 @@
+/** The courseware of a class: what is fetched on the way to it, in its idle moments, and at once for a signal. */
+import { commonData } from '../../base/class-data/common-data';
+import { globalEventHub, IAppGlobalEventEnumV2 } from '../../base/events/lifecycle-hub';
+import { existenceKind } from '../../base/files/file-system';
+import { inBackground } from '../../base/log/background';
+import { DownloadLog } from '../../base/log/logger';
+import { runtimeConfig } from '../../config';
+import {
+  LectureDownload,
+  type LectureDownloadConfig,
+  type LectureDownloadReceiver,
+} from '../../courseware/lecture-download';
+import { FILE_SIZE_CHECKER } from '../../courseware/package-checks';
+import type { CoursewareDownloadItem } from '../../courseware/package-records';
+import { type LessonLayout, sourceManager } from '../../courseware/source-manager';
+import { apmTool } from '../../monitoring/senders/apm';
+import { grayControl } from '../../settings/gray-control';
+import {
+  type AllDoneItem,
+  DownloadErrorEnum,
+  IAPMToolPointName,
+  ICheckerStatus,
+  IFEDownloadEventType,
+  type LectureDownloadEvent,
+  OSKAL_KEY,
+  type ServerSourceItem,
+  WhenErrorIgnoreSource,
+} from '../../vocabulary';
+import { dataSplitByTid, formatOriginResource, type LessonData } from './lesson-lists';
+
+export interface AICoursewareData {
+  softwarePackageList?: ServerSourceItem[];
+  resourcePackageList?: ServerSourceItem[];
+  /** Percent of the questions' packages that are fetched before class. */
+  downloadVolume?: number;
+  /** The question that the class has come to. */
+  lastSendTid?: number | string;
+  curResourceId: number | string;
+}
+
+export interface OptimizeConfig {
+  open?: unknown;
+  cosCpy?: unknown;
+  preDownload?: unknown;
+  classStep?: unknown;
+}
+
+/** The packages of the lesson that was asked for last. */
+interface LessonSource {
+  curResourceId?: number | string;
+  resourcePackageList: CoursewareDownloadItem[];
+  /** Not needed before class. */
+  idleDownloadList: CoursewareDownloadItem[];
+}
+
+const NOTHING: LessonSource = { resourcePackageList: [], idleDownloadList: [] };
+
+/** Nothing follows them for whoever waits. */
+const ENDS: readonly string[] = [
+  IFEDownloadEventType.finish,
+  IFEDownloadEventType.downloadError,
+  IFEDownloadEventType.unzipError,
+];
+
+const typesOf = (items: readonly CoursewareDownloadItem[] | undefined) =>
+  items?.map(({ extData }) => extData.sourceType).join(',');
+
+export class DownloadManager {
+  /** The main run or the idle run; runs for single questions go on beside it. */
+  private current: LectureDownload | undefined;
+  /** The live class's main run, whose news go to whoever has asked last. */
+  private mixRun: LectureDownload | undefined;
+  private _cb: LectureDownloadReceiver | undefined;
+  /** The main run was started on the way to class, and its page hasn't asked yet. */
+  private startPredownloadRoom = false;
+  private readonly _nowSingleDownloadMap = new Set<string | undefined>();
+  /** The lesson's questions are fetched apart. */
+  private _enableResourceSplit = false;
+  private _source = NOTHING;
+
+  init(): void {
+    globalEventHub.on(IAppGlobalEventEnumV2.APP_BEFORE_CLASSEXIT, () => {
+      DownloadLog.info('下载过程中退出教室，停止下载课件');
+      this.stopDownload();
+      this._cb = undefined;
+    });
+  }
+
+  /** Fails for data without a record for the current room. */
+  runMIXRoomLectureDownload(data: LessonData, cb: LectureDownloadReceiver, pre?: boolean): void {
+    this._cb = cb;
+    if (!pre && this.startPredownloadRoom) {
+      DownloadLog.info('[新进教室流程]: FE开始调用课件下载');
+      return;
+    }
+    this.stopDownload();
+    const list = this._formatData(data);
+    this.startPredownloadRoom = Boolean(pre);
+    const run = new LectureDownload();
+    this.mixRun = run;
+    this.start(run, list, { ...this._getConfig(), ...(pre && { pre }) }, event => {
+      if (run !== this.mixRun) return;
+      this._cb?.(event);
+      if (!isLast(event)) return;
+      this.startPredownloadRoom = false;
+      this._cb = undefined;
+    });
+  }
+
+  runAIRoomLectureDownload(data: AICoursewareData, cb: LectureDownloadReceiver): void {
+    DownloadLog.info('本次下载方案：新版下载 AI originData: ', JSON.stringify(data));
+    this.stopDownload();
+    this._enableResourceSplit = true;
+    const list = this.formatSplit(data, { hdSourceCopy: false, reSourceSplit: true });
+    const config = { ...this._getConfig(), unzipNoticeEarly: 0 };
+    DownloadLog.info('本次下载方案：新版下载 AI config: ', JSON.stringify(config));
+    this.start(new LectureDownload(), list, config, cb);
+  }
+
+  /** Answers once, when the rest of the lesson is there; never when it can't start or something urgent ends it. */
+  runMIXRoomLectureIdleDownload(options: object, cb: (allDoneList: AllDoneItem[]) => void): void {
+    const list = this._source.idleDownloadList.filter(
+      ({ extData }) => !this._nowSingleDownloadMap.has(extData.digest),
+    );
+    DownloadLog.info('runMIXRoomLectureIdleDownload ', list);
+    if (!this._enableResourceSplit || list.length === 0) {
+      cb([]);
+      return;
+    }
+    const config = { ...options, ...this._getConfig(), whenErrorStop: false, markPoint: false };
+    this.start(new LectureDownload(), list, config, ({ parameters }) => {
+      if (parameters.allDoneList) cb(parameters.allDoneList);
+    });
+  }
+
+  /** For a signal that waits: everything else stands back. */
+  runLectureSingleDownload(tid: number, cb: LectureDownloadReceiver): void {
+    this.stopDownload();
+    const item = this.queryTidSource(tid);
+    if (!item) {
+      cb(notFound());
+      return;
+    }
+    DownloadLog.info('runLectureSingleDownload ', item);
+    const { digest } = item.extData;
+    this._nowSingleDownloadMap.add(digest);
+    const config = { ...this._getConfig(), parallel: 1, markPoint: false, unzipNoticeEarly: 0 };
+    const run = new LectureDownload().start([item], config, event => {
+      if (isLast(event)) this._nowSingleDownloadMap.delete(digest);
+      cb(event);
+    });
+    inBackground('package of a question', run);
+  }
+
+  async checkSingleFinished({
+    fullPath,
+    targetUnzipPath,
+    ...item
+  }: CoursewareDownloadItem): Promise<boolean> {
+    const isZipDone = existenceKind(fullPath) === 'file';
+    const isUnzipDone = existenceKind(targetUnzipPath) === 'dir';
+    DownloadLog.info(
+      `file=${item.targetPath} name=${item.fileName} isZipDone=${isZipDone} isUnzipDone=${isUnzipDone}`,
+    );
+    return isZipDone && isUnzipDone;
+  }
+
+  /** The package of a question; false when the lesson has none for any. */
+  queryTidSource(tid: number): CoursewareDownloadItem | false | undefined {
+    const { resourcePackageList } = this._source;
+    return resourcePackageList.length > 0 && resourcePackageList.find(item => Number(item.tid) === tid);
+  }
+
+  /** Packages of single questions go on. */
+  stopDownload(): void {
+    this.current?.stop();
+    this.startPredownloadRoom = false;
+  }
+
+  reBindLectureDownloadCallBack(cb: LectureDownloadReceiver): void {
+    this._cb = cb;
+  }
+
+  zozodAdOptimizeConfig(): OptimizeConfig {
+    return grayControl.queryGrayConfig(OSKAL_KEY.ZOZODAD_OPTIMIZE) as OptimizeConfig;
+  }
+
+  _getMIXSourceTypeList(data: LessonData): ServerSourceItem[] {
+    const { sourceList, softwarePackageList, resourcePackageList, resourceSplitConfig } =
+      formatOriginResource(data);
+    const isSplit = this.zozodAdOptimizeConfig().open && resourceSplitConfig;
+    return isSplit ? [...softwarePackageList, ...resourcePackageList] : sourceList;
+  }
+
+  _getAISourceTypeList({ softwarePackageList, resourcePackageList }: AICoursewareData): ServerSourceItem[] {
+    return [...(softwarePackageList ?? []), ...(resourcePackageList ?? [])];
+  }
+
+  private start(
+    run: LectureDownload,
+    list: readonly CoursewareDownloadItem[],
+    config: LectureDownloadConfig,
+    cb: LectureDownloadReceiver,
+  ): void {
+    this.current = run;
+    inBackground('courseware of a class', run.start(list, config, cb));
+  }
+
+  private _formatData(data: LessonData): CoursewareDownloadItem[] {
+    DownloadLog.info('originData: ', JSON.stringify(data));
+    const lists = formatOriginResource(data);
+    const { resourceSplitConfig, sourceList, curResourceId } = lists;
+    const gray = this.zozodAdOptimizeConfig();
+    this._enableResourceSplit = Boolean(gray.open && resourceSplitConfig);
+    const version = this._enableResourceSplit ? '新版下载' : '旧版下载';
+    DownloadLog.info(`本次下载方案：${version}`, JSON.stringify(gray));
+    const layout = { hdSourceCopy: !gray.cosCpy, reSourceSplit: Boolean(resourceSplitConfig) };
+    const split = this.formatSplit(lists, layout);
+    const list = this._enableResourceSplit
+      ? split
+      : sourceManager.formatSourceData(sourceList, curResourceId, layout);
+    DownloadLog.info('需要下载的资源类型：', typesOf(list));
+    DownloadLog.debug('需要下载的资源类型：', JSON.stringify(list));
+    inBackground('count of cached packages', this._checkCache(list));
+    return list;
+  }
+
+  /** Answers what is needed before class, and keeps the rest for later. */
+  private formatSplit(data: AICoursewareData, layout: LessonLayout): CoursewareDownloadItem[] {
+    const { softwarePackageList, resourcePackageList, curResourceId, lastSendTid, downloadVolume } = data;
+    const software = sourceManager.formatSourceData(softwarePackageList, curResourceId, layout);
+    const resources = sourceManager.formatSourceData(resourcePackageList, curResourceId, layout);
+    const { mainList, idleList } = dataSplitByTid(resources, lastSendTid, downloadVolume);
+    DownloadLog.info(`main list length =${mainList.length} idle list length =${idleList.length}`);
+    this._source = { curResourceId, resourcePackageList: resources, idleDownloadList: idleList };
+    return [...software, ...mainList];
+  }
+
+  /** Reports how much of a lesson is on the disk before its run. */
+  private async _checkCache(list: readonly CoursewareDownloadItem[]): Promise<void> {
+    const checks = await Promise.all(list.map(({ fullPath }) => FILE_SIZE_CHECKER(fullPath)));
+    const cacheCount = checks.filter(({ status }) => status === ICheckerStatus.SUCCESS).length;
+    DownloadLog.info(`需要下载的资源类型：${cacheCount} / ${list.length}`);
+    const point = IAPMToolPointName.LECTURE_DOWNLOAD_CACHE;
+    apmTool._log2APMV2({ point, cacheCount, fullCount: list.length });
+  }
+
+  private _getConfig(): LectureDownloadConfig {
+    // On the new way into class packages may take more of the computer, unless it is a weak one.
+    const isQuick =
+      Boolean(grayControl.queryGrayConfig(OSKAL_KEY.NEW_GOCLASSROOM_FLOW_V2)) && !commonData.getLowDevice();
+    return {
+      timeout: 300_000,
+      whenErrorStop: true,
+      parallel: isQuick ? 3 : 2,
+      ignoreSourceType: WhenErrorIgnoreSource,
+      ignoreMD5Check: false,
+      ignoreZip: false,
+      markPoint: true,
+      unzipNoticeEarly: isQuick ? 1 : 0,
+      ...runtimeConfig.lectureDownload,
+      curResourceId: this._source.curResourceId,
+    };
+  }
+}
+
+const isLast = ({ event }: LectureDownloadEvent) => ENDS.includes(event);
+
+const notFound = (): LectureDownloadEvent => ({
+  event: IFEDownloadEventType.downloadError,
+  parameters: {
+    event: IFEDownloadEventType.downloadError,
+    progress: 0,
+    errNo: -1,
+    errMsg: '没有找到对应资源！',
+    errType: DownloadErrorEnum.ResourceError,
+  },
+});
+
+export const downloadManager = new DownloadManager();

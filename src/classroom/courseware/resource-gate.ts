@@ -1,0 +1,132 @@
+/** Holds a signal back until the package of its question is there, and tells the room's page meanwhile. */
+import { join } from 'node:path';
+import { DownloadLog } from '../../base/log/logger';
+import {
+  type ClassSignal,
+  ContainerName,
+  ContainerSignalType,
+  DownloadErrorEnum,
+  IFEDownloadEventType,
+  ISignalResourceInterceptStatus,
+  type LectureDownloadEvent,
+} from '../../vocabulary';
+import type { DownloadManager } from './download-manager';
+
+type Tid = number | string;
+
+export interface WaitingSignal {
+  signal: Partial<ClassSignal>;
+  actionType: ContainerSignalType;
+  container: { name: string; rootPath: string };
+}
+
+export interface ResourceStatus {
+  tid: Tid;
+  /** The container's page. */
+  pageUrl: string;
+  status: ISignalResourceInterceptStatus;
+  /** Only for a failure. */
+  errMsg?: string;
+  errType?: string;
+  errNo?: number;
+}
+
+export const TidResourceErrorEnum = {
+  SIZE_ERROR: '存储空间不足，释放空间后重试吧～',
+  NET_ERROR: '网络不稳定，尝试更换网络重试吧～',
+} as const;
+
+const DISK_FULL: readonly string[] = [DownloadErrorEnum.DISKError, DownloadErrorEnum.UnzipDiskError];
+/** These begin or change a question; the others go to a container that has what it needs. */
+const NEEDS_PACKAGE: readonly number[] = [ContainerSignalType.Update, ContainerSignalType.Bootstrap];
+
+interface Held extends WaitingSignal {
+  hasDone: boolean;
+}
+
+/** One for each class. */
+export class TidResourceDownload {
+  private readonly tidMap = new Map<Tid, Held>();
+  /** The question that the page is waiting for. */
+  private nowTid: Tid | undefined;
+
+  constructor(
+    private readonly tell: (status: ResourceStatus) => void,
+    private readonly downloads: Pick<
+      DownloadManager,
+      'queryTidSource' | 'checkSingleFinished' | 'runLectureSingleDownload'
+    >,
+  ) {}
+
+  /** Whether the signal may go on. */
+  async handleTid(waiting: WaitingSignal): Promise<boolean> {
+    DownloadLog.info('handleTid', waiting);
+    const { signal, actionType, container } = waiting;
+    const { tid } = (signal.data ?? {}) as { tid?: Tid };
+    const mayNeed = NEEDS_PACKAGE.includes(actionType);
+    const opensCourse =
+      actionType === ContainerSignalType.Bootstrap && container.name === ContainerName.courseContainer;
+    if (!tid || !mayNeed || opensCourse) {
+      DownloadLog.info(`handleSignalDownloadSource no tid or actionType=${mayNeed}`);
+      return true;
+    }
+    const item = this.downloads.queryTidSource(Number(tid));
+    if (!item) {
+      this.send(tid, container, ISignalResourceInterceptStatus.NOFOUND);
+      return true;
+    }
+    if (await this.downloads.checkSingleFinished(item)) return true;
+    this.stop();
+    const held = { ...waiting, hasDone: false };
+    this.tidMap.set(tid, held);
+    this.nowTid = tid;
+    return this.start(tid, held);
+  }
+
+  /** The student wants it tried again. */
+  async reTryTid(tid: Tid): Promise<boolean> {
+    const held = this.tidMap.get(tid);
+    return held ? this.handleTid(held) : true;
+  }
+
+  private start(tid: Tid, held: Held): Promise<boolean> {
+    const { ING, PASS, FAIL } = ISignalResourceInterceptStatus;
+    this.send(tid, held.container, ING);
+    return new Promise(resolve => {
+      const end = (status: ISignalResourceInterceptStatus, failure?: Partial<ResourceStatus>) => {
+        this.send(tid, held.container, status, failure);
+        held.hasDone = true;
+        this.nowTid = undefined;
+        resolve(status === PASS);
+      };
+      this.downloads.runLectureSingleDownload(Number(tid), ({ event, parameters }) => {
+        if (event === IFEDownloadEventType.finish) end(PASS);
+        else if (event === IFEDownloadEventType.downloadError) end(FAIL, failureOf(parameters));
+      });
+    });
+  }
+
+  /** For the page only: the package goes on, and its signal still gets its answer. */
+  private stop(): void {
+    const held = this.nowTid === undefined ? undefined : this.tidMap.get(this.nowTid);
+    if (!held || held.hasDone) return;
+    this.send(this.nowTid!, held.container, ISignalResourceInterceptStatus.ABORT);
+    held.hasDone = true;
+    this.nowTid = undefined;
+  }
+
+  private send(
+    tid: Tid,
+    { rootPath }: WaitingSignal['container'],
+    status: ISignalResourceInterceptStatus,
+    failure: Partial<ResourceStatus> = {},
+  ): void {
+    this.tell({ tid, pageUrl: join(rootPath, 'index.html'), status, ...failure });
+  }
+}
+
+function failureOf({ errType, errNo }: LectureDownloadEvent['parameters']): Partial<ResourceStatus> {
+  const [code = ''] = (errType || DownloadErrorEnum.DownloadError).split('_');
+  const { SIZE_ERROR, NET_ERROR } = TidResourceErrorEnum;
+  return { errMsg: DISK_FULL.includes(code) ? SIZE_ERROR : NET_ERROR, errType, errNo };
+}

@@ -1,0 +1,107 @@
+import { randomBytes } from 'node:crypto';
+import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { addPackageFile, peer, setFaults } from '../../service/peers/package-files';
+import { Service } from '../../service/server';
+import { BatchDownload, type BatchDownloadConfig } from './batch-download';
+import { download } from './file-download';
+import { heavyWork } from './heavy-work';
+import { connectDownloads } from './neighbours';
+import { downloadFile } from './zip-download';
+
+vi.mock('./heavy-work', async () => {
+  const { sourceProcess } = await import('./testing');
+  return { heavyWork: sourceProcess() };
+});
+
+const service = new Service([peer]);
+const query = vi.fn(async (url: string) => url);
+let folder: string;
+
+beforeAll(() => service.start());
+afterAll(async () => {
+  heavyWork.end();
+  await service.close();
+});
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'batch-'));
+  connectDownloads({ cdn: { query, clean: () => {} } });
+  query.mockClear();
+  setFaults({});
+  for (const name of ['a', 'b', 'c', 'd']) addPackageFile(name, randomBytes(100_000));
+});
+afterEach(() => rmSync(folder, { recursive: true, force: true }));
+
+async function run(names: string[], config: Partial<BatchDownloadConfig> = {}) {
+  const told: string[] = [];
+  const list = names.map(fileName => ({
+    url: `${service.origin}/package-files/${fileName}`,
+    targetPath: folder,
+    fileName,
+  }));
+  const batch = new BatchDownload(
+    list,
+    { parallel: 2, ...config },
+    {
+      onEndSingle: ({ fileName }) => told.push(`file ${fileName}`),
+      onEnd: files => told.push(`end ${files.length}`),
+      onError: ({ message }, finished, { fileName }) =>
+        told.push(`${fileName}: ${message}, ${finished.length}`),
+    },
+  );
+  await batch.start();
+  return told;
+}
+
+test('all files arrive, the last is told with the end, and their host is chosen once', async () => {
+  setFaults({ b: { speed: 200_000 } });
+  expect(await run(['a', 'b', 'c'])).toEqual(['file a', 'file c', 'end 3']);
+  expect(readdirSync(folder).sort()).toEqual(['a', 'b', 'c']);
+  expect(query).toHaveBeenCalledOnce();
+});
+
+test('the first failure ends a list that must be whole, and leaves whole files only', async () => {
+  setFaults({ a: { speed: 50_000 }, b: { status: 404 } });
+  const told = await run(['a', 'b', 'c', 'd'], { whenErrorStop: true });
+  expect(told).toEqual(['b: Response status was 404, 0']);
+  expect(readdirSync(folder)).toEqual([]);
+  expect(service.requests.map(({ path }) => path.at(-1))).not.toContain('d');
+});
+
+test('other lists go on, but have no end', async () => {
+  setFaults({ a: { cutAfter: 10 } });
+  const told = await run(['a', 'b', 'c']);
+  expect(told.filter(line => line.startsWith('file'))).toHaveLength(2);
+  expect(told.join()).not.toContain('end');
+});
+
+test.each([
+  ['the service’s own host', true],
+  ['any other host', false],
+])('the session is shown to %s: %s', async (_, isOwn) => {
+  const { runtimeConfig } = await import('../config');
+  const { appState, STATE } = await import('../base/store/state-hub');
+  appState.setState(STATE.USER.COOKIE, 'session=1');
+  vi.spyOn(runtimeConfig, 'appHost', 'get' as never).mockReturnValue(
+    isOwn ? service.origin : 'http://h.test',
+  );
+  service.requests.length = 0;
+  await download(`${service.origin}/package-files/a`, { directory: folder });
+  expect(service.requests[0]!.headers.cookie).toBe(isOwn ? 'session=1' : undefined);
+});
+
+test('a page hears why its archive did not come', async () => {
+  const request = {
+    url: `${service.origin}/none.zip`,
+    tempDirectory: folder,
+    filename: 'x',
+    directory: join(folder, 'x'),
+  };
+  expect(await downloadFile(request)).toEqual({
+    status: 1,
+    errmsg: '文件下载失败！请检查您的网络状况 Response status was 404',
+    data: '',
+  });
+});

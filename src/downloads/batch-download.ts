@@ -1,0 +1,123 @@
+import { CommonDownloadLog } from '../base/log/logger';
+import { messageOf } from '../base/tools/failures';
+import { asyncPool } from '../base/tools/tasks';
+import { Downloader, type DownloadFailure } from './downloader';
+import { neighbours } from './neighbours';
+import type { TransferEnd, TransferStats } from './transfer-records';
+
+export interface BatchEntry {
+  url: string;
+  /** Folder of the file. */
+  targetPath: string;
+  /** No two entries of a folder have the same. */
+  fileName: string;
+}
+
+export interface BatchDownloadConfig {
+  /** A file fails after so long without a byte (ms). */
+  timeout: number;
+  /** The first failure ends all. */
+  whenErrorStop: boolean;
+  /** Least time between two progress reports of the whole list (ms). */
+  throttle: number;
+  parallel: number;
+}
+
+export interface BatchDownloadListener<Entry> {
+  /** The file that completes the list is told by `onEnd` only. */
+  onEndSingle?(file: TransferEnd, entry: Entry): void;
+  /** All files, in the order in which they ended. Not called when one has failed. */
+  onEnd?(files: TransferEnd[], entry: Entry): void;
+  onError?(error: DownloadFailure, finished: TransferEnd[], entry: Entry): void;
+  onProgress?(stats: TransferStats, entry: Entry): void;
+}
+
+const DEFAULTS: BatchDownloadConfig = { timeout: 200_000, whenErrorStop: false, throttle: 500, parallel: 4 };
+/** A file that has gone silent is asked for anew, from where it stands. */
+const SILENT_AFTER = 10_000;
+
+/** Downloads a list of files, a few at a time. Serves one list. */
+export class BatchDownload<Entry extends BatchEntry> {
+  private readonly config: BatchDownloadConfig;
+  private isStopped = false;
+  private readonly running = new Set<Downloader>();
+  private readonly files: TransferEnd[] = [];
+  private lastProgress = 0;
+
+  constructor(
+    private readonly list: readonly Entry[],
+    config: Partial<BatchDownloadConfig>,
+    private readonly listener: BatchDownloadListener<Entry>,
+  ) {
+    this.config = { ...DEFAULTS, ...config };
+  }
+
+  /** Settles when every file has ended or failed, or the batch was stopped. */
+  async start(): Promise<void> {
+    const addressOf = await chooseHosts(this.list.map(({ url }) => url));
+    await asyncPool(this.config.parallel, this.list, entry => this.bring(entry, addressOf(entry.url)));
+  }
+
+  /** Nothing is told any more. Files that are whole stay, of the others nothing does. */
+  stop(): void {
+    CommonDownloadLog.info('nodeBatchDownload doStop', this.running.size);
+    this.isStopped = true;
+    for (const job of this.running) job.stop();
+  }
+
+  private async bring(entry: Entry, url: string): Promise<void> {
+    if (this.isStopped) return;
+    const { timeout } = this.config;
+    const job = new Downloader(url, entry.targetPath, {
+      fileName: entry.fileName,
+      override: true,
+      timeout,
+      reconnectAfter: Math.min(timeout, SILENT_AFTER),
+      asGiven: true,
+    });
+    this.running.add(job);
+    job.on('progress', stats => this.tellProgress(stats, entry));
+    try {
+      const file = await job.start();
+      if (file && !this.isStopped) this.tellEnd(file, entry);
+    } catch (error) {
+      if (!this.isStopped) this.tellError(error as DownloadFailure, entry);
+    } finally {
+      this.running.delete(job);
+    }
+  }
+
+  private tellEnd(file: TransferEnd, entry: Entry): void {
+    this.files.push(file);
+    CommonDownloadLog.info(
+      `nodeBatchDownload end: ${this.files.length} of ${this.list.length} filePath=${file.filePath}`,
+    );
+    if (this.files.length === this.list.length) this.listener.onEnd?.(this.files, entry);
+    else this.listener.onEndSingle?.(file, entry);
+  }
+
+  private tellError(error: DownloadFailure, entry: Entry): void {
+    CommonDownloadLog.info('nodeBatchDownload error', messageOf(error));
+    this.listener.onError?.(error, this.files, entry);
+    if (this.config.whenErrorStop) this.stop();
+  }
+
+  private tellProgress(stats: TransferStats, entry: Entry): void {
+    if (this.isStopped || Date.now() - this.lastProgress < this.config.throttle) return;
+    this.lastProgress = Date.now();
+    this.listener.onProgress?.(stats, entry);
+  }
+}
+
+/** Asks once for each host, however many files it has. */
+async function chooseHosts(urls: readonly string[]): Promise<(url: string) => string> {
+  const hosts = new Map<string, string>();
+  for (const url of urls) {
+    const { host } = new URL(url);
+    if (!hosts.has(host)) hosts.set(host, new URL(await neighbours.cdn.query(url)).host);
+  }
+  return url => {
+    const { host } = new URL(url);
+    return url.replace(host, hosts.get(host)!);
+  };
+}

@@ -1,0 +1,78 @@
+import { appState, STATE } from '../base/store/state-hub';
+import { messageOf } from '../base/tools/failures';
+import { APP_DATA_PATH, CORE_DOMAIN, runtimeConfig } from '../config';
+import { Downloader, type DownloadFailure } from './downloader';
+import { neighbours } from './neighbours';
+
+export interface TransferProgress {
+  percent: number;
+  /** Bytes a second. */
+  speed: number;
+  transferredBytes: number;
+  /** 0 when the server doesn't say. */
+  totalBytes: number;
+}
+
+export interface TransferResult {
+  filename: string;
+  /** Of the saved file. */
+  path: string;
+  fileSize: number;
+  mimeType: '';
+  /** As the caller gave it. */
+  url: string;
+}
+
+export interface SingleDownloadOptions {
+  directory?: string;
+  /** Without one the response names the file, or else the address. */
+  filename?: string;
+  override?: boolean;
+  /** Fails after so long without a byte (ms). */
+  timeout?: number;
+  onStarted?(url: string, job: Downloader): void;
+  onProgress?(progress: TransferProgress, job: Downloader): void;
+}
+
+const DEFAULT_TIMEOUT = 4000;
+
+/** Fetches a file for a page, signed in where the service's own hosts have it. Nothing when it was stopped. */
+export async function download(
+  url: string,
+  options: SingleDownloadOptions = {},
+): Promise<TransferResult | undefined> {
+  const { directory = APP_DATA_PATH, filename, override, timeout, onStarted, onProgress } = options;
+  const address = await neighbours.cdn.query(url);
+  const cookie = isOwnHost(address) && appState.getState(STATE.USER.COOKIE);
+  const job = new Downloader(address, directory, {
+    fileName: filename,
+    override,
+    timeout: timeout || DEFAULT_TIMEOUT,
+    headers: cookie ? { cookie } : {},
+    asGiven: true,
+  });
+  job.on('progress', ({ progress, speed, downloaded, total }) =>
+    onProgress?.({ percent: progress, speed, transferredBytes: downloaded, totalBytes: total }, job),
+  );
+  job.on('start', () => onStarted?.(url, job));
+  const file = await job.start().catch(error => {
+    throw new Error(textOf(error));
+  });
+  if (!file) return undefined;
+  const { fileName, filePath, totalSize, onDiskSize } = file;
+  return { filename: fileName, path: filePath, fileSize: totalSize || onDiskSize, mimeType: '', url };
+}
+
+const textOf = (error: DownloadFailure): string =>
+  error.kind === 'timeout'
+    ? '文件下载超时！请检查您的网络状况'
+    : `文件下载失败！请检查您的网络状况 ${messageOf(error)}`;
+
+/** The service's core hosts, the home page's, and those below them. */
+function isOwnHost(url: string): boolean {
+  const { hostname } = new URL(url);
+  return [...CORE_DOMAIN, runtimeConfig.appHost]
+    .filter(origin => URL.canParse(origin))
+    .map(origin => new URL(origin).hostname)
+    .some(own => hostname === own || hostname.endsWith(`.${own}`));
+}

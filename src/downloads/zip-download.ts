@@ -1,0 +1,39 @@
+import { join } from 'node:path';
+import { decompress } from '../base/files/archives';
+import { messageOf } from '../base/tools/failures';
+import { download } from './file-download';
+
+export interface ZipRequest {
+  url: string;
+  /** Folder of the archive, which stays there. */
+  tempDirectory: string;
+  /** The archive's name without extension. */
+  filename: string;
+  /** Gets what the archive's top folder holds. */
+  directory: string;
+}
+
+export interface ZipResult {
+  /** 0 when the folder is there. */
+  status: 0 | 1;
+  errmsg?: string;
+  /** The folder. */
+  data: string;
+}
+
+/** Fetches an archive for a page and unpacks it. Never fails. */
+export async function downloadFile(request: ZipRequest): Promise<ZipResult> {
+  const { url, tempDirectory, filename, directory } = request;
+  try {
+    const archive = await download(url, {
+      directory: tempDirectory,
+      filename: `${filename}.zip`,
+      override: true,
+    });
+    if (!archive) throw new Error('the download was stopped');
+    await decompress(join(tempDirectory, `${filename}.zip`), directory, { ignoreBase: true });
+    return { status: 0, data: directory };
+  } catch (error) {
+    return { status: 1, errmsg: messageOf(error), data: '' };
+  }
+}
