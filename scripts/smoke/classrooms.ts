@@ -4,9 +4,11 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { waitFor } from '../../driver/client';
 import { roomPages } from '../../service/peers/room';
 import { HOME_PAGE, type Road, type Step } from './road';
+import { loseLine } from './signals';
 
 export const classroomSteps: Step[] = [
   ['the student enters a live class', enterLiveClass],
+  ['the teacher is heard, also after the line was cut', loseLine],
   ['a room whose page is lost is there again by itself', loseRoomPage],
   ['he says that he leaves, and is home', leaveByPage],
   ['he enters an AI class; the window is closed from outside', enterAiClass],

@@ -1,16 +1,17 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest';
 import type { TeacherAction } from '../../service/class/class-peer';
 import { ROOM, settle, WholeClass } from '../../test/support/whole-class';
+import { LogFiles, loggerSetup } from '../base/log/log-files';
 
 let room: WholeClass;
 
 beforeEach(async () => {
   room = await new WholeClass().start();
 });
-afterEach(async () => {
-  vi.restoreAllMocks();
-  await room.close();
-});
+afterEach(() => room.close());
 
 /** What happens to a student's line, and for how many seconds. */
 const MISFORTUNES: [TeacherAction, number][] = [
@@ -29,7 +30,7 @@ const MISFORTUNES: [TeacherAction, number][] = [
 ];
 
 test('an hour with a break every minute: every signal once and in order, and nothing is left', async () => {
-  const logged = vi.spyOn(console, 'log').mockImplementation(() => {});
+  const logged = logToFile();
   const { clock, teacher } = room;
   const student = await room.student();
   const sent: Record<string, number[]> = { NORMAL: [], NOTE: [], LOCAL: [] };
@@ -60,5 +61,26 @@ test('an hour with a break every minute: every signal once and in order, and not
   expect({ ...left, students: teacher.server.students }).toEqual({ timers: 0, pages: 0, students: 0 });
   expect(student.lcs.emit('LCS_ON_MESSAGE', [], {})).toBe(false);
   // The signature lets its bearer into the class.
-  expect(logged.mock.calls.filter(line => JSON.stringify(line).includes('leave-'))).toEqual([]);
+  expect(logged()).toContain('secsign=***');
+  expect(logged()).not.toContain('leave-');
 });
+
+/** All lines, as the client writes them. Answers how to read them. */
+function logToFile(): () => string {
+  const folder = mkdtempSync(join(tmpdir(), 'lesson-log-'));
+  const { log, error, warn } = console;
+  const [simple, fe, http] = ['simple', 'fe', 'http'].map(name => join(folder, name)) as [
+    string,
+    string,
+    string,
+  ];
+  loggerSetup(new LogFiles({ simple, fe, http, everything: true, userId: () => 21 }));
+  onTestFinished(() => {
+    Object.assign(console, { log, error, warn });
+    rmSync(folder, { recursive: true });
+  });
+  return () =>
+    readdirSync(folder)
+      .map(name => readFileSync(join(folder, name), 'utf8'))
+      .join('');
+}

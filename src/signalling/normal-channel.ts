@@ -1,5 +1,4 @@
 import { SocketServiceLog } from '../base/log/logger';
-import { masked } from '../base/log/masked';
 import { SOCKET_CHANNEL } from '../vocabulary';
 import type { Line } from './connection';
 import { msgListStructure } from './frames';
@@ -69,7 +68,7 @@ export class NormalChannel {
     const { messageUrl, scsUrl, connSign } = this.line.settings;
     const url = messageUrl || scsUrl;
     const body = `secsign=${connSign}&cur_ver_id=${version}`;
-    SocketServiceLog.info('ajaxPull', url, masked(body));
+    SocketServiceLog.info('ajaxPull', url, body);
     try {
       return (await this.line.post(url, body)) as ServerFrame;
     } catch (error) {

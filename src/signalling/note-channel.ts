@@ -1,6 +1,5 @@
 import { inBackground } from '../base/log/background';
 import { SocketServiceLog } from '../base/log/logger';
-import { masked } from '../base/log/masked';
 import { type ClassSignal, SOCKET_CHANNEL } from '../vocabulary';
 import type { Clock } from './clock';
 import { Timer } from './clock';
@@ -113,7 +112,7 @@ export class NoteChannel {
     const { connSign } = this.line.settings;
     const held = this.lastSignalId;
     const body = `secsign=${connSign}&signal_id=${held}`;
-    SocketServiceLog.info('noteAjaxPull', noteUrl, masked(body));
+    SocketServiceLog.info('noteAjaxPull', noteUrl, body);
     let answer: ServerFrame;
     try {
       answer = (await this.line.post(noteUrl!, body, AS_JSON)) as ServerFrame;

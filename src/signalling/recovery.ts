@@ -1,5 +1,4 @@
 import { SocketServiceLog } from '../base/log/logger';
-import { masked } from '../base/log/masked';
 import { isObject } from '../base/tools/type-guards';
 import { type ClassSignal, SOCKET_CHANNEL } from '../vocabulary';
 import { AS_JSON, type Line } from './connection';
@@ -76,7 +75,7 @@ export class Recovery {
     for (let next = query; !asked.has(JSON.stringify(next)); ) {
       asked.add(JSON.stringify(next));
       const request = { ...next, need_rm: 1 };
-      SocketServiceLog.info('getSignalsByParams', request, masked(url));
+      SocketServiceLog.info('getSignalsByParams', request, url);
       const answer = await this.ask(url, request, 'getSignalsByParams 请求失败');
       if (!answer) break;
       found.push(...noteEntries(answer.msg_list));

@@ -1,6 +1,5 @@
 import { inBackground } from '../base/log/background';
 import { SocketServiceLog } from '../base/log/logger';
-import { masked } from '../base/log/masked';
 import { isObject } from '../base/tools/type-guards';
 import { runtimeConfig } from '../config';
 import { type Clock, Timer } from './clock';
@@ -42,10 +41,10 @@ export class ServerSwitch {
 
   private async query(atsAddr: string): Promise<void> {
     const record = this.describe();
-    SocketServiceLog.info('query atsAddr:', masked(record));
+    SocketServiceLog.info('query atsAddr:', record);
     try {
       const answer = await this.line.post(atsAddr, JSON.stringify(record));
-      SocketServiceLog.info('new ats config:', masked(answer));
+      SocketServiceLog.info('new ats config:', answer);
       if (isObject(answer) && answer.err_no === 0) this.compare(JSON.parse(String(answer.data)));
     } catch (error) {
       SocketServiceLog.error('ats 配置获取失败', (error as Error).message);
@@ -75,7 +74,7 @@ export class ServerSwitch {
     if (!next.idcTag || (old.wss === next.wss && old.idcTag === next.idcTag)) return;
     SocketServiceLog.info(`oldWSS:${old.wss} nowWSS:${next.wss}`);
     SocketServiceLog.info(`oldIdcTag:${old.idcTag} newIdcTag:${next.idcTag}`);
-    SocketServiceLog.info('checkAtsConfig:', masked(sign));
+    SocketServiceLog.info('checkAtsConfig:', sign);
     SocketServiceLog.info('长连接切换');
     this.onMoved(sign);
   }

@@ -1,6 +1,5 @@
 import type { EventNamespace } from '../base/events/event-bus';
 import { SocketManagerLog } from '../base/log/logger';
-import { masked } from '../base/log/masked';
 import { isDev } from '../base/tools/environment';
 import { type ClassSignal, LCS_EVENT } from '../vocabulary';
 import { classConnection, isUnderReview, type RoomFacts, type SignalConfig } from './class-connection';
@@ -33,7 +32,7 @@ export class SocketManager {
 
   /** Builds the connection without opening it. */
   _bootstrap(config: SignalConfig): void {
-    SocketManagerLog.info('_bootstrap', masked(config));
+    SocketManagerLog.info('_bootstrap', config);
     this.config = config;
     this.classes++;
     this._stop();
@@ -44,7 +43,7 @@ export class SocketManager {
     }
     this.needs.releaseRealTimeClient();
     const connection = classConnection(config, facts);
-    SocketManagerLog.info('[长链接]: 初始化配置：', masked(connection));
+    SocketManagerLog.info('[长链接]: 初始化配置：', connection);
     try {
       const { scsConfig } = connection;
       if (!scsConfig) throw new Error('the service names no connection for this room');

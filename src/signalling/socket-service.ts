@@ -1,6 +1,5 @@
 import { inBackground } from '../base/log/background';
 import { SocketServiceLog } from '../base/log/logger';
-import { masked } from '../base/log/masked';
 import { steadyTime, Timer } from './clock';
 import {
   type ConnectionListeners,
@@ -131,7 +130,7 @@ export class SocketService implements Line {
       // A server that takes the call and then says nothing. The checks begin when the socket is open.
       this.loop.start(OPENING_LIMIT, () => this.onScsError());
     } catch (error) {
-      SocketServiceLog.error('connect error:', masked((error as Error).message));
+      SocketServiceLog.error('connect error:', (error as Error).message);
       // One of the two addresses may be missing; without any there's nothing to try.
       if (this.settings.idcTag) this.reconnect(ReConnectType.ERROR);
     }

@@ -1,6 +1,5 @@
 import { WebSocket } from 'ws';
 import { WebSocketClientLog } from '../base/log/logger';
-import { masked } from '../base/log/masked';
 import { ConnectStatus, WSProtocol } from './protocol';
 
 const SOCKET_OPTIONS = {
@@ -27,7 +26,7 @@ export class WebSocketClient {
   /** Throws for what is no address. */
   connect(protocol: WSProtocol): void {
     const address = protocol === WSProtocol.WSS ? this.addresses.wssUrl : this.addresses.wsUrl;
-    WebSocketClientLog.info('创建连接: ', masked(address));
+    WebSocketClientLog.info('创建连接: ', address);
     const socket = new WebSocket(address, 'push', SOCKET_OPTIONS);
     socket.on('open', () => this.onConnected());
     socket.on('close', (code, reason) => {
@@ -40,7 +39,7 @@ export class WebSocketClient {
       this.onScsData({ data });
     });
     socket.on('error', (error: NodeJS.ErrnoException) => {
-      WebSocketClientLog.error('长链接异常: ', masked(error.message));
+      WebSocketClientLog.error('长链接异常: ', error.message);
       this.onScsError(error.code);
     });
     this.socket = socket;

@@ -1,6 +1,5 @@
 import { globalEventHub, IAppGlobalEventEnumV2 } from '../../base/events/lifecycle-hub';
 import { GoClassRoomLog } from '../../base/log/logger';
-import { masked } from '../../base/log/masked';
 import { localData } from '../../base/store/local-data';
 import { appState, STATE } from '../../base/store/state-hub';
 import { ILectureUpdateEventName, type LectureUpdateMessage, LocalDataKey, RoomType } from '../../vocabulary';
@@ -40,7 +39,7 @@ export class LectureManager {
       GoClassRoomLog.info('LECTURE => RESTART');
       return undefined;
     }
-    GoClassRoomLog.info('LECTURE => BOOTSTRAP', masked(options));
+    GoClassRoomLog.info('LECTURE => BOOTSTRAP', options);
     localData.set(LocalDataKey.D3D_TYPE, options.d3dType || 0);
     appState.setState(ROOM.GO_ROOM_OPTIONS, options);
     this.running?.lecture._close();
@@ -71,7 +70,7 @@ export class LectureManager {
 
   /** The class counts as entered at once; its connection may follow later. */
   _lectureStart(options: LectureOptions): void {
-    GoClassRoomLog.info('LECTURE => START', masked(options));
+    GoClassRoomLog.info('LECTURE => START', options);
     this.running?.lecture._start();
     globalEventHub.emit(IAppGlobalEventEnumV2.APP_CLASSENTER);
   }
