@@ -52,6 +52,9 @@ export class ClassPeer implements Peer {
       path: /^\/lcs\/([01])\/(\w+)$/,
       answer: (request, match) => this.server.answer(Number(match![1]), match![2]!, request),
     },
+    // What the client tells about its class: how well it was connected, and which signals the in-house tests compare.
+    { method: 'POST', path: '/kalvor/v2/scs', answer: () => ({ body: { errNo: 0 } }) },
+    { method: 'POST', path: '/ulmo-interact/api/intermessage', answer: () => ({ body: { errNo: 0 } }) },
   ];
 
   control(change: Record<string, unknown>): void {

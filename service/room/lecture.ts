@@ -12,6 +12,8 @@ const COURSE_CONFIG = {
   signo_local_source: { type: 0 },
 };
 const MEDIA_TICK = 1000;
+/** The student sits in class. */
+const ENTER_ROOM = 102;
 
 /** Has the client run the services of the class. `prepare` is called in between: they are there, no signal has come. */
 export function useLecture(
@@ -33,6 +35,17 @@ export function useLecture(
     if (answer.errNo !== 0) throw new Error(String(answer.errMsg));
     prepare(client!);
     await invokeMethod.lectureStart({});
+    markQuality('initParams', {
+      uid: classmates[0]!.uid,
+      liveRoomID: liveRoomId,
+      pathInfo: `/${courseId}/${lessonId}`,
+    });
+    markQuality('connect', { action: ENTER_ROOM });
+  }
+
+  /** For the service's log of how well students are connected. */
+  function markQuality(point: string, data: object): void {
+    void client?.invokeMethod.markPoint('LCS', { point, data });
   }
 
   /** A question is held back while its package is on its way. */
