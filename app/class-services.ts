@@ -1,8 +1,11 @@
 /** The services that run inside a class, joined to each other. */
 import { commonData } from '../src/base/class-data/common-data';
+import { globalEventHub, IAppGlobalEventEnumV2 } from '../src/base/events/lifecycle-hub';
 import { localData } from '../src/base/store/local-data';
 import { appState, STATE } from '../src/base/store/state-hub';
 import { ContainerPeroid } from '../src/bridge/main/room/container-periods';
+import { GoToRoom } from '../src/classroom/ahead/go-to-room';
+import { aiRoom, mixRoom } from '../src/classroom/ahead/room-kinds';
 import { ZozodAdContainerManager } from '../src/classroom/containers/container-manager';
 import type { ClassFacts } from '../src/classroom/containers/registration';
 import { downloadManager } from '../src/classroom/courseware/download-manager';
@@ -92,3 +95,11 @@ export const lectureManager = new LectureManager({
   whenPermanentInitDone: callback => containerManager.whenPermanentInitDone(callback),
   tellRoomPage: message => lectureActionBus.dispatchToRenderer(message),
 });
+
+/** The courseware of a class, from the way to it on. */
+export const preload = { mix: new GoToRoom(mixRoom), ai: new GoToRoom(aiRoom) };
+
+export function stopPreload(): void {
+  for (const kind of Object.values(preload)) kind._exitClassRoom();
+}
+globalEventHub.on(IAppGlobalEventEnumV2.APP_BEFORE_CLASSEXIT, stopPreload);

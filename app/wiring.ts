@@ -23,7 +23,7 @@ import { handleLogin, handleLogout } from '../src/home/sign-in';
 import { apmTool } from '../src/monitoring/senders/apm';
 import { cdnRetryService, localLoadManager } from '../src/network';
 import { realTimeClient, signalNotices } from '../src/signalling';
-import { containerManager, lectureManager } from './class-services';
+import { containerManager, lectureManager, preload, stopPreload } from './class-services';
 import type { SignInServices } from './core-listeners';
 
 export const appManager = new AppBusinessManager({
@@ -57,6 +57,8 @@ connectHomeWindow({
 });
 
 connectClassroom({
+  preDownload: (kind, ...lesson) => preload[kind]._goClassRoomOnlyPreload(...lesson),
+  resetPreDownload: stopPreload,
   tellRoom: (event, data) => lectureActionBus.dispatchToRenderer({ event, data }),
   entryHandle: (...request) => appManager.entryHandle(...request),
   stage: (...change) => appManager.stage(...change),
@@ -68,6 +70,7 @@ connectClassroom({
 });
 
 connectBridge({
+  preload,
   lectures: lectureManager,
   containers: containerManager,
   handleLogin,

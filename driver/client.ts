@@ -63,6 +63,11 @@ export class DrivenClient {
     await this.ask('type', page, selector, text);
   }
 
+  async drag(page: number, selector: string, target: string): Promise<void> {
+    await this.until(page, exists(selector));
+    await this.ask('drag', page, selector, target);
+  }
+
   async quit(): Promise<number | null> {
     await this.ask('quit').catch(() => {});
     return this.ended;

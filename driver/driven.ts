@@ -6,7 +6,7 @@ import { writeFile } from 'node:fs/promises';
 import { globalEventHub, IAppGlobalEventEnumV2 } from '../src/base/events/lifecycle-hub';
 import { application, windows } from '../src/shell';
 import type { Page } from '../src/shell/types';
-import { click, crash, typeText } from './input';
+import { click, crash, drag, typeText } from './input';
 import type { Command, Commands, PageSummary, Report } from './protocol';
 import { scenes } from './scenes';
 
@@ -31,6 +31,11 @@ const commands: { [K in keyof Commands]: (...args: Parameters<Commands[K]>) => u
     const page = pageOf(id);
     await click(page, await middleOf(page, selector));
     await typeText(page, text);
+  },
+  drag: async (id, selector, target) => {
+    const page = pageOf(id);
+    const [from, to] = [await middleOf(page, selector), await middleOf(page, target)];
+    await drag(page, [from, { x: (from.x + to.x) / 2, y: (from.y + to.y) / 2 }, to]);
   },
   photograph: async (id, file) => {
     const picture = await windows.byId(id)!.capture();

@@ -22,6 +22,8 @@ export interface Commands {
   /** Clicks the middle of the first element that matches, as a hand would: whatever lies above it gets the click. */
   click(page: number, selector: string): void;
   type(page: number, selector: string, text: string): void;
+  /** Carries the first element that matches to the middle of the other. */
+  drag(page: number, selector: string, target: string): void;
   photograph(window: number, file: string): void;
   /** Ends the page's process. */
   crash(page: number): void;

@@ -76,9 +76,6 @@ export const scenes = {
   closeDialog: (id: number) => modal.destroy(asker(), id),
   toast: (options: ToastOptions) => toast.create(asker(), options, currentRoom()),
 
-  /** For whoever wants to see what happens when that process dies. */
-  processOf: (page: number) => windows.pageById(page)?.getOSProcessId(),
-
   /** In the home window, where a page that failed would be. */
   showPage: (address: string) => home().page.loadURL(address),
 

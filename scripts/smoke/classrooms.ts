@@ -16,13 +16,13 @@ export const classroomSteps: Step[] = [
   ['a room that does not open says so and lets him go', findRoomClosed],
 ];
 
-const CLASSROOM = '/student/room/class';
+export const CLASSROOM = '/student/room/class';
 /** The client takes one request to enter in five seconds. */
 const BETWEEN_ENTRIES = 5200;
 
 let lastEntry = Number.NEGATIVE_INFINITY;
 
-async function enter({ client }: Road, lesson: string): Promise<void> {
+export async function enter({ client }: Road, lesson: string): Promise<void> {
   await delay(lastEntry + BETWEEN_ENTRIES - Date.now());
   const { id } = await client.page(HOME_PAGE);
   await client.until(id, `document.querySelector('li.open .button:not(:disabled)') !== null`);
@@ -30,7 +30,7 @@ async function enter({ client }: Road, lesson: string): Promise<void> {
   lastEntry = Date.now();
 }
 
-async function isHome({ client }: Road): Promise<void> {
+export async function isHome({ client }: Road): Promise<void> {
   await waitFor('the home page alone', 10_000, async () => {
     const windows = await client.windows();
     return windows.length === 1 && windows[0]!.isVisible && windows[0]!.url.includes(HOME_PAGE);
@@ -56,7 +56,7 @@ async function loseRoomPage({ client }: Road) {
   lastEntry = Date.now();
 }
 
-async function leaveByPage(road: Road) {
+export async function leaveByPage(road: Road) {
   const { client, photograph } = road;
   const { id } = await client.page(CLASSROOM);
   await client.click(id, 'header .leave');

@@ -5,7 +5,7 @@ import { type ChoiceQuestion, type DragQuestion, type Opening, rectangle, type S
 export interface LessonSignal {
   /** Seconds from the start of the lesson. */
   at: number;
-  signal: { sig_no: number; data: object };
+  signal: { sig_no: number; data: Record<string, unknown> };
 }
 
 export const fenceQuestion: ChoiceQuestion = {

@@ -19,17 +19,15 @@ export interface DragQuestion {
 }
 
 /** The data of the signal that opens a question. Each opening has an id of its own. */
-export interface Opening<Question> {
+export type Opening<Question> = {
   interactId: number;
   question?: Question;
   /** In place of the question: the package that has it. */
   tid?: number;
-}
+};
 
 /** The data of the signal that shows the solution: the option, or the basket of each thing. */
-export interface Solution {
-  solution: number | number[];
-}
+export type Solution = { solution: number | number[] };
 
 export const rectangle = (width: number, height: number, unit = '厘米'): Figure => ({
   corners: [

@@ -1,6 +1,7 @@
 /** The classroom: its pages, what they ask first, and what the class says to each other. */
 import { assetsOf, builtFile } from '../built-pages';
 import { lessons, SIGNAL } from '../class/lessons';
+import { pageCourseware } from '../courseware/packages';
 import { type LessonFacts, lessonFactsOf, type Said } from '../room-facts';
 import type { Peer, Route, ServiceAnswer, ServiceRequest } from '../server';
 import { classServer } from './class';
@@ -28,8 +29,8 @@ const given = (data?: unknown): ServiceAnswer => ({ body: { errNo: 0, data } });
 
 /** For signed-in students, with the facts of the lesson that they name. */
 const inClass =
-  (answer: (facts: LessonFacts, request: ServiceRequest) => ServiceAnswer) =>
-  (request: ServiceRequest): ServiceAnswer => {
+  (answer: (facts: LessonFacts, request: ServiceRequest) => ServiceAnswer | Promise<ServiceAnswer>) =>
+  (request: ServiceRequest): ServiceAnswer | Promise<ServiceAnswer> => {
     const student = signedIn(request);
     if (!student) return refusal(3, '请先登录');
     const lessonId = request.query.get('lessonId') ?? request.json<{ lessonId?: string }>().lessonId ?? '';
@@ -43,6 +44,9 @@ function enter(facts: LessonFacts): ServiceAnswer {
   const said = room.messages.filter(({ sig_no }) => sig_no === SIGNAL.chat).map(({ data }) => data);
   return given({ ...facts, said, lcsConfig: classServer.lcsConfig(facts.liveRoomId, facts.lessonId) });
 }
+
+const courseware = async ({ kind, liveRoomId }: LessonFacts, { origin }: ServiceRequest) =>
+  given(await pageCourseware(kind, origin, liveRoomId));
 
 /** A student says something, or raises his hand; the teacher sees the hand and has a word for him. */
 function tell({ liveRoomId, classmates, teacher }: LessonFacts, request: ServiceRequest): ServiceAnswer {
@@ -63,6 +67,7 @@ export const peer: Peer = {
     ...['enter', 'class', 'older'].map(page),
     assetsOf('room', '/student/room'),
     { method: 'GET', path: '/student/api/room/facts', answer: inClass(enter) },
+    { method: 'GET', path: '/student/api/room/courseware', answer: inClass(courseware) },
     { method: 'POST', path: '/student/api/room/tell', answer: inClass(tell) },
   ],
 };

@@ -1,11 +1,7 @@
 import { onMounted, onUnmounted, type Ref } from 'vue';
-import { ContainerSignalType } from '../../src/vocabulary';
+import { ContainerPeriod, ContainerSignalType } from '../../src/vocabulary';
+import type { ContainerPeriodInfo } from '../../src/vocabulary/contracts/second-generation';
 import type { RoomClient } from './hosts';
-
-interface ContainerPeriod {
-  name: string;
-  wantAction: number;
-}
 
 const { Bootstrap, Update, Close } = ContainerSignalType;
 
@@ -26,11 +22,13 @@ export function useCoursePlace(client: RoomClient | undefined, board: Ref<HTMLEl
     void client?.bvManager.updateBrowserView({ name, bounding });
   };
 
-  const follow = ({ name, wantAction }: ContainerPeriod) => {
+  const follow = ({ name, wantAction, status }: ContainerPeriodInfo) => {
     if (wantAction === Close) open.delete(name);
     if (wantAction !== Bootstrap && wantAction !== Update) return;
     open.add(name);
     place(name);
+    // What the teacher shows last lies on top; a reset may have brought the room there.
+    if (status === ContainerPeriod.beforeSignal) void client?.bvManager.setTopBrowserView(name);
   };
 
   const placeAll = () => open.forEach(place);

@@ -1,4 +1,5 @@
 import { roomClient } from './hosts';
+import { fetchCourseware } from './lesson-courseware';
 
 export interface Progress {
   percent: number;
@@ -16,6 +17,9 @@ export async function wayIn(tell: (progress: Progress) => void): Promise<void> {
   const { invokeMethod, bvManager } = roomClient;
   await invokeMethod.registerEnterRoomFlowConfig(['init']);
   await invokeMethod.registerEnterRoomPageConfig({ init: page.href });
+  await fetchCourseware(roomClient, page.searchParams, percent =>
+    tell({ percent: percent * 0.9, sentence: '正在准备课件…' }),
+  );
   tell({ percent: 90, sentence: '马上就好…' });
   const size = await invokeMethod.getContentSize();
   const [width = innerWidth, height = innerHeight] = size.data ?? [];

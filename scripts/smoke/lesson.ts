@@ -1,0 +1,148 @@
+/** A lesson: pages are turned, questions asked and answered, whatever dies meanwhile. Begins and ends on the home page. */
+import { strict as assert } from 'node:assert';
+import { setTimeout as delay } from 'node:timers/promises';
+import { waitFor } from '../../driver/client';
+import { aiSourceTypes, type CoursewareName, sourceTypes } from '../../service/courseware/catalogue';
+import { ask, basketQuestion, close, fenceQuestion, solve, turnTo } from '../../service/courseware/lesson';
+import { answers } from '../../service/peers/answers';
+import { classServer } from '../../service/peers/class';
+import { CLASSROOM, enter, isHome, leaveByPage } from './classrooms';
+import { HOME_PAGE, type Road, type Step } from './road';
+
+export const lessonSteps: Step[] = [
+  ["the lesson's pages follow the teacher", followPages],
+  ['a question opens, and the teacher gets his answer', answerQuestion],
+  ['he drags shapes into their baskets', dragShapes],
+  ['the page of a question dies: it opens again with his choice', loseQuestion],
+  ["the room's page dies: he is back at the same question", loseRoom],
+  ['the client is killed with an answer on its way: it arrives once', killClient],
+  ['after the lesson he is home', leaveByPage],
+  ['an AI class asks by itself, and fetches what it needs', answerInAiClass],
+];
+
+/** Questions have ids that nobody has answered yet. */
+let lastId = Math.floor(Date.now() / 1000);
+const FENCE = [...fenceQuestion.options.keys()].map(at => `label:nth-of-type(${at + 1})`);
+
+let classId = '';
+const teacher = () => classServer.room(classId);
+const answerTo = (interactId: number) => answers.handedIn.filter(answer => answer.interactId === interactId);
+
+/** The page of this courseware, in its container. */
+const courseware = ({ client }: Road, name: CoursewareName, types = sourceTypes) =>
+  client.page(`/${types[name]}_`, 30_000);
+
+async function joinClass(road: Road): Promise<void> {
+  await enter(road, 'live');
+  const { url } = await road.client.page(CLASSROOM, 30_000);
+  classId = new URL(url).searchParams.get('liveRoomId')!;
+  teacher().stop();
+}
+
+async function followPages(road: Road) {
+  const { client, photograph } = road;
+  await joinClass(road);
+  const { id } = await courseware(road, 'pages');
+  teacher().send(turnTo(1));
+  await client.until(id, `innerWidth > 400 && document.body.innerText.includes('小蚂蚁')`);
+  await photograph('lesson-page');
+  teacher().send(turnTo(2));
+  await client.until(id, `document.body.innerText.includes('量一量')`);
+}
+
+async function answerQuestion(road: Road) {
+  const { client, photograph } = road;
+  const interactId = ++lastId;
+  teacher().send(ask('choice', { interactId, question: fenceQuestion }));
+  const { id } = await courseware(road, 'choice');
+  await client.click(id, FENCE[1]!);
+  await photograph('question');
+  await client.click(id, '.button');
+  await client.until(id, `document.body.innerText.includes('老师收到你的答案啦')`);
+  assert.deepEqual(
+    answerTo(interactId).map(({ value }) => value),
+    [1],
+  );
+  teacher().send(solve('choice', { solution: 1 }));
+  await client.until(id, `document.body.innerText.includes('全对')`);
+  await photograph('question-solved');
+  teacher().send(close('choice'));
+}
+
+async function dragShapes(road: Road) {
+  const { client, photograph } = road;
+  const interactId = ++lastId;
+  teacher().send(ask('drag', { interactId, question: basketQuestion }));
+  const { id } = await courseware(road, 'drag');
+  for (const _ of basketQuestion.things) {
+    await client.drag(id, '[data-place="-1"] .thing', '[data-place="0"]');
+    // The others close ranks on the table.
+    await delay(400);
+  }
+  await photograph('shapes-in-basket');
+  await client.click(id, 'footer .button');
+  await client.until(id, `document.body.innerText.includes('老师收到你的答案啦')`);
+  assert.equal(answerTo(interactId).length, 1);
+  teacher().send(close('drag'));
+}
+
+async function loseQuestion(road: Road) {
+  const { client, photograph } = road;
+  teacher().send(ask('choice', { interactId: ++lastId, question: fenceQuestion }));
+  const { id } = await courseware(road, 'choice');
+  await client.click(id, FENCE[2]!);
+  await client.crash(id);
+  await findChoice(road, id);
+  await photograph('question-again');
+}
+
+async function loseRoom(road: Road) {
+  const { client, photograph } = road;
+  const before = await courseware(road, 'choice');
+  await client.crash((await client.page(CLASSROOM)).id);
+  await findChoice(road, before.id);
+  const pages = await courseware(road, 'pages');
+  await client.until(pages.id, `document.body.innerText.includes('量一量')`);
+  await photograph('room-again');
+}
+
+async function findChoice(road: Road, lostPage: number): Promise<void> {
+  const { client } = road;
+  await waitFor('the question once more', 40_000, async () => {
+    const page = await courseware(road, 'choice');
+    const chosen = `document.querySelector('.chosen')?.innerText.includes('24')`;
+    return page.id !== lostPage && client.run(page.id, chosen).catch(() => false);
+  });
+}
+
+/** The service takes the answer and doesn't say so; the student starts the client again and goes back to class. */
+async function killClient(road: Road) {
+  answers.fault = 'silent';
+  const question = await courseware(road, 'choice');
+  await road.client.click(question.id, 'footer .button');
+  await waitFor('the answer', 10_000, async () => answerTo(lastId).length > 0);
+  road.client.process.kill('SIGKILL');
+  await road.client.ended;
+  answers.fault = undefined;
+  road.restart();
+  await road.client.page(HOME_PAGE, 30_000);
+  await joinClass(road);
+  const { id } = await courseware(road, 'choice');
+  await road.client.until(id, `document.body.innerText.includes('老师收到你的答案啦')`);
+  assert.equal(answerTo(lastId).length, 1, 'counted once');
+  await road.photograph('answer-arrived');
+}
+
+async function answerInAiClass(road: Road) {
+  const { client, photograph } = road;
+  await enter(road, 'ai');
+  const room = await client.page(CLASSROOM, 30_000);
+  const question = await courseware(road, 'choice', aiSourceTypes);
+  await client.click(question.id, FENCE[1]!);
+  await photograph('ai-question');
+  await client.click(question.id, 'footer .button');
+  await client.until(question.id, `document.body.innerText.includes('老师收到你的答案啦')`);
+  const [window] = (await client.windows()).filter(({ views }) => views.some(({ id }) => id === room.id));
+  await client.close(window!.id);
+  await isHome(road);
+}

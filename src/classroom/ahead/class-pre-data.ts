@@ -1,0 +1,39 @@
+import { netRequest } from '../../base/http/net-request';
+import { GoClassRoomLog } from '../../base/log/logger';
+import { appState, STATE } from '../../base/store/state-hub';
+import type { RoomOptions, RoomUrlArguments } from '../entry/room-request';
+import type { ClassPreData, RoomKind } from './room-kinds';
+
+/** Data that comes later is of no use: the room's page will have asked for its courseware itself (ms). */
+const TIME_LIMIT = 15_000;
+
+/** Nothing when the service can't be asked or gives no answer. */
+export async function requestPreData(
+  { label, dataUrl, queryOf }: RoomKind,
+  options: RoomOptions,
+  urlArguments: RoomUrlArguments,
+): Promise<ClassPreData | undefined> {
+  const head = `[${label}预下载]: `;
+  if (!urlArguments.lessonId || !urlArguments.courseId) {
+    GoClassRoomLog.warn(`${head}缺少必要参数 lessonId 或 courseId`);
+    return undefined;
+  }
+  const query = { os: 'win', ...computer(), ...queryOf(options, urlArguments) };
+  GoClassRoomLog.info(`${head}请求参数`, query);
+  try {
+    const response = await netRequest(dataUrl, { method: 'GET', query, timeout: TIME_LIMIT });
+    const answer = (await response.json()) as ClassPreData | null;
+    if (!answer) GoClassRoomLog.error(`${head}请求返回空数据`);
+    return answer ?? undefined;
+  } catch (error) {
+    GoClassRoomLog.error(`${head}请求数据异常`, error);
+    return undefined;
+  }
+}
+
+/** The service chooses courseware that the computer can carry. */
+export function computer(): { sdk: number; ram: number } {
+  const { cpus, ram } = (appState.getState(STATE.APP.APP_INFO) ?? {}) as { cpus?: number; ram?: number };
+  const tenths = Math.round(((ram ?? 0) / 2 ** 30) * 10);
+  return { sdk: cpus || 0, ram: Math.ceil(tenths / 10) };
+}

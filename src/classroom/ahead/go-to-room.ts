@@ -1,0 +1,113 @@
+import { GoClassRoomLog } from '../../base/log/logger';
+import { appState, STATE } from '../../base/store/state-hub';
+import { apmTool } from '../../monitoring/senders/apm';
+import { grayControl } from '../../settings/gray-control';
+import type { StreamRequest } from '../../vocabulary/contracts/second-generation';
+import { downloadManager } from '../courseware/download-manager';
+import type { RoomOptions, RoomUrlArguments } from '../entry/room-request';
+import { shouldEnablePreDownload } from './enable-rules';
+import { type PageListener, PreDownload } from './pre-download';
+import type { RoomKind } from './room-kinds';
+
+/** What has come within this time before the page asks is still good (ms). */
+const PRE_DOWNLOAD_INTERVAL = 30_000;
+
+/** Compares what the page needs with what has been fetched ahead. */
+export interface CheckState {
+  isSameCourse: boolean;
+  sourceHasDiff: boolean;
+  preReady: boolean;
+  preFinishNear30: boolean;
+  actionCallGAP: number;
+}
+
+type Way = 'restart' | 'answer' | 'download' | 'forward';
+
+export function chooseWay(state: CheckState, hasResult: boolean): [way: Way, reason: string] {
+  const { isSameCourse, sourceHasDiff, preReady, preFinishNear30 } = state;
+  if (!isSameCourse) return ['restart', '课程数据不一致。'];
+  if (sourceHasDiff) return ['restart', '课件数据不一致。停止当前预下载(如有)，并重新下载。'];
+  if (!preReady) return ['forward', '数据一致，预下载进行中。转发回调。'];
+  return preFinishNear30 && hasResult
+    ? ['answer', '数据一致，预下载30s内已完成。直接使用预下载结果。']
+    : ['download', '数据一致，但预下载结果陈旧或无效。重新下载。'];
+}
+
+/** The courseware of a class: fetched on the way to it, and handed to its page. One for each kind of class. */
+export class GoToRoom<Courseware = unknown> {
+  private readonly ahead: PreDownload;
+
+  constructor(private readonly kind: RoomKind<Courseware>) {
+    this.ahead = new PreDownload(kind as RoomKind);
+  }
+
+  /** Opening the classroom doesn't wait for this. */
+  async _goClassRoomOnlyPreload(options: RoomOptions, urlArguments: RoomUrlArguments): Promise<void> {
+    const { lessonId, courseId } = urlArguments;
+    this.log(`_goClassRoomOnlyPreload lessonId=${lessonId} courseId=${courseId}`);
+    if (await shouldEnablePreDownload(this.kind, urlArguments)) {
+      await this.ahead.startPreDownload(options, urlArguments);
+    }
+  }
+
+  /** The class is left: its transfer ends with it. */
+  _exitClassRoom(): void {
+    this.ahead.stopDownload();
+  }
+
+  /** The page's request; `answer` gives it each message of the download. */
+  actionDownload(answer: PageListener, request: StreamRequest): void {
+    if ('action' in request) {
+      downloadManager.stopDownload();
+      this.ahead.stopDownload();
+      return;
+    }
+    const courseware = request.data as Courseware;
+    if (!grayControl.queryGrayConfig(this.kind.gray)) {
+      this.log('预下载开关未打开，直接下载');
+      this.kind.download(courseware, answer, false);
+      return;
+    }
+    const state = this.checkState(courseware);
+    apmTool._log2APMV2({
+      point: this.kind.point,
+      lessonId: appState.getState(STATE.ROOM.LESSON_ID),
+      ...state,
+    });
+    const { result } = this.ahead;
+    const [way, reason] = chooseWay(state, result !== undefined);
+    this.log(`${reason}checkstate=${JSON.stringify(state)}`);
+    if (way === 'answer' && result) answer(result);
+    else if (way === 'forward') this.ahead.forwardTo(answer);
+    else {
+      if (way === 'restart') this.endAhead();
+      this.kind.download(courseware, answer, false);
+    }
+  }
+
+  /** Otherwise the page would be handed this transfer, which lacks what it needs. */
+  private endAhead(): void {
+    if (this.ahead.isRunning) downloadManager.stopDownload();
+    this.ahead.stopDownload();
+  }
+
+  private checkState(courseware: Courseware): CheckState {
+    const { ahead } = this;
+    const missing = ahead.missing(this.kind.sourcesOf(courseware));
+    const { age } = ahead;
+    return {
+      isSameCourse: ahead.isOf(
+        appState.getState(STATE.ROOM.LESSON_ID),
+        appState.getState(STATE.ROOM.COURSE_ID),
+      ),
+      sourceHasDiff: missing.length > 0,
+      preReady: !ahead.isRunning,
+      preFinishNear30: age < PRE_DOWNLOAD_INTERVAL,
+      actionCallGAP: age,
+    };
+  }
+
+  private log(text: string): void {
+    GoClassRoomLog.info(`[${this.kind.label}进教室Action下载]: ${text}`);
+  }
+}

@@ -1,0 +1,118 @@
+import { GoClassRoomLog } from '../../base/log/logger';
+import { messageOf } from '../../base/tools/failures';
+import { IFEDownloadEventType, type LectureDownloadEvent, type ServerSourceItem } from '../../vocabulary';
+import type { RoomOptions, RoomUrlArguments } from '../entry/room-request';
+import { requestPreData } from './class-pre-data';
+import type { RoomKind } from './room-kinds';
+
+export type PageListener = (message: LectureDownloadEvent) => void;
+
+/** One lesson's courseware on its way. */
+interface Run {
+  lessonId: string;
+  courseId: string;
+  isRunning: boolean;
+  /** The packages that it brings. */
+  sources: Set<string>;
+  /** Hears what the transfer still has to tell. */
+  page?: PageListener;
+  /** The transfer's last word, when all went well. */
+  result?: LectureDownloadEvent;
+  finishedAt: number;
+}
+
+const sourceKey = ({ sourceType, digest }: ServerSourceItem) => `${Number(sourceType)}_${digest}`;
+
+/** Fetches the courseware of the lesson that is being entered, before the room's page asks for it. */
+export class PreDownload {
+  private run: Run | undefined;
+
+  constructor(private readonly kind: RoomKind) {}
+
+  async startPreDownload(options: RoomOptions, urlArguments: RoomUrlArguments): Promise<void> {
+    const { lessonId = '', courseId = '' } = urlArguments;
+    if (this.run?.isRunning && this.isOf(lessonId, courseId)) {
+      this.log(`相同课程已在下载中，不重复下载 lessonId=${lessonId} courseId=${courseId}`);
+      return;
+    }
+    this.stopDownload();
+    const run: Run = { lessonId, courseId, isRunning: true, sources: new Set(), finishedAt: 0 };
+    this.run = run;
+    const answer = await requestPreData(this.kind, options, urlArguments);
+    // The page has asked meanwhile, or the student goes to another lesson: that transfer must not be replaced.
+    if (!run.isRunning) return;
+    try {
+      if (!answer || !this.kind.accepts(answer)) throw new Error(`前置请求异常 ${JSON.stringify(answer)}`);
+      this.log(`开始下载课件 lessonId=${lessonId} courseId=${courseId}`);
+      this.download(run, this.kind.coursewareOf(answer.data));
+    } catch (error) {
+      this.fail(run, messageOf(error));
+    }
+  }
+
+  private download(run: Run, courseware: unknown): void {
+    run.sources = new Set(this.kind.sourcesOf(courseware).map(sourceKey));
+    if (run.sources.size === 0) throw new Error('没有需要下载的课件资源');
+    this.kind.download(courseware, message => this.hear(run, message), true);
+  }
+
+  /** The page hears the outcome before the run ends, and nothing of later ones. */
+  private hear(run: Run, message: LectureDownloadEvent): void {
+    if (!run.isRunning) return;
+    run.page?.(message);
+    const { event } = message;
+    if (event === IFEDownloadEventType.finish) {
+      this.log('结束');
+      Object.assign(run, { isRunning: false, page: undefined, result: message, finishedAt: Date.now() });
+    } else if (event === IFEDownloadEventType.downloadError || event === IFEDownloadEventType.unzipError) {
+      this.fail(run, `${event} 失败`);
+    }
+  }
+
+  /** The next request for this lesson's courseware starts from nothing. */
+  private fail(run: Run, reason: string): void {
+    GoClassRoomLog.error(`[${this.kind.label}预下载]: 设置下载失败 lessonId=${run.lessonId} ${reason}`);
+    run.isRunning = false;
+    if (this.run === run) this.run = undefined;
+  }
+
+  /** Its transfer is ended by whoever starts the next. */
+  stopDownload(): void {
+    if (!this.run?.isRunning) return;
+    this.log(`停止下载任务 lessonId=${this.run.lessonId} courseId=${this.run.courseId}`);
+    this.run.isRunning = false;
+    this.run = undefined;
+  }
+
+  // --- for a page that asks for courseware
+
+  isOf(lessonId: unknown, courseId: unknown): boolean {
+    return this.run?.lessonId === String(lessonId) && this.run.courseId === String(courseId);
+  }
+
+  get isRunning(): boolean {
+    return this.run?.isRunning ?? false;
+  }
+
+  get result(): LectureDownloadEvent | undefined {
+    return this.run?.result;
+  }
+
+  /** Milliseconds since the last run; since the epoch when there was none. */
+  get age(): number {
+    return Date.now() - (this.run?.finishedAt ?? 0);
+  }
+
+  /** The packages of the list that this run doesn't bring. */
+  missing(list: ServerSourceItem[]): string[] {
+    return list.map(sourceKey).filter(key => !this.run?.sources.has(key));
+  }
+
+  forwardTo(page: PageListener): void {
+    if (this.run?.isRunning) this.run.page = page;
+  }
+
+  private log(text: string): void {
+    GoClassRoomLog.info(`[${this.kind.label}预下载]: ${text}`);
+  }
+}

@@ -1,0 +1,92 @@
+/** In what downloading ahead differs between a live class and an AI class. */
+import { commonData } from '../../base/class-data/common-data';
+import { LCS_WEBSOCKET } from '../../base/class-data/common-store';
+import { apis, runtimeConfig } from '../../config';
+import {
+  IAPMToolPointName,
+  type LectureDownloadEvent,
+  OSKAL_KEY,
+  type ServerSourceItem,
+} from '../../vocabulary';
+import { courseWareData } from '../courseware/courseware-record';
+import { downloadManager } from '../courseware/download-manager';
+import type { RoomOptions, RoomUrlArguments } from '../entry/room-request';
+
+type Query = Record<string, unknown>;
+type DownloadListener = (message: LectureDownloadEvent) => void;
+
+/** What the service knows of a lesson before it begins. */
+export interface ClassPreData {
+  errNo: number | string;
+  // biome-ignore lint/suspicious/noExplicitAny: whoever reads it is ready for a failure
+  data?: any;
+}
+
+export interface RoomKind<Courseware = unknown> {
+  /** How log lines begin. */
+  label: string;
+  gray: string;
+  point: string;
+  dataUrl: string;
+  queryOf(options: RoomOptions, urlArguments: RoomUrlArguments): Query;
+  accepts(answer: ClassPreData): boolean;
+  coursewareOf(data: ClassPreData['data']): Courseware;
+  sourcesOf(courseware: Courseware): ServerSourceItem[];
+  /** `isAhead` when the room's page has not asked yet. */
+  download(courseware: Courseware, listener: DownloadListener, isAhead: boolean): void;
+}
+
+/** The page's own way, behind the address of the room. */
+const routeOf = ({ enter = '' }: RoomOptions) => enter.replace('#/', '');
+
+export const mixRoom: RoomKind<Parameters<typeof downloadManager._getMIXSourceTypeList>[0]> = {
+  label: '进教室',
+  gray: OSKAL_KEY.NEW_GOCLASSROOM_FLOW_V2,
+  point: IAPMToolPointName.NEW_GOCLASSROOM_FLOW_V2,
+  dataUrl: apis.GOCLASS_PRE,
+  queryOf(options, { lessonId, courseId, liveStage, isPlayback }) {
+    const connection = commonData.getScSData();
+    return {
+      lessonId,
+      courseId,
+      liveStage: liveStage ?? 0,
+      protoVersion: connection?.protoVersion,
+      product: connection?.product,
+      extra: connection?.extra,
+      lcsversion: connection?.lcsVersion,
+      approuter: routeOf(options),
+      ...(isPlayback && { isPlayback }),
+      appId: runtimeConfig.appId,
+      pathMode: commonData.getPathMode() ?? '',
+      commonData: commonData.getStuExtData() ?? {},
+      pathInfo: commonData.getPathInfo() ?? '',
+      policy: JSON.stringify(commonData.getPolicy() ?? ''),
+    };
+  },
+  accepts: ({ errNo }) => Number(errNo) === 0,
+  coursewareOf: ({ init, preloading }) =>
+    new courseWareData().coursewareDataFormat(init.roomInfo.liveRoomId, preloading),
+  sourcesOf: courseware => downloadManager._getMIXSourceTypeList(courseware),
+  download: (courseware, listener, isAhead) =>
+    downloadManager.runMIXRoomLectureDownload(courseware, listener, isAhead),
+};
+
+export const aiRoom: RoomKind<Parameters<typeof downloadManager._getAISourceTypeList>[0]> = {
+  label: 'ai',
+  gray: OSKAL_KEY.NEW_GOCLASSROOM_FLOW_AI,
+  point: IAPMToolPointName.NEW_GOCLASSROOM_FLOW_AI,
+  dataUrl: apis.GOAICLASS_PRE,
+  queryOf: (options, { lessonId, courseId, liveRoomId }) => ({
+    lessonId: Number(lessonId),
+    courseId: Number(courseId),
+    liveRoomId,
+    protoVersion: LCS_WEBSOCKET.protoVersion,
+    product: LCS_WEBSOCKET.product,
+    lcsversion: LCS_WEBSOCKET.lcsVersion,
+    approuter: routeOf(options),
+  }),
+  accepts: ({ errNo }) => errNo === 0,
+  coursewareOf: ({ sourceList, roomInfo }) => ({ ...sourceList, curResourceId: roomInfo.liveRoomId }),
+  sourcesOf: courseware => downloadManager._getAISourceTypeList(courseware),
+  download: (courseware, listener) => downloadManager.runAIRoomLectureDownload(courseware, listener),
+};
