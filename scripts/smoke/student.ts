@@ -12,6 +12,7 @@ import { badHostSteps } from './bad-hosts';
 import { bridgeSteps } from './bridge';
 import { classroomSteps } from './classrooms';
 import { homeSteps } from './home';
+import { lessonSteps } from './lesson';
 import { monitoringSteps } from './monitoring';
 import { networkSteps } from './network';
 import { HOME_PAGE, type Road, requested, type Step } from './road';
@@ -35,6 +36,7 @@ export const steps: Step[] = [
   ['the window grows and shrinks back', maximise],
   ...homeSteps,
   ...classroomSteps,
+  ...lessonSteps,
   ...windowSteps,
   ...bridgeSteps,
   ['the student signs out', signOut],
