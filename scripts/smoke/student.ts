@@ -157,6 +157,7 @@ async function maximise({ client }: Road) {
 async function signOut({ client }: Road) {
   const { id } = await client.page(HOME_PAGE);
   await client.click(id, '.sign-out');
+  await client.click(id, '[role=dialog] .leave');
   await client.announced('LOGOUT');
   await client.until(id, `document.querySelector('[name=tel]') !== null`);
 }

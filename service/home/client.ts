@@ -21,7 +21,11 @@ export const client = {
     dacet?.invokeMethod('GetCourseInfo', JSON.stringify({ lessonId, courseId }));
     dacet?.invokeMethod('GoClassRoom', kind === 'web' ? enter : JSON.stringify({ enter }));
   },
-  onReturn: (listener: () => void) => dacet?.addEventListener('OnExitVideoShow', listener),
+  /** A class has ended. Answers a function that ends the listening. */
+  onReturn(listener: () => void) {
+    dacet?.addEventListener('OnExitVideoShow', listener);
+    return () => dacet?.removeEventListener('OnExitVideoShow', listener);
+  },
 
   minimise: () => dacet?.invokeMethod('Mini'),
   maximise: () => dacet?.invokeMethod('Max'),

@@ -1,15 +1,32 @@
 /** The service's answers carry errNo 0, or a text that a student can read. */
 export class ServiceError extends Error {}
 
-export async function ask<T>(path: string, body?: unknown): Promise<T> {
-  const answer = await fetch(`/student/api/${path}`, {
-    method: body === undefined ? 'GET' : 'POST',
-    headers: { 'content-type': 'application/json' },
-    body: body === undefined ? undefined : JSON.stringify(body),
-  }).then(
-    response => response.json(),
-    () => ({ errNo: -1, errMsg: '网络好像断开了，请检查后再试' }),
-  );
-  if (answer.errNo !== 0) throw new ServiceError(answer.errMsg);
-  return answer.data;
+const ANSWER_LIMIT_MS = 8000;
+
+const CUT_OFF = '网络好像断开了，请检查后再试';
+const SILENT = '服务好久没有回应，请稍后再试';
+const BROKEN = '服务暂时出了点问题，请稍后再试';
+
+/** Fails with a sentence for the student, whatever happens to the request. */
+export async function ask<T>(path: string, body?: unknown, limit = ANSWER_LIMIT_MS): Promise<T> {
+  const { errNo, errMsg, data } = await answerOf(path, body, limit);
+  if (errNo !== 0) throw new ServiceError(errMsg || BROKEN);
+  return data;
+}
+
+async function answerOf(path: string, body: unknown, limit: number) {
+  const signal = AbortSignal.timeout(limit);
+  try {
+    const response = await fetch(`/student/api/${path}`, {
+      method: body === undefined ? 'GET' : 'POST',
+      headers: { 'content-type': 'application/json' },
+      body: body === undefined ? undefined : JSON.stringify(body),
+      signal,
+    });
+    return await response.json();
+  } catch (error) {
+    if (signal.aborted) throw new ServiceError(SILENT);
+    // What can be read and is no answer comes from something between the student and the service.
+    throw new ServiceError(error instanceof SyntaxError ? BROKEN : CUT_OFF);
+  }
 }

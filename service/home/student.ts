@@ -1,8 +1,9 @@
 import { ref } from 'vue';
+import { forgetAnswers } from './answers';
 import { client } from './client';
 import { ask } from './service';
 
-interface Student {
+export interface Student {
   uid: string;
   tel: string;
   name: string;
@@ -10,14 +11,21 @@ interface Student {
 
 /** Nothing before the service has said who is signed in; null when nobody is. */
 const student = ref<Student | null>();
+/** Why the service has not said so. */
+const fault = ref('');
 
 export function useStudent() {
-  return { student, restore, signIn, signOut };
+  return { student, fault, restore, signIn, signOut };
 }
 
 /** After a reload the service still knows the student; the client is told again and knows what to ignore. */
 async function restore(): Promise<void> {
-  student.value = await ask<Student | null>('me').catch(() => null);
+  fault.value = '';
+  try {
+    student.value = await ask<Student | null>('me');
+  } catch (error) {
+    fault.value = (error as Error).message;
+  }
   if (student.value) client.signIn(student.value.tel, student.value.uid, '');
 }
 
@@ -28,7 +36,9 @@ async function signIn(tel: string, code: string): Promise<void> {
 }
 
 async function signOut(): Promise<void> {
-  await ask('signout', {}).catch(() => {});
+  // The client forgets the session, whether the service has heard of it or not.
+  await ask('signout', {}, 3000).catch(() => {});
   client.signOut();
+  forgetAnswers();
   student.value = null;
 }

@@ -1,15 +1,21 @@
 import { expect, test } from 'vitest';
 import { weekOf } from '../week';
-import { daysOfWeek, stateOf } from './week-days';
+import { daysAround, stateOf } from './week-days';
 
-test('every day of a year has a week from Monday to Sunday with today and a lesson to enter', () => {
+test('every day of a year has a lesson to enter and the three days after it in sight', () => {
   for (let day = 0; day < 365; day++) {
     const now = new Date(2026, 0, 1 + day, (day * 7) % 24, 3).getTime();
     const lessons = weekOf(new Date(now), 'http://service');
-    const days = daysOfWeek(now, lessons);
-    expect(new Date(days[0]!.at).getDay()).toBe(1);
-    const today = days.filter(({ isToday }) => isToday);
-    expect(today).toHaveLength(1);
-    expect(today[0]!.lessons.some(lesson => stateOf(lesson, now) === 'open')).toBe(true);
+    const days = daysAround(now, lessons);
+    const at = days.findIndex(({ isToday }) => isToday);
+    expect([days.length, new Set(days.map(({ name }) => name)).size]).toEqual([7, 7]);
+    expect(at).toBeLessThanOrEqual(3);
+    expect(days[at]!.lessons.some(lesson => stateOf(lesson, now) === 'open')).toBe(true);
   }
+});
+
+test('the week begins on Monday, and on Sunday the next one is in sight', () => {
+  const names = (day: number) => daysAround(new Date(2026, 5, day, 12).getTime(), []).map(({ name }) => name);
+  expect(names(1)).toEqual(['周一', '周二', '周三', '周四', '周五', '周六', '周日']);
+  expect(names(7)).toEqual(['周四', '周五', '周六', '周日', '下周一', '下周二', '下周三']);
 });

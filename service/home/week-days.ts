@@ -13,19 +13,26 @@ export interface WeekDay {
 
 export type LessonState = 'over' | 'open' | 'soon' | 'later';
 
-/** The seven days from Monday on that hold `now`. Lessons outside them belong to no day. */
-export function daysOfWeek(now: number, lessons: readonly Lesson[]): WeekDay[] {
-  const today = new Date(now).setHours(0, 0, 0, 0);
+export const midnightOf = (time: number): number => new Date(time).setHours(0, 0, 0, 0);
+
+/** Of seven days, so many lie before today at most: on Sunday one wants to see Monday. */
+const MOST_PAST_DAYS = 3;
+
+/** The week from Monday on; in its second half the days move along with today. Other lessons belong to no day. */
+export function daysAround(now: number, lessons: readonly Lesson[]): WeekDay[] {
+  const today = midnightOf(now);
   const sinceMonday = (new Date(today).getDay() + 6) % 7;
+  const pastDays = Math.min(sinceMonday, MOST_PAST_DAYS);
   return Array.from({ length: 7 }, (_, index) => {
-    const at = new Date(today).setDate(new Date(today).getDate() - sinceMonday + index);
+    const at = new Date(today).setDate(new Date(today).getDate() - pastDays + index);
     const date = new Date(at);
+    const isNextWeek = index - pastDays + sinceMonday >= 7;
     return {
       at,
-      name: `周${'一二三四五六日'[index]}`,
+      name: `${isNextWeek ? '下' : ''}周${'日一二三四五六'[date.getDay()]}`,
       date: `${date.getMonth() + 1}月${date.getDate()}日`,
       isToday: at === today,
-      lessons: lessons.filter(lesson => new Date(lesson.start).setHours(0, 0, 0, 0) === at),
+      lessons: lessons.filter(lesson => midnightOf(lesson.start) === at),
     };
   });
 }
