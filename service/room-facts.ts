@@ -9,6 +9,7 @@ export interface Classmate {
   colour: string;
 }
 export type Said = {
+  id?: string | number;
   uid?: string;
   name: string;
   text: string;

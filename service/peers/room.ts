@@ -41,7 +41,9 @@ const inClass =
 function enter(facts: LessonFacts): ServiceAnswer {
   const room = classServer.room(facts.liveRoomId);
   if (facts.kind === 'live' && !room.isPlaying && room.notes.length === 0) room.play(lessons.perimeter!());
-  const said = room.messages.filter(({ sig_no }) => sig_no === SIGNAL.chat).map(({ data }) => data);
+  const said = room.messages
+    .filter(({ sig_no }) => sig_no === SIGNAL.chat)
+    .map(({ data, msg_id: id }) => ({ ...data, id }));
   return given({ ...facts, said, lcsConfig: classServer.lcsConfig(facts.liveRoomId, facts.lessonId) });
 }
 

@@ -16,7 +16,11 @@ export function useLiveClass(facts: RoomFacts, client: RoomClient | undefined) {
   );
   const isHandUp = ref(false);
 
-  const hearChat = ({ uid, name, text }: Said) => {
+  const known = new Set<unknown>();
+  const hearChat = ({ id, uid, name, text }: Said) => {
+    // Who enters late is told what has been said, and may hear it from the connection too.
+    if (known.has(id)) return;
+    known.add(id);
     const from = uid === me ? 'me' : uid ? 'classmate' : 'teacher';
     lines.push({ id: lines.length, name, text, from });
   };
@@ -33,7 +37,9 @@ export function useLiveClass(facts: RoomFacts, client: RoomClient | undefined) {
   };
   const lecture = useLecture(facts, client, ({ signalManager }) => {
     for (const [number, hear] of Object.entries(hearing)) {
-      signalManager.signRegister(Number(number), ({ data = {} }: ClassSignal) => hear(data as never));
+      signalManager.signRegister(Number(number), ({ data, msg_id: id }: ClassSignal) =>
+        hear({ ...data, id } as never),
+      );
     }
   });
 
