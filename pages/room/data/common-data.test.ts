@@ -1,0 +1,89 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+
+await vi.hoisted(async () => (await import('../../../test/support/page-globals')).stubPage());
+const { CommonDataReader, commonDataOver } = await import('./common-data');
+const { createClassData } = await import('./default-class-data');
+const { clipByDisplayWidth, displayWidth } = await import('./text-width');
+const { getDefaultDefinition } = await import('./definition');
+
+beforeEach(() => {
+  for (const level of ['log', 'warn', 'error'] as const)
+    vi.spyOn(console, level).mockImplementation(() => {});
+});
+
+function dataOver(target: object, isEnterPage = false) {
+  const reader = new CommonDataReader(target as Record<string, unknown>, { isEnterPage, isTestEnv: true });
+  return { data: commonDataOver(reader, target), reader };
+}
+
+test('what a class does not change is asked for once; on the way in, each time', () => {
+  const getAppId = vi.fn(() => 'dozider');
+  for (const isEnterPage of [false, true]) {
+    getAppId.mockClear();
+    const { data, reader } = dataOver({ getAppId }, isEnterPage);
+    data.getAppId();
+    data.getAppId();
+    expect(getAppId).toHaveBeenCalledTimes(isEnterPage ? 2 : 1);
+    expect(reader.countSort().all).toEqual([{ key: 'getAppId', count: 2 }]);
+  }
+});
+
+test('an id that the client does not know comes from the storage of the classroom', () => {
+  const { data } = dataOver({ getUid: () => 0, getLessonId: () => 8106 });
+  expect(data.getUid()).toBe(0);
+  localStorage.setItem('mixroomlive_global_user_uid', '42');
+  expect([data.getUid(), data.getLessonId(), data.getCourseId()]).toEqual([42, 8106, 0]);
+});
+
+test('a page without class data has its own, and no read fails', () => {
+  const own = createClassData();
+  const { data } = dataOver(own);
+  expect(data.getStyleConfValue('fast_mode')).toEqual({ show_switch: 1 });
+  expect(data.getStudentTplConf('interactConf')).toEqual({});
+  expect(data.getInteractConf('interact_red')).toEqual({
+    name: '字段不存在-interact_red',
+    valid: 0,
+    value: {},
+  });
+  expect(data.getScoreStatus).toBeUndefined();
+
+  const interactConf = JSON.stringify({ teach_type: { name: 't', valid: 1, value: '{"teachType":1}' } });
+  own.setStudentTplConf({ interactConf, styleConf: 'not a table' });
+  expect(own.getTeachingType()).toBe(1);
+  expect(own.getStyleConfAll()).toEqual({});
+});
+
+test('no token stands in the log', () => {
+  const own = createClassData();
+  own.setStreamConf({ appId: 'a', token: 'secret-token', streamRoomId: 'r' });
+  dataOver(own).data.getToken();
+  expect(JSON.stringify(vi.mocked(console.log).mock.calls)).not.toContain('secret-token');
+  expect(own.getToken()).toBe('secret-token');
+});
+
+test.each([
+  ['abcdefghij', 0, 4, 'abcd...'],
+  ['abcdefghij', 0, 10, 'abcdefghij'],
+  ['二又三分之一', 0, 5, '二又...'],
+  ['ab😀cd', 0, 4, 'ab😀...'],
+  ['', 0, 4, ''],
+])('%j between %i and %i cells is %j', (text, from, to, clipped) => {
+  expect(clipByDisplayWidth(text, from, to)).toBe(clipped);
+});
+
+test('half-width forms take one cell', () => expect(displayWidth('ｱ中a')).toBe(4));
+
+test.each([
+  [undefined, 0, 'FHD'],
+  ['SD', 0, 'SD'],
+  ['FHD', 0, 'HD'],
+  ['HD', 1, 'SD'],
+])('with %j chosen last and a weak computer %i the video starts in %s', (chosen, isLow, definition) => {
+  const definitionList = ['HD', 'SD'].map(definitionType => ({ definitionType, title: definitionType }));
+  const source = {
+    getMixRoomVideoInfo: () => ({ definition: JSON.stringify({ default: 'FHD', definitionList }) }),
+    getGeneralData: () => chosen,
+    getLowDevice: () => isLow,
+  };
+  expect(getDefaultDefinition(source, true)).toBe(definition);
+});

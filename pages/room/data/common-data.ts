@@ -1,0 +1,255 @@
+/**
+ * `CommonData`: one place where the pages of a classroom read what class they are in. In front of the host's data, or
+ * of the page's own where the host object has none, it remembers what doesn't change and knows a way out where an id
+ * is missing.
+ */
+import { EV2ClientHandle } from '../kernel/host';
+import { isEnterPage, RoomEnv } from '../kernel/room-env';
+import {
+  type ClassData,
+  CommonDataDefault,
+  type Interaction,
+  interaction,
+  type Settings,
+} from './default-class-data';
+import { RoomStorageKey } from './storage';
+
+/** Members that only the host's class data has. */
+interface HostOnly {
+  getEnterRoomConfig(): { pageConfig?: Record<string, string> } | undefined;
+  getGrayConfig(): Settings | undefined;
+  getScoreStatus(): number | undefined;
+  getIsPowerMode(): boolean;
+  getVersionCode(): number;
+  getLbpSignalPath(): unknown;
+}
+type Answering = { getInteractConf(key: string): Interaction; getStyleConfValue(key: string): Settings };
+export type RoomCommonData = Omit<ClassData, keyof Answering> & Answering & Partial<HostOnly>;
+
+/** Their first answer holds as long as the page. */
+const CACHEABLE: readonly string[] = [
+  'getAppId',
+  'getBaseData',
+  'getQualityCheck',
+  'getUid',
+  'getUiConfig',
+  'getVersionName',
+  'getVersionCode',
+  'getCourseId',
+  'getCurrentRoom',
+  'getClassId',
+  'getCocosCoursePath',
+  'getClassCommonData',
+  'getEnterRoomConfig',
+  'getMixRoomVideoInfo',
+  'getSignalrestore',
+  'getStuExtData',
+  'getStreamRoomId',
+  'getScSData',
+  'getScissorInfo',
+  'getStreamConf',
+  'getScoreStatus',
+  'getStyleConfAll',
+  'getStudentTplConfAll',
+  'getInteractConfAll',
+  'getGrayConfig',
+  'getPolicy',
+  'getPathInfo',
+  'getPathMode',
+  'getLessonId',
+  'getLiveStage',
+  'getLessonName',
+  'getLiveRoomExtraInfo',
+  'getLbpSignalPath',
+  'getRoomInfoData',
+  'getToken',
+  'getTeachingType',
+  'getVideoUrl',
+];
+
+const NO_NEW_SOCKET = { __FECONFIG__: { ENABLE_NSOCK: false } };
+
+type Member = (...args: unknown[]) => unknown;
+type Target = Record<string, unknown>;
+
+interface PageFacts {
+  /** The way into a class still changes everything: nothing is remembered there. */
+  isEnterPage: boolean;
+  isTestEnv: boolean;
+}
+
+export class CommonDataReader {
+  readonly cache = new Map<string, unknown>();
+  private readonly reads = new Map<string, number>();
+  private readonly answered = new Map<string, number>();
+  private readonly cacheable: ReadonlySet<string>;
+  private readonly page = location.pathname.replace('/', '').replace('.html', '');
+
+  constructor(
+    private readonly target: Target,
+    private readonly facts: PageFacts,
+  ) {
+    this.cacheable = new Set(facts.isEnterPage ? [] : CACHEABLE);
+  }
+
+  /** What stands under the member's name, seen from the page. */
+  member(name: string): unknown {
+    this.count(this.reads, name);
+    const fallback = this.fallbacks[name];
+    if (fallback) return () => this.remembered(name, fallback);
+    const lookup = this.lookups[name];
+    if (lookup) return (key: string) => lookup(key);
+    return this.cacheable.has(name) ? this.getter(name) : this.forwarded(name);
+  }
+
+  /** For developers: which getters are read how often, and which of them still reach the host. */
+  countSort() {
+    const sorted = (counts: Map<string, number>) =>
+      [...counts].map(([key, count]) => ({ key, count })).sort((a, b) => b.count - a.count);
+    const all = sorted(this.reads);
+    const remote = all.map(({ key, count }) => ({ key, count: count - (this.answered.get(key) ?? 0) }));
+    return { current: this.cache, all, memery: sorted(this.answered), remote };
+  }
+
+  private forwarded(name: string): unknown {
+    const member = this.target[name];
+    return typeof member === 'function' ? member.bind(this.target) : member;
+  }
+
+  private getter(name: string): unknown {
+    const member = this.target[name];
+    const reason = whyNotRemembered(member);
+    if (!reason) return () => this.remembered(name, () => this.fromTarget(name));
+    if (!this.cache.has(name)) {
+      console.warn(`[CommonData] page = ${this.page} function = ${name} 不代理：因为${reason}`);
+    }
+    return this.forwarded(name);
+  }
+
+  private remembered(name: string, ask: () => unknown): unknown {
+    if (this.cache.has(name)) {
+      this.count(this.answered, name);
+      return this.cache.get(name);
+    }
+    const value = ask();
+    if (value && this.cacheable.has(name)) this.cache.set(name, value);
+    return value;
+  }
+
+  private fromTarget(name: string): unknown {
+    const head = `[CommonData] page = ${this.page} function = ${name}`;
+    try {
+      const value = (this.target[name] as Member)();
+      console.log(`${head} 从端获取的值 =`, name === 'getToken' ? '***' : value);
+      return value;
+    } catch (error) {
+      console.error(`${head} 出错`, error);
+      return null;
+    }
+  }
+
+  /** The ids of a page that was opened beside the classroom stand in the storage that both share. */
+  private readonly fallbacks: Readonly<Record<string, () => unknown>> = {
+    getUid: () => this.id('getUid', RoomStorageKey.GLOBAL_USER_UID, true),
+    getLessonId: () => this.id('getLessonId', RoomStorageKey.GLOBAL_LESSON_ID),
+    getCourseId: () => this.id('getCourseId', RoomStorageKey.GLOBAL_COURSE_ID),
+    getLiveRoomId: () => this.id('getLiveRoomId', RoomStorageKey.GLOBAL_LIVE_ROOM_ID),
+    getTraceID: () => '',
+    getScSData: () => this.socketParameters(),
+    getMyData: () => this.myData(),
+  };
+
+  private id(name: string, key: string, isStoredOnFailure = false): unknown {
+    const head = `[CommonData]: function = ${name}`;
+    const stored = () => Number(localStorage.getItem(key) ?? 0);
+    try {
+      const value = (this.target[name] as Member)();
+      if (value) {
+        console.log(`${head} from CommonData`, this.page, value);
+        return value;
+      }
+    } catch (error) {
+      console.error(`${head} 出错`, error);
+      return isStoredOnFailure ? stored() : 0;
+    }
+    const value = stored();
+    console.log(`${head} from localStorage`, this.page, value);
+    return value;
+  }
+
+  private socketParameters(): unknown {
+    try {
+      const parameters = (this.target.getScSData as Member)('websocket') as Settings;
+      return { ...parameters, ...NO_NEW_SOCKET };
+    } catch (error) {
+      console.error('[CommonData]: function = getScSData 出错, scsData 获取有问题', error);
+      return NO_NEW_SOCKET;
+    }
+  }
+
+  private myData(): unknown {
+    const uid = (this.member('getUid') as Member)();
+    const unknownStudent = { studentUid: uid, pullAddress: uid, studentName: '' };
+    const fail = (reason: string) => console.log('[CommonData]: function = getMyData 出错', reason);
+    try {
+      const users = (this.member('getUserList') as Member)() as Settings[];
+      if (users.length === 0) fail('userList 为空 可能有问题');
+      const me = users.find(({ studentUid }) => String(studentUid) === String(uid));
+      if (users.length > 0 && !me) fail('找不到自己 pullAddress 可能有问题');
+      return me ?? unknownStudent;
+    } catch (error) {
+      console.error('[CommonData]: function = getMyData 出错', error);
+      return unknownStudent;
+    }
+  }
+
+  /** One entry of a whole table, which comes from the cache. */
+  private readonly lookups: Readonly<Record<string, (key: string) => unknown>> = {
+    getStyleConfValue: key => this.entry('getStyleConfValue', 'getStyleConfAll', key),
+    getStudentTplConf: key => this.entry('getStudentTplConf', 'getStudentTplConfAll', key),
+    getInteractConf: key => {
+      const found = interaction(this.table('getInteractConfAll'), key);
+      this.count(this.answered, found.name);
+      this.trace('getInteractConf', key, found);
+      return found;
+    },
+  };
+
+  private entry(name: string, whole: string, key: string): unknown {
+    this.count(this.answered, name);
+    this.trace(name, key);
+    return this.table(whole)[key] || {};
+  }
+
+  private table(name: string): Settings {
+    return ((this.member(name) as Member)() ?? {}) as Settings;
+  }
+
+  private trace(name: string, key: string, found?: Interaction): void {
+    if (!this.facts.isTestEnv) return;
+    console.log(`[CommonData]: ${name} from proxyArgFnHandler key =`, key, ...(found ? [found] : []));
+  }
+
+  private count(counts: Map<string, number>, name: string): void {
+    if (this.facts.isTestEnv) counts.set(name, (counts.get(name) ?? 0) + 1);
+  }
+}
+
+function whyNotRemembered(member: unknown): string | undefined {
+  if (!member) return '属性不存在';
+  if (typeof member !== 'function') return '是函数方法';
+  return member.length > 0 ? '函数方法有入参' : undefined;
+}
+
+export function commonDataOver(reader: CommonDataReader, target: object): RoomCommonData {
+  const get = (_target: object, name: string | symbol) =>
+    typeof name === 'string' ? reader.member(name) : Reflect.get(target, name);
+  return new Proxy(target, { get }) as RoomCommonData;
+}
+
+const target = EV2ClientHandle.CommonData || CommonDataDefault;
+const reader = new CommonDataReader(target as Target, { isEnterPage, isTestEnv: RoomEnv.isTestEnv() });
+
+export const CommonData = commonDataOver(reader, target);
+
+if (RoomEnv.isTestEnv()) Object.assign(globalThis, { _CommonDataCountSort: () => reader.countSort() });

@@ -1,0 +1,31 @@
+/** Widths of texts in cells: a Latin letter takes one, a Chinese character two. */
+const isNarrow = (unit: number) => unit <= 0xff || (unit >= 0xff61 && unit <= 0xff9f);
+const isHighSurrogate = (unit: number) => unit >= 0xd800 && unit <= 0xdbff;
+const isLowSurrogate = (unit: number) => unit >= 0xdc00 && unit <= 0xdfff;
+
+/** Counts the text's 16-bit units, so a character outside the basic plane takes four cells. */
+export function displayWidth(text: string): number {
+  let width = 0;
+  for (let index = 0; index < text.length; index++) width += isNarrow(text.charCodeAt(index)) ? 1 : 2;
+  return width;
+}
+
+/** The part of the text between two widths, with "..." where the text is wider than `to`. */
+export function clipByDisplayWidth(text: string, from: number, to?: number): string {
+  if (typeof text !== 'string') return '';
+  const whole = displayWidth(text);
+  const end = to ?? whole;
+  let width = 0;
+  let kept = '';
+  let last = -1;
+  for (let index = 0; index < text.length; index++) {
+    width += displayWidth(text[index]!);
+    if (width < from || width > end) continue;
+    kept += text[index];
+    last = index;
+  }
+  const isCutInTwo =
+    last >= 0 && isHighSurrogate(text.charCodeAt(last)) && isLowSurrogate(text.charCodeAt(last + 1));
+  if (isCutInTwo) kept += text[last + 1];
+  return whole > end ? `${kept}...` : kept;
+}

@@ -1,0 +1,121 @@
+/**
+ * Before a classroom closes or changes to another room, each of its pages tidies up. The classroom page counts who has
+ * finished, and then lets the change go ahead or asks the client to close the class.
+ */
+import { RoomViewEvent } from '../vocabulary/view-events';
+import { _dacet } from './dacet';
+import { EV2ClientHandle, type RoomHost } from './host';
+import { isRoomPage } from './room-env';
+
+export interface BeforeDestroyHook {
+  name: string;
+  fn(autoClose: boolean): unknown;
+  /** "end" runs after all others. */
+  type?: string;
+}
+interface Cycle {
+  /** Whether the class closes when all have finished. */
+  autoClose: boolean;
+  trigger: string;
+}
+interface Finished extends Cycle {
+  currentPathName: string;
+}
+
+const ROOM_CHANGES: readonly string[] = ['room-change', 'room-change-banxue'];
+
+export class BeforeDestroyQueue {
+  readonly queue: (BeforeDestroyHook & { id: number })[] = [];
+  private id = 0;
+  private readonly currentPathName = location.pathname;
+  private isRegistered = false;
+
+  constructor(
+    private readonly bus: RoomHost['invokeEmitOn'] = EV2ClientHandle.invokeEmitOn,
+    private readonly exitClassRoom = () => _dacet.invokeMethod('exitClassRoom'),
+    private readonly isClassroom = isRoomPage,
+  ) {
+    this.log('constructor');
+    this.registerEventsAllPage();
+    if (this.isClassroom) this.registerEventsOnlyRoom();
+  }
+
+  isRoom(): 'room' | undefined {
+    return this.isClassroom ? 'room' : undefined;
+  }
+
+  /** A page without hooks takes no part, so it is counted from its first one on. */
+  add(hook: BeforeDestroyHook): number {
+    if (!this.isRegistered) {
+      this.isRegistered = true;
+      this.bus.emit(RoomViewEvent.classRoomRegisterName, this.currentPathName);
+    }
+    this.queue.push({ ...hook, id: ++this.id });
+    return this.id;
+  }
+
+  async execute(cycle: Cycle): Promise<void> {
+    if (this.queue.length === 0) return;
+    const isLast = ({ type }: BeforeDestroyHook) => type === 'end';
+    await this.runAll(
+      this.queue.filter(hook => !isLast(hook)),
+      cycle.autoClose,
+    );
+    await this.runAll(this.queue.filter(isLast), cycle.autoClose);
+    this.triggerClassRoomDestroyed(cycle);
+    this.log('execute end');
+  }
+
+  triggerClassRoomDestroyed({ autoClose, trigger }: Cycle): void {
+    const { currentPathName } = this;
+    this.bus.emit(RoomViewEvent.classRoomDestroyed, { currentPathName, autoClose, trigger });
+  }
+
+  log(...values: unknown[]): void {
+    console.log('[BeforeDestroy]', ...values);
+  }
+
+  /** One that fails ends its round; the page reports all the same. */
+  private async runAll(hooks: readonly BeforeDestroyHook[], autoClose: boolean): Promise<void> {
+    try {
+      for (const { name, fn } of hooks) {
+        this.log(`${name} 执行`);
+        await fn(autoClose);
+      }
+    } catch (error) {
+      console.error('[BeforeDestroy]', error);
+    }
+  }
+
+  private registerEventsAllPage(): void {
+    this.bus.on(RoomViewEvent.classRoomBeforeDestroy, (cycle?: Partial<Cycle> | null) => {
+      const { autoClose = false, trigger = '' } = cycle ?? { autoClose: true };
+      this.log('trigger classRoomBeforeDestroy autoClose', autoClose);
+      void this.execute({ autoClose, trigger });
+    });
+  }
+
+  private registerEventsOnlyRoom(): void {
+    this.log('registerEventsOnlyRoom');
+    const registered = new Set<string>();
+    let finished: string[] = [];
+    this.bus.on(RoomViewEvent.classRoomRegisterName, (path: string) => void registered.add(path));
+    this.bus.on(RoomViewEvent.classRoomDestroyed, ({ currentPathName, ...cycle }: Finished) => {
+      finished.push(currentPathName);
+      this.log('pageNameQueue', currentPathName, finished, [...registered]);
+      if (finished.length !== registered.size) return;
+      finished = [];
+      this.finish(cycle);
+    });
+  }
+
+  private finish({ autoClose, trigger }: Cycle): void {
+    this.log('trigger all classRoomDestroyed, trigger autoClose', trigger, autoClose);
+    if (ROOM_CHANGES.includes(trigger)) {
+      this.bus.emit(RoomViewEvent.canGoClassRoom, trigger);
+    } else if (autoClose) {
+      this.log('trigger all ExitClassRoom');
+      this.exitClassRoom();
+    }
+  }
+}

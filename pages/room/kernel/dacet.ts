@@ -1,0 +1,37 @@
+/** `_dacet`: named host methods, with hooks that run before them. */
+import { EV2ClientHandle, type RoomHost } from './host';
+
+type Hook = () => void;
+type HostMethod = (args: unknown) => Promise<unknown>;
+
+export class Dacet {
+  private readonly hooks = new Map<string, Hook[]>();
+
+  constructor(private readonly host: Pick<RoomHost, 'invokeMethod'> = EV2ClientHandle) {}
+
+  /** A failure is logged and goes no further. */
+  invokeMethod = (name: string, args?: unknown, callback?: (answer: unknown) => void): void => {
+    console.log('[dacet]', name, '开始调用');
+    for (const hook of this.hooks.get(name) ?? []) hook();
+    console.log('[dacet]', name, '调用');
+    this.call(name, args).then(callback, error => console.error('[dacet]', name, error));
+  };
+
+  /** Answers the function that takes the hook away. */
+  addInvokeHook = (name: string, hook: Hook, first = false): (() => void) => {
+    const others = this.hooks.get(name) ?? [];
+    this.hooks.set(name, first ? [hook, ...others] : [...others, hook]);
+    return () =>
+      this.hooks.set(
+        name,
+        this.hooks.get(name)!.filter(each => each !== hook),
+      );
+  };
+
+  private async call(name: string, args: unknown): Promise<unknown> {
+    const methods = this.host.invokeMethod as unknown as Record<string, HostMethod>;
+    return methods[name]!(args);
+  }
+}
+
+export const _dacet = new Dacet();

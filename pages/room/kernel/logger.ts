@@ -1,0 +1,71 @@
+/** The log of classroom pages, by module. The page's console is written to the client's log files. */
+import { named, type ValueOf } from '../../../src/vocabulary/table';
+
+export const StuLoggerModule = named(
+  'pages',
+  'request',
+  'signal',
+  'follow',
+  'container',
+  'media',
+  'player',
+  'system',
+  'commonData',
+  'action',
+  'invokeMethod',
+  'mixRoomChange',
+  'proxyBVManager',
+  'createBV',
+  'lectureAction',
+  'commonUI',
+  'remark',
+  'micCheck',
+);
+export type StuLoggerModule = ValueOf<typeof StuLoggerModule>;
+
+const LEVELS = ['trace', 'debug', 'info', 'warn', 'error'] as const;
+type Level = (typeof LEVELS)[number];
+type Log = (...values: unknown[]) => void;
+type ModuleLogger = Record<Level, Log>;
+
+interface LoggingPage {
+  StuLogger?: Partial<Record<string, ModuleLogger>>;
+}
+export interface PageLoggingOptions {
+  repository: string;
+  modules: readonly string[];
+  /** Lines below this level are dropped: 0 writes all, 2 begins with info. */
+  level: number;
+  timeShow: boolean;
+}
+
+/** Gives the page its global `StuLogger`, unless the page has brought one of its own. */
+export function installPageLogging(options: PageLoggingOptions): void {
+  const page = globalThis as LoggingPage;
+  page.StuLogger ??= Object.fromEntries(options.modules.map(name => [name, moduleLogger(name, options)]));
+}
+
+function moduleLogger(name: string, { repository, level, timeShow }: PageLoggingOptions): ModuleLogger {
+  const head = [repository, name].filter(Boolean).join('/');
+  const write =
+    (severity: Level): Log =>
+    (...values) => {
+      if (LEVELS.indexOf(severity) < level) return;
+      console[severity](`[${head}]`, ...(timeShow ? [new Date().toISOString()] : []), ...values);
+    };
+  return Object.fromEntries(LEVELS.map(severity => [severity, write(severity)])) as ModuleLogger;
+}
+
+const at =
+  (level: Level) =>
+  (module: StuLoggerModule, ...values: unknown[]) =>
+    (globalThis as LoggingPage).StuLogger?.[module]?.[level](...values);
+
+/** Without a page logger, or for a module that it doesn't know, nothing happens. */
+export const RoomLogger = {
+  info: at('info'),
+  error: at('error'),
+  debug: at('debug'),
+  warn: at('warn'),
+  trace: at('trace'),
+};

@@ -1,0 +1,29 @@
+/** Where a page of a classroom runs. */
+
+/** The service's own domains. A page from elsewhere is served by the client. */
+export const productionDomains: readonly string[] = ['velmora.example', 'orvane.example', 'pirna.example'];
+export const testDomains: readonly string[] = ['velmora.test', 'orvane.test'];
+
+const CLIENT_TOKEN = 'V_elmora_vc';
+
+const isIn = (domains: readonly string[]) => domains.some(domain => location.host.includes(domain));
+
+export const RoomEnv = {
+  isLocal: (): boolean => !isIn([...productionDomains, ...testDomains]),
+  isClientLocal: (): boolean => RoomEnv.isLocal() && navigator.userAgent.includes(CLIENT_TOKEN),
+  isTestEnv: (): boolean => isIn(testDomains),
+  isIframe: (): boolean =>
+    window.frameElement?.tagName === 'IFRAME' ||
+    window.length !== window.parent.length ||
+    window !== window.top,
+};
+
+/** Pages of the service's own sites lie in a folder; those of the client don't. */
+function isPage(name: string): boolean {
+  const folder = RoomEnv.isClientLocal() ? '/' : 'mix-room-live/';
+  return location.pathname.includes(`${folder}${name}`);
+}
+/** The classroom itself, which serves the other pages of its window. */
+export const isRoomPage = isPage('room');
+/** The way into the classroom. */
+export const isEnterPage = isPage('enter');

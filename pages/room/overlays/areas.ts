@@ -1,0 +1,81 @@
+/** Where overlays lie in the classroom's window. */
+import { EV2ClientHandle, type RoomHost } from '../kernel/host';
+
+export interface Bounding {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+const NOWHERE: Bounding = { x: 0, y: 0, width: 0, height: 0 };
+const COURSEWARE_ID = 'courseware-block';
+
+let wholeWindow: Bounding | undefined;
+const courseware = new Map<boolean, Bounding>();
+
+// Measured once, until the window changes its size.
+globalThis.addEventListener?.('resize', () => {
+  wholeWindow = undefined;
+  courseware.clear();
+});
+
+/** The whole window, as the client measures it. */
+export async function getDefaultBounding(
+  host: Pick<RoomHost, 'invokeMethod'> = EV2ClientHandle,
+): Promise<Bounding> {
+  if (wholeWindow) return wholeWindow;
+  const size = await contentSize(host);
+  wholeWindow = { x: 0, y: 0, width: size[0] ?? window.innerWidth, height: size[1] ?? window.innerHeight };
+  return wholeWindow;
+}
+
+async function contentSize({
+  invokeMethod,
+}: Pick<RoomHost, 'invokeMethod'>): Promise<(number | undefined)[]> {
+  try {
+    const { data } = (await invokeMethod.getContentSize()) as { data?: number[] };
+    return data ?? [];
+  } catch (error) {
+    console.error('[common-ui-hub] getContentSize', error);
+    return [];
+  }
+}
+
+/** The place of the courseware in the page; full screen has one of its own. */
+export function getCoursewareBounding(): Bounding {
+  const element = document.getElementById(COURSEWARE_ID);
+  if (!element) return NOWHERE;
+  const isFullScreen = document.documentElement.classList.contains('fullscreen');
+  const known = courseware.get(isFullScreen);
+  if (known) return known;
+  const { left, top, width, height } = element.getBoundingClientRect();
+  const measured = {
+    x: Math.round(left + window.scrollX),
+    y: Math.round(top + window.scrollY),
+    width: Math.round(width),
+    height: Math.round(height),
+  };
+  courseware.set(isFullScreen, measured);
+  return measured;
+}
+
+/** A strip at the lower left of the courseware. */
+export function aiTipsBounding(course = getCoursewareBounding()): Bounding {
+  const width = course.width * 0.5;
+  const height = course.height * 0.21;
+  return {
+    x: Math.round(course.x) + 10,
+    y: Math.round(course.height - height + course.y) - 20,
+    width: Math.round(width),
+    height: Math.round(height),
+  };
+}
+
+/** A panel at the left edge. */
+export const energyBounding = (whole: Bounding): Bounding => ({
+  x: 0,
+  y: Math.round(whole.height * 0.24),
+  width: 230,
+  height: 300,
+});

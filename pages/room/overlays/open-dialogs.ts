@@ -1,0 +1,57 @@
+/** The dialogs that an overlay page has open. */
+export const MODAL_TYPE = { liveVUVShowCommonAlertView: 0, default: 1, ImgDialog: 2 } as const;
+
+export interface DialogSettings {
+  type?: number;
+  componentName?: string;
+  title?: string;
+  msg?: string;
+  left?: boolean;
+  hasTitleImg?: boolean;
+  skin?: Record<string, string>;
+  [setting: string]: unknown;
+}
+export interface OpenDialog {
+  componentName?: string;
+  close(): void;
+}
+/** Puts a dialog into the page: the common one, or the one with a picture. */
+export type MountDialog = (kind: 'common' | 'image', settings: DialogSettings) => OpenDialog;
+
+const DEFAULTS: DialogSettings = {
+  title: '提示',
+  msg: '',
+  left: false,
+  hasTitleImg: true,
+  skin: {
+    positiveBtnColor: '',
+    positiveBtnPressedColor: '',
+    positiveBtnTextColor: '',
+    nativeBtnTextColor: '',
+    hasProblemBgColor: '',
+  },
+};
+
+export class OpenDialogs {
+  private open: OpenDialog[] = [];
+
+  constructor(private readonly mount: MountDialog) {}
+
+  openOverlayDialog(options: DialogSettings): OpenDialog {
+    const kind = options.type === MODAL_TYPE.ImgDialog ? 'image' : 'common';
+    const dialog = this.mount(kind, { ...DEFAULTS, ...options });
+    this.open.push(dialog);
+    return dialog;
+  }
+
+  /** All of the name, or all; answers the name when one of it was open. */
+  closeOverlayDialog(componentName?: string): string | undefined {
+    if (this.open.length === 0) return undefined;
+    const isMeant = (dialog: OpenDialog) => !componentName || dialog.componentName === componentName;
+    const closing = this.open.filter(isMeant);
+    this.open = this.open.filter(dialog => !isMeant(dialog));
+    for (const dialog of closing) dialog.close();
+    if (!componentName) return undefined;
+    return closing.length > 0 ? componentName : '';
+  }
+}

@@ -1,0 +1,351 @@
+/** The classroom page's one door to overlays: each opener adds what the overlay needs of the room. */
+import type { PageDialogOptions } from '../../../src/bridge/page/room/native-ui';
+import { CommonData, type RoomCommonData } from '../data/common-data';
+import { type EventBus, RoomEventBus } from '../kernel/event-bus';
+import { EV2ClientHandle, type RoomHost } from '../kernel/host';
+import { RoomLogger } from '../kernel/logger';
+import { emitReturnData } from '../store/store-sync';
+import { isAIAccompany, isNewInteractResultOn, isNewLabelResultOn } from '../store/switches';
+import { RoomBusEvent } from '../vocabulary/bus-events';
+import { sourceType } from '../vocabulary/class-data';
+import { HybridActionName } from '../vocabulary/hybrid-actions';
+import {
+  AiTipsKind,
+  COMMON_UI_KEY_CODE_RESET,
+  CommonUIEvent,
+  type CommonUIType,
+  transientSingleTypes,
+} from '../vocabulary/overlays';
+import { RoomViewEvent, StyleConfKey } from '../vocabulary/view-events';
+import {
+  aiTipsBounding,
+  type Bounding,
+  energyBounding,
+  getCoursewareBounding,
+  getDefaultBounding,
+} from './areas';
+import { CommonUIHub } from './overlay-hub';
+import type { CommonUIBV, EventRules } from './overlay-view';
+import type { RoomThemes } from './themes';
+
+type Params = Record<string, unknown>;
+interface ToastMessage {
+  msg?: string;
+  isProxy?: boolean;
+  [option: string]: unknown;
+}
+export interface OverlayDialogOptions extends PageDialogOptions {
+  name?: string;
+  /** Whether the client draws the dialog itself, which it does unless told otherwise. */
+  useEV2Client?: boolean;
+  [option: string]: unknown;
+}
+/** What is told of the view comes when it is there. */
+type Rules = (view: () => CommonUIBV | null) => EventRules;
+
+const HUB = '[common-ui-hub] ';
+const DIGITAL_HUMAN_BAR = 2;
+const NAME_NUMBERS = 1000;
+const DIALOG_NUMBERS = 10_000;
+
+const log = (...values: unknown[]) => RoomLogger.info('pages', ...values);
+const logError = (...values: unknown[]) => RoomLogger.error('pages', ...values);
+
+/** Asked until there is an answer worth keeping. */
+function remembered<Value>(ask: () => Value, isKept: (value: Value) => boolean = Boolean): () => Value {
+  let kept: { value: Value } | undefined;
+  return () => {
+    const value = kept ? kept.value : ask();
+    if (isKept(value)) kept = { value };
+    return value;
+  };
+}
+const isThere = (value: unknown) => value !== undefined && value !== null;
+
+export class CommonUIApi {
+  private readonly useClientUI = transientSingleTypes.includes('Dialog');
+  private commonParams: Params | undefined;
+
+  constructor(
+    private readonly themes: RoomThemes,
+    readonly commonUIHub = new CommonUIHub(),
+    private readonly host: RoomHost = EV2ClientHandle,
+    private readonly room: RoomCommonData = CommonData,
+    private readonly events: Pick<EventBus, '$emit' | '$on'> = RoomEventBus,
+  ) {}
+
+  getScoreStatus = remembered(() => this.room.getScoreStatus?.());
+  getGroupId = remembered(() => this.room.getGroupId());
+  getInitData = remembered(() => this.room.getInitData());
+  getCurrentRoom = remembered(() => this.room.getCurrentRoom());
+  getLessonId = remembered(() => this.room.getLessonId());
+  getCourseId = remembered(() => this.room.getCourseId());
+  getLiveRoomId = remembered(() => this.room.getLiveRoomId());
+  getLowDevice = remembered(() => this.room.getLowDevice(), isThere);
+  getEnhancedLabel = remembered(isNewLabelResultOn, isThere);
+  getEnhancedFeedbackStatus = remembered(isNewInteractResultOn, isThere);
+  getAIAccompanyStatus = remembered(isAIAccompany, isThere);
+
+  /** Other pages of the window ask through these events, for as long as this one lives. */
+  createCommonUiBv(): void {
+    const { invokeEmitOn } = this.host;
+    invokeEmitOn.on(CommonUIEvent.createCommonUiBv, (request: { type?: string; param: ToastMessage }) => {
+      log(`${HUB}createCommonUiBv`, request);
+      if (request?.type === 'Toast') this.genToast(request.param);
+    });
+    invokeEmitOn.on(COMMON_UI_KEY_CODE_RESET, kind => this.commonUIHub.keyCodeReset(kind));
+    const closeChat = () => this.events.$emit(RoomBusEvent.ON_CLOSE_CLICK);
+    this.events.$on(RoomBusEvent.BIND_CLOSE_CHATBV, ({ isBind }: { isBind: boolean }) => {
+      log(`${HUB}绑定chatbv事件`, isBind);
+      if (isBind) document.body.addEventListener('mousedown', closeChat);
+      else document.body.removeEventListener('mousedown', closeChat);
+    });
+    this.destroyAll();
+  }
+
+  destroyAll(): void {
+    this.host.invokeEmitOn.on(RoomViewEvent.closeAllUiBv, () => this.commonUIHub.destroyAllUI());
+  }
+
+  /** A page in a frame has no toasts: it asks the page that shows them. */
+  toast(message: string | ToastMessage): void {
+    if (typeof message === 'object' && message.isProxy) {
+      this.host.invokeEmitOn.emit(CommonUIEvent.createCommonUiBv, { type: 'Toast', param: message });
+    } else this.genToast(message);
+  }
+
+  genToast(message: string | ToastMessage): void {
+    console.log('[toast]', message);
+    try {
+      this.host.clientUI.toast(message as string);
+    } catch (error) {
+      logError(HUB, String(error), 'toastSize-error');
+    }
+  }
+
+  /** The client's own dialog, or an overlay where that fails or isn't wanted. */
+  async dialog({ useEV2Client = this.useClientUI, ...options }: OverlayDialogOptions): Promise<unknown> {
+    if (useEV2Client) {
+      try {
+        return this.host.clientUI.dialog({ title: '提示', ...options });
+      } catch (error) {
+        logError(`${HUB}useEV2Client dialog has error`, error);
+      }
+    }
+    const name = options.name || randomName('dialog', DIALOG_NUMBERS);
+    return this.open('Dialog', { ...options }, await this.defaultSize(), {
+      name,
+      rules: view => {
+        const answered = (button: keyof PageDialogOptions, event: string) => async () => {
+          const close = () => view()?.destroy(name);
+          const { onClick } = (options[button] ?? {}) as { onClick?(close: () => void): unknown };
+          await (onClick ? onClick(close) : close());
+          log(HUB, view()?.name, event);
+        };
+        return {
+          onConfirmClick: guarded(answered('confirmBtn', 'onConfirmClick-dialog')),
+          onCloseClick: guarded(answered('closeBtn', 'onCloseClick-dialog')),
+        };
+      },
+    });
+  }
+
+  async preload(): Promise<void> {
+    const bounding = await this.defaultSize();
+    await this.commonUIHub.preload({ name: randomName('preload', DIALOG_NUMBERS), params: {}, bounding });
+    log(`${HUB}preload 创建成功`);
+  }
+
+  async screenShotAnimation(base64: string): Promise<void> {
+    const params = { base64, screenBounding: getCoursewareBounding() };
+    await this.open('ScreenshotAnimation', params, await this.defaultSize());
+  }
+
+  async resultFeedback(params: Params): Promise<void> {
+    const { label = [] } = (this.getInitData()?.appConfig ?? {}) as { label?: unknown[] };
+    Object.assign(params, {
+      appConfig: { label },
+      scoreStatus: this.getScoreStatus(),
+      currentRoom: this.getCurrentRoom(),
+      hasThemePath: this.themes.getThemePath(sourceType.skinInClass),
+      lessonId: this.getLessonId(),
+      courseId: this.getCourseId(),
+      skin: this.themes.getSkinResultView(),
+      primarySkinKey: String(this.getLiveRoomId()),
+      currency: this.themes.getCurrencyInfo(),
+    });
+    const rules = this.finishing(
+      params,
+      'resultFeedback-resultFeedbackFinish',
+      'resultFeedback-onCloseClick',
+    );
+    await this.open('ResultFeedback', params, await this.defaultSize(), { rules });
+  }
+
+  async enhancedFeedback(params?: Params): Promise<void> {
+    if (!params) {
+      log(`${HUB}enhancedFeedback params is empty`);
+      return;
+    }
+    Object.assign(params, {
+      hasThemePath: this.themes.getThemePath(sourceType.skinInClass),
+      lessonId: this.getLessonId(),
+      courseId: this.getCourseId(),
+      skinOptions: this.themes.getSkinEnhancedFeedback(),
+      isEnhancedLabel: this.getEnhancedLabel(),
+      isLowDevice: this.getLowDevice(),
+      currency: this.themes.getCurrencyInfo(),
+      isAIAccompany: this.getAIAccompanyStatus(),
+    });
+    const rules = this.finishing(params, 'enhancedFeedback finish', 'enhancedFeedback-onCloseClick');
+    await this.open('EnhancedFeedback', params, await this.defaultSize(), { rules });
+  }
+
+  async helpCenter(): Promise<void> {
+    const hideForceClose =
+      this.room.getStyleConfValue(StyleConfKey.controlBar_type).type === DIGITAL_HUMAN_BAR;
+    console.log('[styleConf] 是数字人进度条么? ', hideForceClose ? '是' : '否');
+    const params = { skin: this.themes.getSkinDialog(), hideForceClose };
+    await this.open('HelpCenter', params, await this.defaultSize());
+  }
+
+  async energyShow(params: Params): Promise<void> {
+    log(`${HUB}[energyShow]: `, params);
+    params.groupId = this.getGroupId();
+    await this.open('EnergyShow', params, energyBounding(await this.defaultSize()));
+  }
+
+  async aiTipsShow(params: Params): Promise<void> {
+    const name = params.fun === AiTipsKind.MultiInactive ? 'aiMultiInactiveIpLot' : 'aiErrorNoteIpLot';
+    const skinAssets = await this.themes.getOuterLottie({ name, sourceType: sourceType.aiBanXue });
+    Object.assign(params, {
+      skinAssets,
+      courseId: this.getCourseId(),
+      lessonId: this.getLessonId(),
+      isLowDevice: this.getLowDevice(),
+    });
+    log(`${HUB}[aiTipsShow]: `, params.fun);
+    await this.open('AiTips', params, aiTipsBounding());
+  }
+
+  async cameraUpload(params: Params, callback?: (photo: unknown) => void): Promise<void> {
+    log(`${HUB}[cameraUpload]: `, JSON.stringify(params));
+    const copy = { ...params, skin: this.themes.getSkinCameraUpload() };
+    await this.open('CameraUpload', copy, await this.defaultSize(), {
+      rules: view => ({
+        onConfirmClick: guarded(async (photo: unknown) => {
+          log(`${HUB}拍照以后回调 ReturnData cameraUpload`, photo, 'cameraUploadBox-onConfirmClick');
+          try {
+            if (callback) callback(photo);
+            else emitReturnData(HybridActionName.cameraUpload, photo, this.host.invokeEmitOn);
+          } finally {
+            await view()?.destroy();
+          }
+        }),
+      }),
+    });
+  }
+
+  async singlePraise(params: Params): Promise<void> {
+    if (this.getEnhancedFeedbackStatus()) return this.enhancedPraise(params);
+    log(`${HUB}[SinglePraise]: `, params);
+    await this.open('SinglePraise', params, await this.defaultSize());
+  }
+
+  async enhancedPraise(params: Params): Promise<void> {
+    log(`${HUB}[EnhancedPraise]: `, params);
+    const copy = {
+      ...params,
+      isLowDevice: this.getLowDevice(),
+      hasThemePath: this.themes.getThemePath(sourceType.skinInClass),
+      skin: this.themes.getSkinEnhancedPraise(),
+    };
+    await this.open('EnhancedPraise', copy, await this.defaultSize());
+  }
+
+  async knockblackboard(params: Params): Promise<void> {
+    log(`${HUB}[Knockblackboard]: `, params);
+    await this.open('Knockblackboard', params, await this.defaultSize());
+  }
+
+  async bigSkill(params: Params): Promise<void> {
+    log(`${HUB}[BigSkill]: `, params);
+    await this.open('BigSkill', params, await this.defaultSize());
+  }
+
+  defaultSize(): Promise<Bounding> {
+    return getDefaultBounding(this.host);
+  }
+
+  /** The facts of the class that requests of classroom pages carry. */
+  getCommonParams(): Params {
+    const { room } = this;
+    const policy = room.getPolicy();
+    this.commonParams ??= {
+      appConfig: this.getInitData()?.appConfig ?? {},
+      uid: room.getUid(),
+      lessonId: this.getLessonId(),
+      courseId: this.getCourseId(),
+      pathInfo: room.getPathInfo(),
+      liveRoomId: this.getLiveRoomId(),
+      extData: room.getStuExtData(),
+      currentRoom: this.getCurrentRoom(),
+      policy: typeof policy === 'object' ? JSON.stringify(policy) : policy,
+      pathMode: room.getPathMode() || '',
+    };
+    return this.commonParams;
+  }
+
+  /** Pixels of a text in the given font. */
+  getTextWidth(text: string, font: string): number {
+    const context = document.createElement('canvas').getContext('2d');
+    if (!context) return 200;
+    context.font = font;
+    return context.measureText(text).width;
+  }
+
+  private async open(
+    type: CommonUIType,
+    params: Params,
+    bounding: Bounding,
+    { name = randomName(prefixOf(type), NAME_NUMBERS), rules }: { name?: string; rules?: Rules } = {},
+  ): Promise<CommonUIBV | null> {
+    let view: CommonUIBV | null = null;
+    const eventRules = rules?.(() => view);
+    view = await this.commonUIHub.instance({ name, params, bounding, eventRules }, type);
+    return view;
+  }
+
+  /** Feedback on an answer: the lesson goes on when it has closed. */
+  private finishing(params: Params, finished: string, closed: string): Rules {
+    return view => ({
+      onCloseClick: guarded(async () => {
+        const { resultFeedbackFinish } = params;
+        try {
+          if (typeof resultFeedbackFinish === 'function') {
+            log(HUB + finished);
+            resultFeedbackFinish();
+          }
+        } finally {
+          log(HUB, view()?.name, closed);
+          await view()?.destroy();
+        }
+      }),
+    });
+  }
+}
+
+/** A caller's mistake is logged; events that follow are still told. */
+function guarded<Args extends unknown[]>(rule: (...args: Args) => Promise<void>) {
+  return (...args: Args): void => {
+    rule(...args).catch(error => logError(HUB, error));
+  };
+}
+
+function prefixOf(type: CommonUIType): string {
+  return type === 'AiTips' ? 'aiTipsShow' : type[0]!.toLowerCase() + type.slice(1);
+}
+
+function randomName(prefix: string, numbers: number): string {
+  return `${prefix}_${Math.floor(Math.random() * numbers)}`;
+}

@@ -1,0 +1,130 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { RoomHost } from '../kernel/host';
+
+// The layer reads its page when it is loaded.
+await vi.hoisted(async () => (await import('../../../test/support/page-globals')).stubPage());
+const { CommonUIHub } = await import('./overlay-hub');
+
+const BOUNDING = { x: 0, y: 0, width: 1070, height: 680 };
+type Listener = (data: unknown, source: { sourceID: number }) => void;
+
+/** A window that keeps views by name, as the client does: a second one of a name is refused. */
+function fakeHost({ refusals = 0, versionCode = 1 } = {}) {
+  const views = new Map<string, number>();
+  const listeners = new Map<string, Listener>();
+  const calls: string[] = [];
+  let lastId = 20;
+  const bvManager = {
+    async createBrowserView({ name, url, bounding }: { name: string; url: string; bounding: object }) {
+      calls.push(`create ${name}`);
+      if (refusals-- > 0 || views.has(name)) return { errNo: 1, errMsg: 'refused' };
+      views.set(name, ++lastId);
+      return { errNo: 0, data: { id: lastId, name, url, bounding } };
+    },
+    async destroyBrowserView({ name }: { name: string }) {
+      views.delete(name);
+      return { errNo: 0 };
+    },
+    async executeJavaScript({ name, code }: { name: string; code: string }) {
+      calls.push(`inject ${name}${code.includes('"__reset":true') ? ' anew' : ''}`);
+      return { errNo: 0 };
+    },
+    hasBrowserView: async ({ name }: { name: string }) => views.has(name),
+    getBrowserViewInfo: async ({ name }: { name: string }) => ({
+      errNo: 0,
+      data: views.has(name) ? { id: views.get(name), url: 'page' } : null,
+    }),
+    setDefaultSizeBrowserView: async ({ name }: { name: string }) => {
+      calls.push(`show ${name}`);
+      return { errNo: 0 };
+    },
+    setMiniSizeBrowserView: async ({ name }: { name: string }) => {
+      calls.push(`shrink ${name}`);
+      return { errNo: 0 };
+    },
+  };
+  const host = {
+    bvManager,
+    invokeMethod: {
+      executeMethod: async () => [
+        { sourceTypeName: 'COMMON_UI_MIX_ROOM', path: 'vedozeroz://static/ui', localPath: '/ui' },
+      ],
+      fileReader: async () => ({ content: JSON.stringify({ BigSkill: { versionCode } }) }),
+    },
+    invokeEmitOn: {
+      on: (name: string, listener: Listener) => void listeners.set(name, listener),
+      emit: (name: string) => void calls.push(`emit ${name}`),
+    },
+  } as unknown as RoomHost;
+  const tell = (event: string, data: object, sourceID = lastId) => listeners.get(event)!(data, { sourceID });
+  return { host, views, calls, tell };
+}
+
+const room = { getEnterRoomConfig: () => ({ pageConfig: { commonUi: 'https://online/common-ui.html' } }) };
+const request = (name: string) => ({ name, params: {}, bounding: BOUNDING });
+const settled = () => new Promise(resolve => setTimeout(resolve, 5));
+
+beforeEach(() => {
+  for (const level of ['log', 'warn', 'error'] as const)
+    vi.spyOn(console, level).mockImplementation(() => {});
+});
+
+test('an overlay that closes ends its own view, and only the page in that view can close it', async () => {
+  const { host, views, tell } = fakeHost();
+  const hub = new CommonUIHub(host, room);
+  await hub.instance(request('bigSkill_1'), 'BigSkill');
+  await settled();
+  tell('onCloseClick', { type: 'BigSkill', componentName: 'bigSkill_1' }, 3);
+  expect([...views.keys()]).toEqual(['bigSkill_1']);
+  tell('onCloseClick', { type: 'BigSkill', componentName: 'bigSkill_1' });
+  await settled();
+  expect(views.size).toBe(0);
+});
+
+test('an overlay that is closed before its view is there leaves no view behind', async () => {
+  const { host, views } = fakeHost();
+  const hub = new CommonUIHub(host, room);
+  const view = await hub.instance(request('bigSkill_2'), 'BigSkill');
+  await view!.destroy();
+  await settled();
+  expect(views.size).toBe(0);
+});
+
+test('a view that the client refuses is asked for six times, then no more', async () => {
+  const { host, calls } = fakeHost({ refusals: 99 });
+  await new CommonUIHub(host, room).instance(request('toast_1'), 'Toast');
+  await settled();
+  expect(calls.filter(call => call === 'create toast_1')).toHaveLength(6);
+});
+
+test('the energy board keeps its view: shown again, shrunk when closed, taken over after a reload', async () => {
+  const { host, calls, tell } = fakeHost();
+  const name = 'COMMON_UI_RESIDENT_SINGLE_EnergyShow';
+  const hub = new CommonUIHub(host, room);
+  await hub.instance(request('energyShow_1'), 'EnergyShow');
+  await settled();
+  tell('onCloseClick', { type: 'EnergyShow' });
+  await hub.instance(request('energyShow_2'), 'EnergyShow');
+  await settled();
+  expect(calls).toEqual([
+    `create ${name}`,
+    `inject ${name}`,
+    'emit commonUIClose',
+    `shrink ${name}`,
+    `inject ${name}`,
+    `show ${name}`,
+  ]);
+
+  calls.length = 0;
+  await new CommonUIHub(host, room).instance(request('energyShow_3'), 'EnergyShow');
+  await settled();
+  expect(calls).toEqual([`create ${name}`, `show ${name}`, `inject ${name} anew`]);
+});
+
+test.each([
+  [1, 'vedozeroz://static/ui/common-ui.html'],
+  [0, 'http://127.0.0.1/common-ui.html'],
+])('the shipped page of version %i is %s', async (versionCode, address) => {
+  const { host } = fakeHost({ versionCode });
+  expect(await new CommonUIHub(host, room).getUIUrl('BigSkill')).toBe(address);
+});

@@ -1,0 +1,259 @@
+/** Decides where each overlay is shown, and takes what overlays tell to whoever opened them. */
+import { CommonData, type RoomCommonData } from '../data/common-data';
+import { EV2ClientHandle, type RoomHost } from '../kernel/host';
+import { RoomLogger } from '../kernel/logger';
+import { RoomEnv } from '../kernel/room-env';
+import {
+  COMMON_UI_MIX_ROOM,
+  CommonUIConfig,
+  CommonUIEvent,
+  type CommonUIResidency,
+  CommonUIType,
+  CommonUITypeOption,
+  multipleResidentType,
+  type OverlayVersions,
+  type ResidencyTable,
+} from '../vocabulary/overlays';
+import { CommonUIBV, type CommonUIOptions, type EventSource } from './overlay-view';
+
+/** What an overlay tells with each event. */
+interface OverlayNotice {
+  type?: CommonUIType | '';
+  componentName?: string;
+  [detail: string]: unknown;
+}
+/** The overlay page that ships with the client: its address for views, and its folder on the disk. */
+interface ShippedPage {
+  path: string;
+  localPath: string;
+}
+interface LocalResource {
+  sourceTypeName?: string;
+  path?: string;
+  localPath?: string;
+}
+
+const log = (...values: unknown[]) => RoomLogger.info('pages', ...values);
+const PAGE = '/common-ui.html';
+
+export class CommonUIHub {
+  multipleResidentInstance: CommonUIBV | null = null;
+  readonly singleResidentInstance = new Map<CommonUIType, CommonUIBV>();
+  singleTransientInstance: CommonUIBV[] = [];
+  private cacheCommonUIConfig: OverlayVersions | null = null;
+  private cacheCommonUIPath: ShippedPage | null = null;
+
+  constructor(
+    private readonly host: RoomHost = EV2ClientHandle,
+    private readonly room: Pick<RoomCommonData, 'getEnterRoomConfig'> = CommonData,
+    private readonly commonUITypeOption: ResidencyTable = CommonUITypeOption,
+    private readonly multipleTypes: readonly CommonUIType[] = multipleResidentType,
+  ) {
+    this.initalEvent();
+  }
+
+  /** Answers the view that shows the overlay; nothing for a kind that doesn't exist. */
+  async instance(options: CommonUIOptions, type: CommonUIType): Promise<CommonUIBV | null> {
+    if (!(type in CommonUIType)) {
+      console.error(`请添加 ${type} 工厂`);
+      return null;
+    }
+    options.url ||= await this.getUIUrl(type);
+    options.prop = this.getCommonUIProp(type) || 'TransientSingle';
+    RoomLogger.debug('pages', '[common-ui-hub] options:', type, options.name, options.url);
+    options.params.componentName = options.name;
+    if (options.prop === 'ResidentMultiple') return this.inSharedView(options, type);
+    if (options.prop === 'ResidentSingle') return this.inLastingView(options, type);
+    return this.inNewView(options, type);
+  }
+
+  /** Makes the shared view before it is needed, where there is one. */
+  async preload(options: CommonUIOptions): Promise<CommonUIBV | null | undefined> {
+    return this.multipleTypes.includes('Preload') ? this.instance(options, 'Preload') : undefined;
+  }
+
+  /** Only views of one showing; those that stay are left alone. */
+  destroyAllUI(): void {
+    for (const view of this.singleTransientInstance) void view.destroy();
+  }
+
+  keyCodeReset(_kind?: string): void {
+    this.multipleResidentInstance?.component.clear();
+  }
+
+  getCommonUIProp(type: string): CommonUIResidency | '' {
+    const option = this.commonUITypeOption[type];
+    if (option) return option.prop ?? '';
+    console.error('getCommonUIProp has error');
+    return 'TransientSingle';
+  }
+
+  /** The page that ships with the client, unless the online one is newer for this kind. */
+  async getUIUrl(type: CommonUIType): Promise<string> {
+    const local = await this.getEV2FEPath(type);
+    log('[common-ui-hub] getUIUrl', local);
+    if (local) {
+      log('[common-ui-hub] use local path = ', local + PAGE);
+      return local + PAGE;
+    }
+    if (RoomEnv.isClientLocal()) return `http://${location.host}${PAGE}`;
+    return this.room.getEnterRoomConfig?.()?.pageConfig?.commonUi ?? '';
+  }
+
+  async getEV2FEPath(type: CommonUIType): Promise<string> {
+    if (this.multipleTypes.length > 0) return '';
+    const { path, localPath } = await this.getCommonUIPath();
+    if (!path || !localPath) return '';
+    const shipped = versionOf(await this.getCommonUIConfig(localPath), type);
+    const online = versionOf(CommonUIConfig, type);
+    log(`[common-ui-hub] ${type} versionCode 端内:${shipped} 在线:${online}`);
+    if (shipped < online) return '';
+    log(`[common-ui-hub] ${type} 使用端内离线资源`);
+    return path;
+  }
+
+  async getCommonUIPath(): Promise<ShippedPage> {
+    this.cacheCommonUIPath ??= await this.findShippedPage();
+    return this.cacheCommonUIPath;
+  }
+
+  async getCommonUIConfig(localPath: string): Promise<OverlayVersions> {
+    this.cacheCommonUIConfig ??= await this.readVersions(`${localPath}/config.json`);
+    return this.cacheCommonUIConfig;
+  }
+
+  private async findShippedPage(): Promise<ShippedPage> {
+    try {
+      const resources = (await this.host.invokeMethod.executeMethod('getLocalFEResource')) as LocalResource[];
+      const found = resources.find(({ sourceTypeName }) => sourceTypeName === COMMON_UI_MIX_ROOM);
+      return { path: found?.path ?? '', localPath: found?.localPath ?? '' };
+    } catch (error) {
+      console.warn('[common-ui-hub] getCommonUIPath', error);
+      return { path: '', localPath: '' };
+    }
+  }
+
+  private async readVersions(file: string): Promise<OverlayVersions> {
+    try {
+      const { content } = (await this.host.invokeMethod.fileReader(file, {})) as { content?: string };
+      return content ? JSON.parse(content) : {};
+    } catch (error) {
+      console.warn('[common-ui-hub] getCommonUIConfig', error);
+      return {};
+    }
+  }
+
+  private async inSharedView(options: CommonUIOptions, type: CommonUIType): Promise<CommonUIBV | null> {
+    const view = this.multipleResidentInstance;
+    if (view && type === 'Preload') return view;
+    if (view && !(await view.getStatus({ name: view.name }))) {
+      warnOfLostView('多业务', view);
+      this.multipleResidentInstance = null;
+      return this.instance(options, type);
+    }
+    const shared = view ?? this.createInstance(options, type);
+    this.multipleResidentInstance = shared;
+    for (const [name, { isDestoryed }] of shared.component) if (isDestoryed) shared.component.delete(name);
+    shared.component.set(options.name, { eventRules: options.eventRules ?? {}, isDestoryed: false });
+    if (view) showAgain(view, options, type);
+    return shared;
+  }
+
+  private async inLastingView(options: CommonUIOptions, type: CommonUIType): Promise<CommonUIBV | null> {
+    const view = this.singleResidentInstance.get(type);
+    if (view && !(await view.getStatus({ name: view.name }))) {
+      warnOfLostView('单业务', view);
+      this.singleResidentInstance.delete(type);
+      return this.instance(options, type);
+    }
+    if (view) {
+      showAgain(view, options, type);
+      return view;
+    }
+    const created = this.createInstance(options, type);
+    this.singleResidentInstance.set(type, created);
+    return created;
+  }
+
+  private async inNewView(options: CommonUIOptions, type: CommonUIType): Promise<CommonUIBV> {
+    this.singleTransientInstance = this.singleTransientInstance.filter(({ isDestoryed }) => !isDestoryed);
+    const view = new CommonUIBV(type, this.host);
+    this.singleTransientInstance.push(view);
+    const created = view.create(options);
+    // Whoever opens the help centre goes on when it is there.
+    if (type === 'HelpCenter') await created;
+    return view;
+  }
+
+  private createInstance(options: CommonUIOptions, type: CommonUIType): CommonUIBV {
+    const view = new CommonUIBV(type, this.host);
+    void view.create(options);
+    return view;
+  }
+
+  private initalEvent(): void {
+    try {
+      for (const event of Object.values(CommonUIEvent)) {
+        this.host.invokeEmitOn.on(event, (notice, source) => this.handlerEventInvoke(event, notice, source));
+      }
+    } catch (error) {
+      RoomLogger.error('pages', '[common-ui-hub] initalEvent', error);
+    }
+  }
+
+  /** An overlay in a view of its own is found by that view, one in a view that stays by its kind and name. */
+  handlerEventInvoke(event: CommonUIEvent, notice: OverlayNotice, source: EventSource): void {
+    const type = notice?.type || undefined;
+    const residency = type ? this.getCommonUIProp(type) : 'TransientSingle';
+    if (residency === 'ResidentMultiple') this.tellComponent(event, notice, source);
+    else if (residency === 'ResidentSingle') {
+      const view = this.singleResidentInstance.get(type!);
+      if (view) tell(view, view.options?.eventRules, event, notice, source);
+    } else {
+      for (const view of this.singleTransientInstance) {
+        if (view.isDestoryed || view.id !== source.sourceID || !view.options) continue;
+        tell(view, view.options.eventRules, event, notice, source);
+      }
+    }
+  }
+
+  private tellComponent(event: CommonUIEvent, notice: OverlayNotice, source: EventSource): void {
+    const view = this.multipleResidentInstance;
+    const component = view?.component.get(notice.componentName ?? '');
+    if (!view || !component || component.isDestoryed) return;
+    // A dialog is closed by its own rule, by name.
+    if (event === 'onCloseClick' && notice.type !== 'Dialog') component.isDestoryed = true;
+    tell(view, component.eventRules, event, notice, source);
+  }
+}
+
+/** Without a rule of the opener's, an overlay that closes ends its view. */
+function tell(
+  view: CommonUIBV,
+  rules: CommonUIOptions['eventRules'],
+  event: CommonUIEvent,
+  notice: OverlayNotice,
+  source: EventSource,
+): void {
+  const rule = rules?.[event];
+  try {
+    if (rule) rule(notice, source);
+    else if (event === 'onCloseClick') void view.destroy();
+  } catch (error) {
+    console.error('[common-ui-hub]', error);
+  }
+}
+
+function showAgain(view: CommonUIBV, options: CommonUIOptions, type: CommonUIType): void {
+  const { id, name } = view;
+  void view.executeCode({ id, name, type, params: options.params, bounding: options.bounding });
+  void view.setVisible();
+}
+
+function warnOfLostView(kind: string, { name }: CommonUIBV): void {
+  RoomLogger.warn('pages', `[common-ui-hub] 常驻${kind} ${name} , 容器发生意外，不存在, 需要重新创建`);
+}
+
+function versionOf(table: OverlayVersions, type: CommonUIType): number {
+  return table[type]?.versionCode ?? 0;
+}

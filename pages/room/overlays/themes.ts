@@ -1,0 +1,15 @@
+/** What the overlays' openers ask of a lesson's theme. */
+import type { SourceType } from '../vocabulary/class-data';
+
+export interface RoomThemes {
+  /** The theme's folder; nothing or an empty text where the lesson has none. */
+  getThemePath(sourceType?: SourceType): unknown;
+  getCurrencyInfo(): unknown;
+  getSkinDialog(): unknown;
+  getSkinCameraUpload(): unknown;
+  getSkinResultView(): unknown;
+  getSkinEnhancedFeedback(): unknown;
+  getSkinEnhancedPraise(): unknown;
+  /** An animation of the theme; false where it has none. */
+  getOuterLottie(wanted: { name: string; sourceType: SourceType }): Promise<unknown>;
+}

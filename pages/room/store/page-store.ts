@@ -1,0 +1,55 @@
+/** A page's state, that watchers follow. Actions are the only way to change it from outside. */
+import { reactive } from 'vue';
+
+type Payload = unknown;
+export interface StoreModule<State extends object = object> {
+  state: State;
+  /** What each action does; it may tell other pages as well. */
+  actions: Readonly<Record<string, (state: State, payload: never) => void>>;
+}
+
+/** A module of any state: its actions are only ever handed their own. */
+interface AnyModule {
+  state: object;
+  actions: Readonly<Record<string, (state: never, payload: never) => void>>;
+}
+
+export class PageStore<State extends object> {
+  readonly state: State;
+  private readonly modules = new Map<string, object>();
+  private readonly actions = new Map<string, (payload: Payload) => void>();
+  private readonly registered = new Set<string>();
+
+  constructor(root: StoreModule<State>, modules: Readonly<Record<string, AnyModule>> = {}) {
+    this.state = this.install('', root) as State;
+    for (const [name, module] of Object.entries(modules)) this.install(`${name}/`, module);
+  }
+
+  /** Names of a module's actions begin with the module's own: "ui/SET_IS_FULL_SCREEN". */
+  async dispatch(action: string, payload?: Payload): Promise<void> {
+    const run = this.actions.get(action);
+    if (run) run(payload);
+    else console.error('[store]: unknown action', action);
+  }
+
+  module<ModuleState extends object>(name: string): ModuleState {
+    return this.modules.get(`${name}/`) as ModuleState;
+  }
+
+  /** A second module of one name is only worth a warning. */
+  registerModule(path: string | readonly string[], module: AnyModule): void {
+    const name = typeof path === 'string' ? path : path.join('.');
+    if (this.registered.has(name)) console.warn(`[store]:警告: ${name}已经被注册过`);
+    this.registered.add(name);
+    this.install(`${typeof path === 'string' ? path : path.join('/')}/`, module);
+  }
+
+  private install(prefix: string, { state, actions }: AnyModule): object {
+    const kept = reactive(state);
+    this.modules.set(prefix, kept);
+    for (const [name, change] of Object.entries(actions)) {
+      this.actions.set(prefix + name, payload => change(kept as never, payload as never));
+    }
+    return kept;
+  }
+}

@@ -1,0 +1,69 @@
+import { expect, test, vi } from 'vitest';
+import { nextTick, watch } from 'vue';
+
+await vi.hoisted(async () => (await import('../../../test/support/page-globals')).stubPage());
+const { RoomStore } = await import('./room-store');
+const { subscribeStoreSync } = await import('./store-sync');
+const { BeforeDestroyQueue } = await import('../kernel/before-destroy');
+
+/** Events that reach every page of the window, the sender included. */
+function bus() {
+  const listeners: [string, (data: unknown) => void][] = [];
+  return {
+    on: (name: string, listener: (data: unknown) => void) => {
+      listeners.push([name, listener]);
+      return () => {};
+    },
+    emit: (name: string, data?: unknown) => {
+      for (const [event, listener] of listeners) if (event === name) listener(structuredClone(data));
+    },
+  };
+}
+const asHost = (fake: ReturnType<typeof bus>) => fake as never;
+
+test('a repeated change is told again, and numbers arrive as numbers', async () => {
+  const told = vi.fn();
+  watch(() => RoomStore.state.energyDataToggle, told);
+  await RoomStore.dispatch('setEnergyData', { score: 1 });
+  await nextTick();
+  await RoomStore.dispatch('setEnergyData', { score: 1 });
+  await nextTick();
+  await RoomStore.dispatch('setMciroLevel', '7');
+  await RoomStore.dispatch('hotChat/SET_DISPLAY_CHAT_TIME', 3);
+  expect(told).toHaveBeenCalledTimes(2);
+  expect(RoomStore.state.microLevel).toBe(7);
+  expect(RoomStore.module('hotChat')).toMatchObject({ DISPLAY_CHAT_TIME: 3000 });
+});
+
+test.each(['listenToVuexChange', 'listenToStoreChange'])(
+  'a page follows %s for its keys alone',
+  async event => {
+    const dispatch = vi.fn(async () => {});
+    const { emit, ...rest } = bus();
+    subscribeStoreSync({ dispatch }, ['SET_IS_FORBIDDEN_PART'], 'hotChat', asHost({ emit, ...rest }));
+    emit(event, { key: 'setEnergyData', data: 1 });
+    emit(event, { key: 'SET_IS_FORBIDDEN_PART', data: true });
+    expect(dispatch.mock.calls).toEqual([['hotChat/SET_IS_FORBIDDEN_PART', true]]);
+  },
+);
+
+test('the class closes when every page has tidied up, its last things last', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const window = bus();
+  const exit = vi.fn();
+  const order: string[] = [];
+  const classroom = new BeforeDestroyQueue(asHost(window), exit, true);
+  vi.stubGlobal('location', { pathname: '/chat' });
+  const chat = new BeforeDestroyQueue(asHost(window), exit, false);
+  let finishChat = () => {};
+  classroom.add({ name: 'camera', type: 'end', fn: () => order.push('end') });
+  classroom.add({ name: 'broken', fn: () => Promise.reject(new Error('no')) });
+  chat.add({ name: 'chat', fn: () => new Promise<void>(resolve => (finishChat = resolve)) });
+
+  window.emit('classRoomBeforeDestroy');
+  await new Promise(resolve => setTimeout(resolve));
+  expect(order).toEqual(['end']);
+  expect(exit).not.toHaveBeenCalled();
+  finishChat();
+  await vi.waitFor(() => expect(exit).toHaveBeenCalledTimes(1));
+});

@@ -1,0 +1,107 @@
+/** The one store of a classroom page. */
+import { isRoomPage, RoomEnv } from '../kernel/room-env';
+import { PageStore, type StoreModule } from './page-store';
+import { rootModule } from './root-state';
+import { emitStoreChange } from './store-sync';
+
+/** Limits of the class's chat. */
+function hotChat() {
+  return {
+    IS_SELF_HOT_CHAT_ON: true,
+    HOT_WORD_LIST: [] as unknown[],
+    IS_FORBIDDEN_SINGLE: false,
+    IS_FORBIDDEN_PART: false,
+    IS_FORBIDDEN_WHOLE: false,
+    STU_EXT_DATA: '' as unknown,
+    DISPLAY_CHAT_TIME: 5000,
+    CHAT_WORD_COUNT: 30,
+    CHAT_INTERVAL: 5,
+    HOT_WORD_CONF: { show: false },
+    CHAT_BOX_CONF: { show: false },
+    IS_BARRAGE_OPEN: true,
+    IS_ONLY_TEACHER_OPEN: false,
+  };
+}
+export type HotChatState = ReturnType<typeof hotChat>;
+
+const REPLACING = {
+  SET_IS_HOT_CHAT_ON: 'IS_SELF_HOT_CHAT_ON',
+  SET_HOT_WORD_LIST: 'HOT_WORD_LIST',
+  SET_STU_EXT_DATA: 'STU_EXT_DATA',
+  SET_CHAT_WORD_COUNT: 'CHAT_WORD_COUNT',
+  SET_CHAT_INTERVAL: 'CHAT_INTERVAL',
+  SET_HOT_WORD_CONF: 'HOT_WORD_CONF',
+  SET_CHAT_BOX_CONF: 'CHAT_BOX_CONF',
+  SET_BARRAGE: 'IS_BARRAGE_OPEN',
+  SET_ONLY_TEACHER: 'IS_ONLY_TEACHER_OPEN',
+} as const satisfies Record<string, keyof HotChatState>;
+
+/** The automatic tests of the service look at these from the page around. */
+const TESTED = {
+  SET_IS_FORBIDDEN_SINGLE: ['IS_FORBIDDEN_SINGLE', 'isForbiddenSingle'],
+  SET_IS_FORBIDDEN_PART: ['IS_FORBIDDEN_PART', 'isForbiddenPart'],
+  SET_IS_FORBIDDEN_WHOLE: ['IS_FORBIDDEN_WHOLE', 'isForbiddenWhole'],
+} as const;
+
+interface TestedPage {
+  _Helper?: { hotCat?: Record<string, unknown> };
+}
+
+export function hotChatModule(
+  isTested = RoomEnv.isTestEnv() && RoomEnv.isIframe(),
+): StoreModule<HotChatState> {
+  const replace = (key: keyof HotChatState) => (state: HotChatState, value: never) => {
+    state[key] = value;
+  };
+  const forbid =
+    (key: keyof HotChatState, seenAs: string) =>
+    (state: HotChatState, value: never): void => {
+      state[key] = value;
+      const seen = isTested ? (window.parent as TestedPage)._Helper?.hotCat : undefined;
+      if (seen) seen[seenAs] = value;
+    };
+  return {
+    state: hotChat(),
+    actions: {
+      ...Object.fromEntries(Object.entries(REPLACING).map(([action, key]) => [action, replace(key)])),
+      ...Object.fromEntries(
+        Object.entries(TESTED).map(([action, [key, seen]]) => [action, forbid(key, seen)]),
+      ),
+      SET_DISPLAY_CHAT_TIME: (state: HotChatState, seconds: number) => {
+        state.DISPLAY_CHAT_TIME = seconds * 1000;
+      },
+    },
+  };
+}
+
+export interface UiState {
+  IS_FULL_SCREEN: boolean;
+}
+
+/** The classroom page decides for all pages of its window. */
+export function uiModule(isClassroom = isRoomPage, tell = emitStoreChange): StoreModule<UiState> {
+  return {
+    state: { IS_FULL_SCREEN: false },
+    actions: {
+      SET_IS_FULL_SCREEN(state, is: boolean) {
+        state.IS_FULL_SCREEN = is;
+        if (isClassroom) tell('SET_IS_FULL_SCREEN', is);
+      },
+    },
+  };
+}
+
+const networkModule: StoreModule<{ NETWORK_LATE_TIME: unknown }> = {
+  state: { NETWORK_LATE_TIME: '' },
+  actions: {
+    SET_NETWORK_LATE_TIME(state, time: unknown) {
+      state.NETWORK_LATE_TIME = time;
+    },
+  },
+};
+
+export const RoomStore = new PageStore(rootModule(), {
+  hotChat: hotChatModule(),
+  ui: uiModule(),
+  network: networkModule,
+});

@@ -1,0 +1,160 @@
+/** What every page of a live classroom knows of the lesson's state, and the actions that change it. */
+import { ISignalResourceInterceptStatus } from '../../../src/vocabulary/courseware';
+import { CommonData } from '../data/common-data';
+import { getDefaultDefinition } from '../data/definition';
+import type { StoreModule } from './page-store';
+import { initialPowerMode } from './switches';
+
+/** Keys whose action puts its payload in their place, with the action's name and the value to begin with. */
+const REPLACED = {
+  scoreStatus: ['setScoreStatus', 1],
+  labelId: ['setLabelId', 0],
+  teacherFullscreen: ['setTeacherFullscreen', false],
+  showErrorHandle: ['setShowErrorHandle', false],
+  showClassTestBtn: ['setClassTestButton', false],
+  classTestData: ['setClassTestData', {}],
+  isPlayLinkSuccess: ['setPlayLinkSuccess', false],
+  isShowVideoMeetSuccessLottie: ['setShowVideoMeetSuccessLottie', false],
+  isInVideoMeet: ['setInVideoMeet', false],
+  isShowNewSpeakAll: ['setIsShowNewSpeakAll', false],
+  isGroupReady: ['setGroupReady', false],
+  linkMeetStuUid: ['setLinkMeetStuUid', 0],
+  isShowGuide: ['setShowGuide', false],
+  showRecommendBtn: ['setRecommendBtn', false],
+  isOpenMyCamera: ['setOpenMyCamera', false],
+  myCamera: ['setMyCamera', 1],
+  isShowOverShade: ['setShowOverShade', false],
+  showRightEnergyPk: ['setShowRightEnergyPk', false],
+  showTopEnergyPk: ['setShowTopEnergyPk', false],
+  showScreenShotAnimation: ['setScreenShotAnimation', false],
+  screenShotData: ['setScreenShotData', ''],
+  isGroupReadyExit: ['setGroupReadyExit', true],
+  pkPowerStatus: ['setPkPowerStatus', 2],
+  openAudio: ['setOpenAudio', false],
+  isShowTreasureBox: ['setIsShowTreasureBox', false],
+  showName: ['setShowName', 'Tiru'],
+  screenShotPath: ['setScreenShotPath', ''],
+  globalPlayerLiveInitStatus: ['setGlobalPlayerLiveInitStatus', false],
+  lectureStatus: ['setLectureStatus', false],
+  showSignAddition: ['setShowSignAddition', {}],
+  showSignList: ['setShowSignList', false],
+  videoSignListData: [
+    'setVideoSignListData',
+    {
+      pictures: { height: 0, pid: '', url: '', width: 0 },
+      signtime: 0,
+      signtype: 0,
+      title: '很重要',
+      titletype: 1,
+    },
+  ],
+  videoSignTime: ['setVideoSignTime', 0],
+  isVideoSignTime: ['setIsVideoSignTime', 0],
+  loadingArea: [
+    'setLoadingArea',
+    { errMsg: '', errType: 0, tid: 0, status: ISignalResourceInterceptStatus.PASS },
+  ],
+  containerStatus: ['setContainerStatus', 0],
+  isChatOpen: ['setChatOpen', false],
+  userOut: ['setUserOut', false],
+  isOpenQuickReply: ['setIsOpenQuickReply', false],
+  isShowBranch: ['setIsShowBranch', { opType: 0, picUrl: '', bgcolor: '' }],
+  loadingVideo: ['setLoadingVideo', false],
+  videoGuide: ['setVideoGuide', false],
+  loadingUI: ['setLoadingUI', { msg: '', show: false }],
+  isInMultipleVideoMeet: ['setMultipleVideoMeet', false],
+  isShowAllSpeak: ['setShowAllSpeak', false],
+  micPermission: ['setMicPermission', true],
+  showAiTips: ['setAiTips', { msg: '', show: false, type: 'R' }],
+  isOpenVideoSpeech: ['setIsOpenVideoSpeech', false],
+  isCameraPermission: ['setCameraPermission', false],
+  isMeetingMicPermission: ['setMeetingMicPermission', false],
+  isMeetingMicStatus: ['setMeetingMicStatus', -1],
+  isInStyleVideo: ['setInStyleVideo', false],
+} as const satisfies Record<string, readonly [action: string, start: unknown]>;
+
+type Widened<Value> = Value extends boolean
+  ? boolean
+  : Value extends number
+    ? number
+    : Value extends string
+      ? string
+      : // biome-ignore lint/suspicious/noExplicitAny: the service's pages decide what their records hold
+        any;
+type Replaced = { -readonly [Key in keyof typeof REPLACED]: Widened<(typeof REPLACED)[Key][1]> };
+
+/** Differs from every other: a payload that comes twice is told to watchers twice. */
+const freshMarker = () => ({});
+
+/** Values of the class are read once, when the page loads. */
+function ownState() {
+  const credit = CommonData.getCredit();
+  return {
+    credit: (credit === 'undefined' ? 0 : credit || 0) as unknown,
+    rtt: credit,
+    isPowerMode: initialPowerMode(),
+    isRtmpQuality: getDefaultDefinition() as string | undefined,
+    microLevel: 0,
+    currentStageData: { changed: freshMarker() } as Record<string, unknown>,
+    microphoneAndAudioStreamState: { microphone: false as unknown, audioStream: false as unknown },
+    mircoListenData: { activeId: 0, trigger: false as unknown },
+    addScoreInfo: { trigger: freshMarker(), list: [] as unknown },
+    answerResultToggle: false,
+    answerData: {} as unknown,
+    userList: [] as unknown[],
+    energyDataToggle: false,
+    energyData: {} as unknown,
+  };
+}
+export type RoomState = Replaced & ReturnType<typeof ownState>;
+
+type Change = (state: RoomState, payload: never) => void;
+
+const put =
+  (key: keyof RoomState): Change =>
+  (state, value) => {
+    state[key] = value;
+  };
+
+const ownActions: Readonly<Record<string, Change>> = {
+  setCredit: put('credit'),
+  setRtt: put('rtt'),
+  setPowerMode: put('isPowerMode'),
+  setRtmpQuality: put('isRtmpQuality'),
+  /** Pages know the action by this name. */
+  setMciroLevel(state, level: unknown) {
+    state.microLevel = Number(level);
+  },
+  updateStageData(state, data: object) {
+    state.currentStageData = { changed: freshMarker(), ...data };
+  },
+  setMicroAndStreamState(state, is: unknown) {
+    state.microphoneAndAudioStreamState = { microphone: is, audioStream: is };
+  },
+  setMicroListenData(state, trigger: unknown) {
+    state.mircoListenData = { trigger, activeId: Date.now() };
+  },
+  showAddScoreAnim(state, list: unknown) {
+    state.addScoreInfo = { trigger: freshMarker(), list };
+  },
+  setAnswerData(state, answer: unknown) {
+    console.log('[答题反馈]', state.answerData);
+    state.answerData = answer;
+    state.answerResultToggle = !state.answerResultToggle;
+    console.log('[答题反馈]', answer);
+  },
+  setEnergyData(state, energy: unknown) {
+    state.energyData = energy;
+    state.energyDataToggle = !state.energyDataToggle;
+  },
+};
+
+export function rootModule(): StoreModule<RoomState> {
+  const rows = Object.entries(REPLACED) as [keyof Replaced, readonly [string, unknown]][];
+  const replaced = Object.fromEntries(rows.map(([key, [, start]]) => [key, structuredClone(start)]));
+  const replacing = rows.map(([key, [action]]): [string, Change] => [action, put(key)]);
+  return {
+    state: { ...(replaced as Replaced), ...ownState() },
+    actions: { ...Object.fromEntries(replacing), ...ownActions },
+  };
+}

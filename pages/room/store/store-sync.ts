@@ -1,0 +1,52 @@
+/** Changes of the store that one page tells the others, which then run the same action in their own stores. */
+import { EV2ClientHandle, type RoomHost } from '../kernel/host';
+import { ON_RETURN_DATA, STORE_CHANGE_EVENTS } from '../vocabulary/view-events';
+import type { PageStore } from './page-store';
+
+interface StoreChange {
+  key: string;
+  data: unknown;
+}
+type Bus = Pick<RoomHost['invokeEmitOn'], 'emit' | 'on'>;
+
+export function emitStoreChange(key: string, data: unknown, bus: Bus = EV2ClientHandle.invokeEmitOn): void {
+  bus.emit(STORE_CHANGE_EVENTS[0], { key, data });
+  console.log('[store]', key, data);
+}
+
+/** Hands the result of a hybrid action to whoever waits for it. */
+export function emitReturnData(
+  actionName: string,
+  data: unknown,
+  bus: Bus = EV2ClientHandle.invokeEmitOn,
+): void {
+  bus.emit(ON_RETURN_DATA, { data, actionName });
+}
+
+/**
+ * Follows the named actions for as long as the page lives. A page hears itself as well, so it must not follow what its
+ * own store tells the others.
+ */
+export function subscribeStoreSync(
+  store: Pick<PageStore<object>, 'dispatch'>,
+  keys: string | readonly string[],
+  moduleName?: string,
+  bus: Bus = EV2ClientHandle.invokeEmitOn,
+): void {
+  const isList = typeof keys !== 'string';
+  const follow = async ({ key, data }: StoreChange) => {
+    if (isList ? !keys.includes(key) : key !== keys) return;
+    const action = moduleName ? `${moduleName}/${key}` : key;
+    try {
+      await store.dispatch(action, data);
+      if (isList) console.log(`${key}方法dispatch成功`, action, data);
+    } catch (error) {
+      console.error(`${key}方法dispatch失败: `, error);
+    }
+  };
+  try {
+    for (const name of STORE_CHANGE_EVENTS) bus.on(name, follow);
+  } catch (error) {
+    console.error('[store]', error);
+  }
+}
