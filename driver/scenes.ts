@@ -11,16 +11,16 @@ import {
 } from '../src/containers';
 import { BVInitBounds, beforeClassBvManager, windowAdapter } from '../src/home';
 import { windows } from '../src/shell';
-import type { BridgeScript, Window } from '../src/shell/types';
+import type { Window } from '../src/shell/types';
 import type { DialogOptions, ToastOptions } from '../src/vocabulary/contracts/overlays';
+import type { BrowserViewInfo, ViewIdentifier } from '../src/vocabulary/contracts/second-generation';
 import {
-  type BrowserViewInfo,
   BrowserViewManager,
   type BrowserViewOptions,
+  bridgeScript,
   loadLocalPage,
   modal,
   toast,
-  type ViewIdentifier,
 } from '../src/windows';
 
 interface Room {
@@ -99,19 +99,12 @@ function asker() {
 const register = new ContainerRegister();
 const dispatcher = new ContainerDispatcher();
 
-/** What courseware finds in its page. */
-const COURSE_BRIDGE: BridgeScript = {
-  name: 'courseware',
-  source: `const port = globalThis.__velmoraPort;
-globalThis.hookFinished = report => port.send('hookFinished', report);`,
-};
-
 const overHomePage: HostWindowAdaptor = {
   async load({ name, url, urlSearch }) {
     const { width, height } = home().getContentSize();
     const bounds = { ...BVInitBounds, width, height: height - BVInitBounds.y };
     const view = await beforeClassBvManager.createBrowserView(
-      { bridge: COURSE_BRIDGE },
+      { bridge: bridgeScript('containerTestMain') },
       { type: 'CODE_BV', alias: name, bounds },
     );
     if (!view) throw new Error(`there is no view for ${name}`);

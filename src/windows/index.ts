@@ -19,8 +19,7 @@ export {
 export { QELBrowserView } from './room/browser-view';
 export type { BrowserViewOptions, EyeMode } from './room/browser-view-create';
 export { BVM_EVENTS } from './room/browser-view-extension';
-export { type BrowserViewInfo, BrowserViewManager } from './room/browser-view-manager';
-export type { ViewIdentifier } from './room/browser-view-pool';
+export { BrowserViewManager } from './room/browser-view-manager';
 export { SuperWindow } from './super-window';
 export { BW_OPTIONS, WindowController } from './window-controller';
 export { WindowRegistry } from './window-registry';

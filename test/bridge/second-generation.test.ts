@@ -1,11 +1,11 @@
 /** The host object of classroom pages in a real window with real views. */
 import { fileURLToPath } from 'node:url';
-import { build } from 'esbuild';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { peer as bridgePeer } from '../../service/peers/bridge';
 import { peer as reportsPeer } from '../../service/peers/monitoring';
 import { Service } from '../../service/server';
 import type { Page } from '../../src/shell/types';
+import { bundledBridge } from '../support/bridge-bundles';
 import { prepareShell } from '../support/client-shell';
 
 const MONITORING = fileURLToPath(new URL('../../build/app/child/monitoring.js', import.meta.url));
@@ -14,25 +14,15 @@ let service: Service;
 let shell: Awaited<ReturnType<typeof prepareShell>>;
 let page: Page;
 
-async function bundled(name: string): Promise<string> {
-  const { outputFiles } = await build({
-    entryPoints: [`src/bridge/scripts/${name}.ts`],
-    bundle: true,
-    format: 'iife',
-    target: 'chrome100',
-    write: false,
-  });
-  return outputFiles[0]!.text;
-}
-
 beforeAll(async () => {
   service = await new Service([bridgePeer, reportsPeer]).start();
   const scripts = ['bw', 'bv', 'parentbv', 'client-ui'];
-  const texts = await Promise.all(scripts.map(bundled));
+  const texts = await Promise.all(scripts.map(bundledBridge));
   shell = await prepareShell({
     service: service.origin,
     files: {
       ...Object.fromEntries(scripts.map((name, index) => [`bridge-scripts/${name}.js`, texts[index]!])),
+      'static/clientUI/ui_dialog_default.html': '<script>runDialog = () => {}</script>',
       // Slow work has a process of its own, which needs its packages beside it.
       'child/monitoring.js': `import ${JSON.stringify(MONITORING)};`,
     },
@@ -69,4 +59,38 @@ test('every method answers as the contract says', async () => {
   const { calls, differences } = await page.executeJavaScript('callAll()');
   expect(differences.join('\n')).toBe('');
   expect(calls).toBeGreaterThan(90);
+});
+
+test('each of two pages hears the buttons of its own dialog', async () => {
+  const address = `${service.origin}/bridge-page/room-view`;
+  const view = await page.executeJavaScript(
+    `EV2Client.bvManager.createBrowserView({ name: 'room', url: '${address}' }).then(({ data }) => data.id)`,
+  );
+  const other = shell.windows.pageById(view)!;
+  await other.executeJavaScript('0');
+  const open = (asker: Page) =>
+    asker.executeJavaScript(`(() => {
+      heard = [];
+      const onClick = name => close => void (heard.push(name), close());
+      EV2Client.clientUI.dialog({
+        msg: 'Leave?',
+        confirmBtn: { text: 'Yes', onClick: onClick('yes') },
+        closeBtn: { text: 'No', onClick: onClick('no') },
+      });
+    })()`);
+  const dialogs = () => page.window!.views.filter(({ page: { url } }) => url.includes('dialog'));
+  await open(page);
+  await expect.poll(() => dialogs().length).toBe(1);
+  await open(other);
+  await expect.poll(() => dialogs().length).toBe(2);
+
+  // The dialog may be gone before it can tell that it was clicked.
+  const click = (dialog: Page, button: string) =>
+    dialog.executeJavaScript(`UIChannel.dialogEvent('${button}BtnClick')`).catch(() => {});
+  const [first, second] = dialogs();
+  await click(second!.page, 'close');
+  await click(first!.page, 'confirm');
+  const heard = () => Promise.all([page, other].map(asker => asker.executeJavaScript('heard')));
+  await expect.poll(heard).toEqual([['yes'], ['no']]);
+  await expect.poll(() => dialogs().length).toBe(0);
 });

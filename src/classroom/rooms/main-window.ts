@@ -20,7 +20,7 @@ import {
   TargetType,
   VERSION,
 } from '../../vocabulary';
-import type { EmitExtInfo } from '../../vocabulary/contracts/second-generation';
+import type { EmitExtInfo, ViewIdentifier } from '../../vocabulary/contracts/second-generation';
 import {
   _isTips_,
   BrowserViewManager,
@@ -29,7 +29,6 @@ import {
   type EyeMode,
   loadLocalPage,
   setMenu,
-  type ViewIdentifier,
 } from '../../windows';
 import { pageOptions } from '../../windows/bridge-scripts';
 

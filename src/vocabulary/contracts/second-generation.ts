@@ -210,7 +210,7 @@ export interface ViewBounding {
   width: number;
   height: number;
 }
-/** A view is found by either. */
+/** A view is named by its name or by its page's id; the name is tried first, and then alone. */
 export interface ViewIdentifier {
   id?: number;
   name?: string;
@@ -218,14 +218,18 @@ export interface ViewIdentifier {
 export interface ViewRequest {
   /** Unique in the window. */
   name: string;
+  /** A page address or a local file. */
   url: string;
   urlSearch?: { query?: Record<string, unknown> };
   bounding?: ViewBounding;
   /** Recorded and told, it decides nothing. */
   zIndex?: number;
   type?: BrowserViewType;
+  /** Courseware source type of the page. */
   sourceType?: number;
   parentBVName?: string;
+  /** What lies below gets the clicks: for views that only show something. */
+  clickThrough?: boolean;
 }
 export interface BrowserViewInfo {
   id: number;
@@ -234,6 +238,7 @@ export interface BrowserViewInfo {
   bounding: ViewBounding;
   zIndex?: number;
   parentId?: number;
+  /** Told by listings and queries only. */
   type?: string;
 }
 type OneView = Options<ViewIdentifier>;

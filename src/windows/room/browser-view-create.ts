@@ -2,24 +2,13 @@ import { BvmLog } from '../../base/log/logger';
 import { classifyAddress, containerProtocol } from '../../network';
 import type { Rectangle, Window } from '../../shell/types';
 import { BrowserViewNameAlias, BrowserViewType } from '../../vocabulary';
+import type { ViewRequest } from '../../vocabulary/contracts/second-generation';
 import { bridgeScript } from '../bridge-scripts';
 import { nobookConfig, type PageSettings, roomConfig, webPreferencesConf } from '../page-settings';
 import { QELBrowserView } from './browser-view';
 
 /** The record with which anyone asks for a view of a classroom window. */
-export interface BrowserViewOptions {
-  /** Unique in the window. */
-  name: string;
-  /** A page address or a local file. */
-  url: string;
-  urlSearch?: { query?: Record<string, unknown> };
-  bounding?: Rectangle;
-  /** Recorded and told, it decides nothing. */
-  zIndex?: number;
-  type?: BrowserViewType;
-  /** Courseware source type of the page. */
-  sourceType?: number;
-  parentBVName?: string;
+export interface BrowserViewOptions extends ViewRequest {
   webPreferences?: PageSettings;
 }
 
@@ -92,7 +81,7 @@ export class BrowserViewCreateService {
 
   /** Attached, on top, with its bounds; nothing is loaded. */
   createBrowserViewInstance(options: BrowserViewOptions, window: Window, eyeMode: EyeMode): QELBrowserView {
-    const { name, type, zIndex, sourceType, bounding = DEFAULT_BV_BOUNDS } = options;
+    const { name, type, zIndex, sourceType, bounding = DEFAULT_BV_BOUNDS, clickThrough = false } = options;
     const webPreferences = {
       ...this.makeWebPreferences(options),
       bridge: bridgeScript(this.selectBridgeScriptPath(options)),
@@ -101,6 +90,7 @@ export class BrowserViewCreateService {
     if (eyeMode.isOpen) view.openProtectionEyeMode(eyeMode.color, EYE_PROTECTION_OPACITY);
     view.show();
     view.setBounds(bounding);
+    view.view.setClickThrough(clickThrough);
     view.view.setAutoResize({ width: true, height: true, horizontal: true, vertical: true });
     BvmLog.debug(`创建BrowserView实例成功_name:${name}_id:${view.id}`);
     return view;

@@ -16,6 +16,7 @@ import {
   FlowHookId,
   type RegisterOtherBrowserViewType,
 } from '../../vocabulary';
+import type { BrowserViewInfo, ViewIdentifier } from '../../vocabulary/contracts/second-generation';
 import type { QELBrowserView } from './browser-view';
 import {
   BrowserViewCreateService,
@@ -30,18 +31,7 @@ import {
   type OutsideView,
 } from './browser-view-extension';
 import { BrowserViewOperationService, type MessageTarget } from './browser-view-operation';
-import { type BrowserViewNode, BrowserViewPool, type ViewIdentifier } from './browser-view-pool';
-
-export interface BrowserViewInfo {
-  id: number;
-  name: string;
-  url: string;
-  bounding: Rectangle;
-  zIndex?: number;
-  parentId?: number;
-  /** Told by listings and queries only. */
-  type?: string;
-}
+import { type BrowserViewNode, BrowserViewPool } from './browser-view-pool';
 
 const labelOf = ({ name, id }: ViewIdentifier) => name || id;
 const identifierOf = (view: string | ViewIdentifier): ViewIdentifier =>

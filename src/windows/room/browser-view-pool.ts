@@ -1,13 +1,8 @@
 import { BvmLog } from '../../base/log/logger';
 import { BrowserViewStatus, BrowserViewType } from '../../vocabulary';
+import type { ViewIdentifier } from '../../vocabulary/contracts/second-generation';
 import { ViewStack } from '../view-stack';
 import type { QELBrowserView } from './browser-view';
-
-/** A view is named by its name or by its page's id; the name is tried first, and then alone. */
-export interface ViewIdentifier {
-  name?: string;
-  id?: number;
-}
 
 export interface BrowserViewNode {
   id: number;
