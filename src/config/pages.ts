@@ -9,6 +9,7 @@ export const renderProtocol = {
   update: fixed('update/index.html'),
   toast: own('toast'),
   dialog: own('dialog'),
+  dialogDefault: fixed('clientUI/ui_dialog_default.html'),
   programError: own('programError'),
   notFound: own('notFound'),
   switchConfig: own('switchConfig'),

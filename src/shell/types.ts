@@ -272,6 +272,8 @@ export interface View {
   isVisible(): boolean;
   /** Clicks reach what lies below. */
   setClickThrough(on: boolean): void;
+  /** Before it is added: it lies above all views that don't stay there, whatever is done to these. */
+  stayOnTop(): void;
   setBackgroundColor(color: string): void;
   /** Takes it out of its window and ends its page. */
   destroy(): void;
@@ -452,6 +454,8 @@ export interface SchemePrivileges {
   corsEnabled?: boolean;
   supportFetchAPI?: boolean;
   allowServiceWorkers?: boolean;
+  /** Its pages lie in folders of the disk, and each folder is an origin, as it is for local files. */
+  folderOrigins?: boolean;
 }
 
 export interface SchemeStream {

@@ -17,5 +17,5 @@ export const PC_SCHEMES = [
   { scheme: 'preloadcached', privileges: defaultPrivileges },
   { scheme: 'qelwasm', privileges: defaultPrivileges },
   { scheme: 'brask', privileges: { standard: true, secure: true, bypassCSP: true, corsEnabled: true } },
-  { scheme: qelliveprotocol, privileges: defaultPrivileges },
+  { scheme: qelliveprotocol, privileges: { ...defaultPrivileges, folderOrigins: true } },
 ];

@@ -151,6 +151,10 @@ export class FakeView implements View {
     return this.visible;
   }
   setClickThrough(): void {}
+  isOnTop = false;
+  stayOnTop(): void {
+    this.isOnTop = true;
+  }
   setBackgroundColor(): void {}
   destroy(): void {
     this.window?.removeView(this);
@@ -294,7 +298,8 @@ export class FakeWindow extends Events<WindowEvents> implements Window {
   }
   addView(view: View): void {
     const added = view as FakeView;
-    this.views = [...this.views.filter(one => one !== added), added];
+    const views = [...this.views.filter(one => one !== added), added];
+    this.views = [...views.filter(one => !one.isOnTop), ...views.filter(one => one.isOnTop)];
     added.window = this;
     added.page.window = this;
   }

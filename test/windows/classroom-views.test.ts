@@ -1,4 +1,6 @@
 /** Views of a classroom window and courseware in them, in a real browser. */
+import { mkdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
@@ -61,8 +63,11 @@ beforeAll(async () => {
   client = await import('../../src/windows');
   containers = await import('../../src/containers');
   const { studentAppConfig } = await import('../../src/config');
+  const { protocolManager } = await import('../../src/network');
   studentAppConfig._bootstrap();
+  await protocolManager._bootstrap();
   await shell.application.start();
+  protocolManager._whenAppReady();
 });
 afterAll(async () => {
   await shell?.end();
@@ -111,15 +116,40 @@ test('views are stacked, raised, lowered, hidden and ended by name', async () =>
   await shows(YELLOW);
 });
 
-test('a dialog covers all of its window, also when that grows and gets new views', async () => {
+test('a dialog covers all of its window, also when that grows, and whatever is done to the views', async () => {
   const request = { page: window.page, window };
   const dialog = await client.modal.create(request, { msg: 'Leave?' }, { browserViewManager: manager });
   window.setSize(800, 600);
   await open('red');
   const top = window.views.at(-1)!;
   expect(top.id).toBe(dialog);
-  expect(top.getBounds()).toEqual({ x: 0, y: 0, width: 800, height: 600 });
+  await vi.waitFor(() => expect(top.getBounds()).toEqual({ x: 0, y: 0, width: 800, height: 600 }));
+  await open('green');
+  await manager.setBottomBrowserView('green');
+  manager.hideOneBrowserView({ name: 'red' });
+  manager.showOneBrowserView({ name: 'red' });
   await shows(BLUE);
+});
+
+test('a piece of courseware that hangs holds up no other one, and finds again what it has stored', async () => {
+  const packages = ['one', 'two'].map(name => join(shell.folder, name));
+  for (const folder of packages) {
+    await mkdir(folder);
+    await writeFile(join(folder, 'index.html'), '<!doctype html><title>course</title>');
+  }
+  const openPackage = async (name: string, folder: string) => {
+    manager.createBrowserView({ name, url: join(folder, 'index.html'), sourceType: 81, bounding: ALL });
+    const page = manager.getBrowserViewPageContents({ name })!;
+    await new Promise<void>(resolve => page.once('did-finish-load', resolve));
+    return page;
+  };
+  const [one, two] = await Promise.all(packages.map(folder => openPackage(folder.at(-1)!, folder)));
+  await one!.executeJavaScript(`localStorage.answer = 42`);
+  await manager.destroyBrowserView({ name: packages[0]!.at(-1)! });
+  const again = await openPackage('again', packages[0]!);
+  expect(await again.executeJavaScript('localStorage.answer')).toBe('42');
+  again.executeJavaScript('for (;;);').catch(() => {});
+  expect(await two!.executeJavaScript('[1 + 1, localStorage.answer]')).toEqual([2, null]);
 });
 
 test('a crashed view is reported by its name, and its neighbours go on', async () => {

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { AddressMap } from './address-map';
 
 const map = new AddressMap();
-map.declare(['vedozeroz', 'preloadcached', 'qelliveprotocol']);
+map.declare(['vedozeroz', 'preloadcached', 'brask', 'qelliveprotocol'], ['qelliveprotocol']);
 
 test.each([
   ['vedozeroz://static/a.html?u=https://x/y#/home', 'https://static/a.html?u=https://x/y#/home'],
@@ -10,14 +10,26 @@ test.each([
   ['vedozeroz://10/a', 'https://10.vedozeroz/a'],
   ['vedozeroz://localhost/a', 'https://localhost.vedozeroz/a'],
   ['preloadcached://www.school.test/m/a.js', 'https://www.school.test.preloadcached/m/a.js'],
-  ['qelliveprotocol://c/Users/a%20b.js', 'https://c.qelliveprotocol/Users/a%20b.js'],
-  ['file:///C:/a/b.png?x', 'https://localhost.file/C:/a/b.png?x'],
-  ['file:///tmp/a%23b.png', 'https://localhost.file/tmp/a%23b.png'],
-  ['file://server/share/a.png', 'https://server.file/share/a.png'],
+  ['brask://box/a.js', 'https://box.brask/a.js'],
 ])('%s is loaded as %s and read back', (own, engine) => {
   expect(map.toEngine(own)).toBe(engine);
   expect(map.fromEngine(engine)).toBe(own);
   expect(map.isOwn(own) && map.isOwn(engine)).toBe(true);
+});
+
+test.each([
+  ['file:///C:/a/b.png?x', /^https:\/\/localhost--\w{16}\.file\/C:\/a\/b\.png\?x$/],
+  ['file:///tmp/a%23b.png', /^https:\/\/localhost--\w{16}\.file\/tmp\/a%23b\.png$/],
+  ['file://server/share/a.png', /^https:\/\/server--\w{16}\.file\/share\/a\.png$/],
+  ['qelliveprotocol://c/Users/a%20b.js', /^https:\/\/c--\w{16}\.qelliveprotocol\/Users\/a%20b\.js$/],
+])('%s lies in a folder with a host of its own', (own, engine) => {
+  expect(map.toEngine(own)).toMatch(engine);
+  expect(map.fromEngine(map.toEngine(own))).toBe(own);
+  // As a page writes the address of a neighbour.
+  expect(map.fromEngine(map.toEngine(own).replace(/--\w{16}/, ''))).toBe(own);
+  const hostOf = (address: string) => new URL(map.toEngine(address)).host;
+  expect(hostOf(own.replace(/[^/]*$/, 'other.html'))).toBe(hostOf(own));
+  expect(hostOf(own.replace(/[^/]*$/, 'sub/a.html'))).not.toBe(hostOf(own));
 });
 
 test.each([
@@ -39,6 +51,6 @@ test.each([
 test('addresses are brought into standard form before they are loaded', () => {
   expect(map.toEngine('VEDOZEROZ://Static/a/../b.html')).toBe('https://static/b.html');
   expect(map.toEngine('vedozeroz://static/%2e%2e/%2E./etc/passwd')).toBe('https://static/etc/passwd');
-  expect(map.toEngine('qelliveprotocol://C:\\Users\\u\\a.js')).toBe('https://c.qelliveprotocol/Users/u/a.js');
-  expect(map.toEngine('qelliveprotocol:///Users/u/a.js')).toBe('https://users.qelliveprotocol/u/a.js');
+  expect(map.toEngine('brask://C:\\Users\\u\\a.js')).toBe('https://c.brask/Users/u/a.js');
+  expect(map.toEngine('brask:///Users/u/a.js')).toBe('https://users.brask/u/a.js');
 });

@@ -1,3 +1,5 @@
+import { createHash } from 'node:crypto';
+
 /**
  * The engine loads pages of http and https only. Addresses of the client's own schemes and of local files are
  * therefore mapped to https hosts that exist nowhere else, and back at every border where the client sees an address:
@@ -6,13 +8,18 @@
  *   every other scheme       brask://box/a.js                https://box.brask/a.js
  *   local files              file:///C:/a.png                https://localhost.file/C:/a.png
  *
- * Each host keeps an origin, and so a storage, of its own. This file is the only place that knows the mapping.
+ * Each host keeps an origin, and so a storage and a process, of its own. Pages from the disk get one for each folder:
+ * a piece of courseware that hangs or crashes takes no other one along. This file is the only place that knows the
+ * mapping.
  */
 export class AddressMap {
   private schemes: readonly string[] = [];
+  private ofDisk: readonly string[] = ['file'];
 
-  declare(schemes: readonly string[]): void {
+  /** `ofDisk`: those whose pages lie in folders of the disk. */
+  declare(schemes: readonly string[], ofDisk: readonly string[] = []): void {
     this.schemes = schemes.map(scheme => scheme.toLowerCase());
+    this.ofDisk = ['file', ...ofDisk.map(scheme => scheme.toLowerCase())];
   }
 
   get declared(): readonly string[] {
@@ -21,7 +28,12 @@ export class AddressMap {
 
   /** The address in the form that the engine can load; any other address comes back unchanged. */
   toEngine(address: string): string {
-    return engineAddress(address, this.schemes);
+    const mapped = engineAddress(address, this.schemes);
+    if (mapped === address || !this.ofDisk.includes(schemeOf(address))) return mapped;
+    const url = new URL(mapped);
+    const folder = url.pathname.replace(/[^/]*$/, '').toLowerCase();
+    url.hostname = url.hostname.replace(/\.[^.]*$/, scheme => `--${nameOf(folder)}${scheme}`);
+    return url.href;
   }
 
   /** The address as the client and its pages write it. */
@@ -36,7 +48,7 @@ export class AddressMap {
     if (dot < 0) return first && isStandingAlone(host) ? `${first}://${host}${rest}` : address;
     const scheme = host.slice(dot + 1);
     if (!this.isOwnScheme(scheme)) return address;
-    const name = host.slice(0, dot);
+    const name = this.ofDisk.includes(scheme) ? host.slice(0, dot).replace(FOLDER, '') : host.slice(0, dot);
     return `${scheme}://${scheme === 'file' && name === 'localhost' ? '' : name}${rest}`;
   }
 
@@ -49,6 +61,10 @@ export class AddressMap {
     return scheme === 'file' || this.schemes.includes(scheme);
   }
 }
+
+/** The same for every start: what a page has stored is found again. */
+const nameOf = (folder: string): string => createHash('sha256').update(folder).digest('hex').slice(0, 16);
+const FOLDER = /--[0-9a-f]{16}$/;
 
 export const schemeOf = (address: string): string =>
   /^([a-z][a-z0-9+.-]*):/i.exec(address)?.[1]?.toLowerCase() ?? '';

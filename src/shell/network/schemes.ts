@@ -15,10 +15,14 @@ export class SchemeHandlers implements Schemes {
 
   /**
    * Pages of own schemes are secure, have an origin of their own and may be fetched from anywhere whatever the
-   * privileges say; only the names matter here.
+   * privileges say.
    */
   registerPrivileged(schemes: { scheme: string; privileges: SchemePrivileges }[]): void {
-    this.map.declare(schemes.map(({ scheme }) => scheme));
+    const ofDisk = schemes.filter(({ privileges }) => privileges.folderOrigins);
+    this.map.declare(
+      schemes.map(({ scheme }) => scheme),
+      ofDisk.map(({ scheme }) => scheme),
+    );
   }
 
   handleFile(scheme: string, handler: FileHandler): void {

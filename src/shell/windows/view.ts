@@ -15,6 +15,7 @@ export class ShellView implements View {
   private anchor: { bounds: Rectangle; window: Size } | null = null;
   private isShown = true;
   clickThrough = false;
+  isOnTop = false;
   background: string;
 
   constructor(
@@ -68,6 +69,10 @@ export class ShellView implements View {
   setClickThrough(on: boolean): void {
     this.clickThrough = on;
     this.owner.changed(this);
+  }
+
+  stayOnTop(): void {
+    this.isOnTop = true;
   }
 
   setBackgroundColor(color: string): void {

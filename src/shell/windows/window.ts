@@ -468,7 +468,8 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     const added = view as ShellView;
     added.page.checkAlive();
     this.followFocus(added.page);
-    this.stack = [...this.stack.filter(other => other !== added), added];
+    const stack = [...this.stack.filter(other => other !== added), added];
+    this.stack = [...stack.filter(({ isOnTop }) => !isOnTop), ...stack.filter(({ isOnTop }) => isOnTop)];
     this.owner.seatView(added, this);
     this.arrange();
   }

@@ -1,14 +1,11 @@
-import { join } from 'node:path';
-import { renderProtocol, STATIC_PATH } from '../../config';
+import { renderProtocol } from '../../config';
 import { serve } from '../../network/serve-channels';
-import { messages, network } from '../../shell';
+import { messages } from '../../shell';
 import type { Told } from '../../vocabulary/contracts/channel';
 import { type DialogOptions, type DialogPushes, dialogMessages } from '../../vocabulary/contracts/overlays';
 import { dialogBounds } from './overlay-bounds';
 import { type RoomWindow, UITYPE } from './overlay-hub';
 import { type OverlayRequest, OverlayViews } from './overlay-views';
-
-const MODAL_HTML_DEFAULT = join(STATIC_PATH, 'clientUI/ui_dialog_default.html');
 
 export class Modal {
   private readonly views = new OverlayViews(UITYPE.DIALOG);
@@ -25,9 +22,8 @@ export class Modal {
     this.prepare();
     const { mask = true, type, skin } = options;
     return this.views.open(request, window, room, {
-      bounds: dialogBounds(window.getContentSize(), mask, type),
-      coversWindow: mask,
-      load: page => (skin ? page.loadURL(renderProtocol.dialog) : page.loadFile(MODAL_HTML_DEFAULT)),
+      boundsIn: content => dialogBounds(content, mask, type),
+      load: page => page.loadURL(skin ? renderProtocol.dialog : renderProtocol.dialogDefault),
       script: `runDialog(${JSON.stringify({ ...options, mask })})`,
     });
   }
@@ -39,7 +35,6 @@ export class Modal {
   private prepare(): void {
     if (this.isPrepared) return;
     this.isPrepared = true;
-    network.allowFiles(STATIC_PATH);
     // A click closes nothing: the page that asked for the dialog decides. It gets the button and the dialog's id.
     serve(messages, dialogMessages, {
       renderUIDialogEvent: ({ page }, button) => {

@@ -1,6 +1,7 @@
 import { bvDialogEvent } from '../../base/events/event-bus';
 import { UIHubLog } from '../../base/log/logger';
-import type { Rectangle, View, Window } from '../../shell/types';
+import { messageOf } from '../../base/tools/failures';
+import type { View, Window } from '../../shell/types';
 import { RegisterOtherBrowserViewType } from '../../vocabulary';
 import { BVM_EVENTS } from '../room/browser-view-extension';
 import type { BrowserViewManager } from '../room/browser-view-manager';
@@ -14,26 +15,14 @@ export interface RoomWindow {
   browserViewManager?: BrowserViewManager | null;
 }
 
-interface Entry {
-  name: string;
-  /** Puts the overlay on top of its window again. */
-  reload: () => void;
-}
-
 const OVERLAY_Z_INDEX = 900;
 
-/** Makes dialogs and toasts known to the room's view manager, and raises them whenever its layers change. */
+/** Makes dialogs and toasts known to the room's view manager, which lists them to its pages. */
 export class OverlayHub {
-  private readonly entries = new Map<number, Entry>();
+  private readonly names = new Map<number, string>();
   private manager: BrowserViewManager | undefined;
 
-  create(
-    room: RoomWindow | undefined,
-    view: View,
-    kind: OverlayKind,
-    bounds: Rectangle,
-    reload: () => void,
-  ): void {
+  create(room: RoomWindow | undefined, view: View, kind: OverlayKind): void {
     const name = `${kind}_${view.id}`;
     this.manager ??= room?.browserViewManager ?? undefined;
     if (!this.manager) return;
@@ -41,37 +30,24 @@ export class OverlayHub {
       this.manager.registerOtherBrowserView(RegisterOtherBrowserViewType.ADD, {
         id: view.id,
         name,
-        bounding: bounds,
+        bounding: view.getBounds(),
         zIndex: OVERLAY_Z_INDEX,
         url: view.page.url,
       });
-      bvDialogEvent.on(BVM_EVENTS.TOP_LEVEL_CHANGE, this.reloadUI);
       bvDialogEvent.on(BVM_EVENTS.DESTROY, this.unBindEvent);
-      this.entries.set(view.id, { name, reload });
+      this.names.set(view.id, name);
       UIHubLog.info(`ui create ${name}`);
     } catch (error) {
-      UIHubLog.error(`ui register error ${(error as Error).message}`);
+      UIHubLog.error(`ui register error ${messageOf(error)}`);
     }
   }
 
   destroy(id: number, error?: Error): void {
     this.manager?.registerOtherBrowserView(RegisterOtherBrowserViewType.DESTORY, { id });
-    UIHubLog.info(`ui destroy ${this.entries.get(id)?.name}`);
+    UIHubLog.info(`ui destroy ${this.names.get(id)}`);
     if (error) UIHubLog.error(`ui destroy error ${error.message}`);
-    this.entries.delete(id);
+    this.names.delete(id);
   }
-
-  /** Oldest first, so that the newest ends on top. */
-  readonly reloadUI = (): void => {
-    for (const { name, reload } of this.entries.values()) {
-      try {
-        reload();
-        UIHubLog.info(`ui重载成功 ${name}`);
-      } catch (error) {
-        UIHubLog.error(`ui重载异常 ${(error as Error).message}`);
-      }
-    }
-  };
 
   /** The room is closing: the next overlay belongs to the next room. */
   readonly unBindEvent = (): void => {

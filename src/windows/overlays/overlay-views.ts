@@ -1,6 +1,6 @@
 import { studentAppConfig } from '../../config';
 import { windows } from '../../shell';
-import type { MessageEvent, Page, Rectangle, Unsubscribe, View, Window } from '../../shell/types';
+import type { MessageEvent, Page, Rectangle, Size, Unsubscribe, View, Window } from '../../shell/types';
 import { bridgeScript, pageOptions } from '../bridge-scripts';
 import { type OverlayHub, type OverlayKind, overlayHub, type RoomWindow, UITYPE } from './overlay-hub';
 
@@ -17,9 +17,8 @@ interface Overlay {
 
 /** What an overlay shows and how its page is told. */
 interface OverlayContent {
-  bounds: Rectangle;
-  /** It goes on doing so when the window changes its size. */
-  coversWindow?: boolean;
+  /** Its place in a window with such a content. */
+  boundsIn(content: Size): Rectangle;
   load(page: Page): Promise<void>;
   /** The script that fills the loaded page. */
   script: string;
@@ -43,7 +42,7 @@ export class OverlayViews {
     { page: asker }: OverlayRequest,
     window: Window,
     room: RoomWindow | undefined,
-    { bounds, coversWindow = false, load, script }: OverlayContent,
+    { boundsIn, load, script }: OverlayContent,
     onLoaded: (id: number) => void = () => {},
   ): Promise<number> {
     const view = windows.createView(
@@ -58,14 +57,15 @@ export class OverlayViews {
       ),
     );
     const { id, page } = view;
-    const raise = () => window.addView(view);
-    this.hub.create(room, view, this.kind, bounds, raise);
-    this.overlays.set(id, { view, asker, watches: this.watch(id, window, asker) });
+    const place = () => view.setBounds(boundsIn(window.getContentSize()));
+    place();
+    this.hub.create(room, view, this.kind);
+    const watches = [...this.watch(id, window, asker), window.on('resize', place)];
+    this.overlays.set(id, { view, asker, watches });
     page.on('process-gone', () => this.close(id));
     try {
-      view.setBounds(bounds);
-      view.setAutoResize({ width: coversWindow, height: coversWindow });
-      raise();
+      view.stayOnTop();
+      window.addView(view);
       await load(page);
       // A toast must not swallow what the student is typing.
       if (this.kind === UITYPE.DIALOG) page.focus();

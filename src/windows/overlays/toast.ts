@@ -26,7 +26,7 @@ export class Toast {
       window,
       room,
       {
-        bounds: toastBounds(window.getContentSize(), options),
+        boundsIn: content => toastBounds(content, options),
         load: page => page.loadURL(renderProtocol.toast),
         script: `runToast(${JSON.stringify(options)})`,
       },
