@@ -61,7 +61,7 @@ export class DataCentre {
     wire.on('error', () => {}).once('close', () => this.wires.delete(wire));
     const room = this.roomOf(request.url?.split('secsign=')[1] ?? '');
     if (this.faults.silent) return;
-    if (!room) {
+    if (!room || this.faults.socketless) {
       wire.end('HTTP/1.1 403 Forbidden\r\n\r\n');
       return;
     }

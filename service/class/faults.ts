@@ -12,6 +12,8 @@ export interface Faults {
   unpushed: boolean;
   /** The next frame is cut off half-way, and the line with it. */
   half: boolean;
+  /** A network that lets no sockets through: HTTP is all there is. */
+  socketless: boolean;
   /** No signature is good enough. */
   refused: boolean;
   /** Requests over HTTP are answered with an error or with nonsense. */
@@ -25,6 +27,7 @@ export const NO_FAULTS: Faults = {
   shuffled: false,
   unpushed: false,
   half: false,
+  socketless: false,
   refused: false,
   http: '',
 };

@@ -60,6 +60,7 @@ export const faults: { label: string; on: Partial<Faults> }[] = [
   { label: '次序颠倒', on: { shuffled: true } },
   { label: '不主动推送', on: { unpushed: true } },
   { label: '下一帧只到一半', on: { half: true } },
+  { label: '只通 HTTP', on: { socketless: true } },
   { label: '拒绝签名', on: { refused: true } },
   { label: 'HTTP 出错', on: { http: 'error' } },
   { label: 'HTTP 乱答', on: { http: 'nonsense' } },

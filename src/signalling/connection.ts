@@ -6,9 +6,6 @@ import type { Clock } from './clock';
 import type { DeliveryOptions, IdcConfig, Intervals, LongConnSign, ScsConfig } from './protocol';
 import type { SocketTrack } from './socket-track';
 
-/** No answer of the servers is waited for longer than this. */
-const REQUEST_LIMIT = 10_000;
-
 /** The signature record as the connection uses it. */
 export interface ConnectionSettings extends Intervals, ServerAddresses {
   connSign: string;
@@ -101,18 +98,8 @@ export interface Line {
   readonly enableAjax: boolean;
   readonly listeners: ConnectionListeners;
   sendSocket(frame: object | string): void;
+  /** Answers the JSON that comes, whatever the status. */
   post(url: string, body: string, headers?: Record<string, string>): Promise<unknown>;
-}
-
-/** The answer as JSON, whatever the status. */
-export async function postJson(
-  request: Request,
-  url: string,
-  body: string,
-  headers?: Record<string, string>,
-): Promise<unknown> {
-  const response = await request(url, { method: 'POST', body, headers, timeout: REQUEST_LIMIT });
-  return response.json();
 }
 
 export const AS_JSON = { 'Content-Type': 'application/json' };

@@ -35,27 +35,29 @@ export function msgListStructure(list: unknown): ClassSignal[] {
   });
 }
 
-/** A record whose `data` is decoded too; the input itself when one of them can't be. */
-export function parseDeepData(data: unknown): unknown {
-  try {
-    const record = typeof data === 'string' ? JSON.parse(data) : data;
-    if (typeof record?.data !== 'string' || record.data === '') return record;
-    return { ...record, data: JSON.parse(record.data) };
-  } catch (error) {
-    SocketServiceLog.error('parseDeepData: ', error);
-    return data;
-  }
+/** JSON text as what it says; everything else as it is. */
+function decoded(value: unknown): unknown {
+  if (typeof value !== 'string' || value === '') return value;
+  const read = parsed(value);
+  if ('value' in read) return read.value;
+  SocketServiceLog.error('parseDeepData: ', read.error);
+  return value;
 }
 
-export function parseNoteDeepData(entries: NoteEntry | NoteEntry[]): NoteEntry[] {
-  return [entries].flat().map(entry => ({ ...entry, msg_data: parseDeepData(entry.msg_data) }));
+/** A record, or its text, whose `data` may be text once more. */
+export function parseDeepData(value: unknown): unknown {
+  const record = decoded(value);
+  return isObject(record) && typeof record.data === 'string'
+    ? { ...record, data: decoded(record.data) }
+    : record;
 }
 
 /** Entries of the sequenced channel as signals, each with its number; those without a readable signal are left out. */
-export function noteSignals(entries: NoteEntry | NoteEntry[]): ClassSignal[] {
-  return parseNoteDeepData(entries)
-    .filter(({ msg_data }) => isObject(msg_data))
-    .map(({ msg_data, signal_id }) => ({ ...(msg_data as ClassSignal), sig_id: Number(signal_id) }));
+export function noteSignals(entries: NoteEntry[]): ClassSignal[] {
+  return entries.flatMap(({ msg_data, signal_id }) => {
+    const signal = parseDeepData(msg_data);
+    return isObject(signal) ? [{ ...(signal as ClassSignal), sig_id: Number(signal_id) }] : [];
+  });
 }
 
 /** What the last signal of a stream says about the interactions that were open. */

@@ -23,6 +23,7 @@ const MISFORTUNES: [TeacherAction, number][] = [
   [{ faults: { half: true } }, 5],
   [{ faults: { unpushed: true } }, 25],
   [{ faults: { refused: true }, drop: true }, 12],
+  [{ faults: { socketless: true }, drop: true }, 25],
   [{ faults: { http: 'error' }, drop: true }, 12],
   [{ faults: { http: 'nonsense', late: 700, twice: true }, drop: true }, 12],
   [{ move: true }, 1],

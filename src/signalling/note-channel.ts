@@ -1,8 +1,7 @@
 import { inBackground } from '../base/log/background';
 import { SocketServiceLog } from '../base/log/logger';
 import { type ClassSignal, SOCKET_CHANNEL } from '../vocabulary';
-import type { Clock } from './clock';
-import { Timer } from './clock';
+import { type Clock, Timer } from './clock';
 import { AS_JSON, type Line } from './connection';
 import { noteEntries, noteSignals } from './frames';
 import { AjaxCountType, type DeliveryOptions, FRAME, type NoteEntry, type ServerFrame } from './protocol';
@@ -36,10 +35,6 @@ export class NoteChannel {
     private readonly counters: Pick<SocketTrack, 'ajaxCount'>,
   ) {
     this.poll = new Timer(clock);
-  }
-
-  getLastSignalId(): number {
-    return this.lastSignalId;
   }
 
   setLastSignalId(id: unknown): void {

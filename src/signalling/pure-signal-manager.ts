@@ -1,19 +1,19 @@
 import { PureSignalLog, SignalManagerLog } from '../base/log/logger';
 import { isObject } from '../base/tools/type-guards';
 import { type ClassSignal, ContainerFlag, SignalManagerIpcEvent, SignLogCode } from '../vocabulary';
-import type { SignalWindow } from './signal-window';
+import type { SignalWindow, ViewTarget } from './signal-window';
 
-/** A page that wants the signals of one number. */
+/** A page that wants the signals of one number, and how often it has said so: each time needs to be taken back. */
 interface Registration {
-  containerID: number;
-  containerType: string;
+  page: ViewTarget;
+  count: number;
 }
 
 export type TraceSignal = (signal: ClassSignal, code: number, channel: string) => Promise<void>;
 
 /** Brings signals to the pages of a classroom's window, each to those that have asked for its number. */
 export class PureSignalManager {
-  private readonly registeredBvIdsMap = new Map<number, Registration[]>();
+  private readonly registeredBvIdsMap = new Map<number, Map<string, Registration>>();
   private readonly stopListening: () => void;
 
   constructor(
@@ -42,40 +42,32 @@ export class PureSignalManager {
 
   private onMessage(name: string, data: unknown): void {
     if (!isObject(data)) return;
-    const { cbKey, containerID, containerType } = data;
-    const registration = { containerID: Number(containerID), containerType: String(containerType) };
-    const number = Number(cbKey);
-    const registered = this.registeredBvIdsMap.get(number) ?? [];
-    if (name === SignalManagerIpcEvent.REGISTER_EVENT) {
-      this.registeredBvIdsMap.set(number, [...registered, registration]);
-    } else if (name === SignalManagerIpcEvent.UNREGISTER_EVENT) {
-      const place = registered.findIndex(one => isSame(one, registration));
-      if (place >= 0) this.registeredBvIdsMap.set(number, registered.toSpliced(place, 1));
-    }
+    const page = { targetId: Number(data.containerID), targetType: String(data.containerType) };
+    if (name === SignalManagerIpcEvent.REGISTER_EVENT) this.register(Number(data.cbKey), page, 1);
+    if (name === SignalManagerIpcEvent.UNREGISTER_EVENT) this.register(Number(data.cbKey), page, -1);
   }
 
+  private register(sigNo: number, page: ViewTarget, more: 1 | -1): void {
+    const key = `${page.targetType} ${page.targetId}`;
+    const pages = this.registeredBvIdsMap.get(sigNo) ?? new Map<string, Registration>();
+    const count = (pages.get(key)?.count ?? 0) + more;
+    if (count > 0) pages.set(key, { page, count });
+    else pages.delete(key);
+    this.registeredBvIdsMap.set(sigNo, pages);
+  }
+
+  /** A page that was loaded anew has registered twice; it still gets each signal once. */
   private deliver(signal: ClassSignal & { sig_no: number }): void {
-    const registered = this.registeredBvIdsMap.get(signal.sig_no) ?? [];
-    // A page that was loaded anew has registered twice; it still gets each signal once.
-    const pages = registered.filter(
-      (page, place) => registered.findIndex(one => isSame(one, page)) === place,
-    );
-    PureSignalLog.info(
-      'signalCallEvent',
-      pages.map(({ containerID }) => containerID),
-      signal,
-    );
-    for (const { containerID: targetId, containerType: targetType } of pages) {
-      const call = { cbKey: signal.sig_no, data: signal };
-      const target = { targetId, targetType };
-      if (targetType === ContainerFlag.BW) {
-        this.window.send2BWRenderProcess(SignalManagerIpcEvent.CALL_EVENT, call, target);
+    const pages = [...(this.registeredBvIdsMap.get(signal.sig_no)?.values() ?? [])].map(({ page }) => page);
+    const ids = pages.map(({ targetId }) => targetId);
+    PureSignalLog.info('signalCallEvent', ids, signal);
+    const call = { cbKey: signal.sig_no, data: signal };
+    for (const page of pages) {
+      if (page.targetType === ContainerFlag.BW) {
+        this.window.send2BWRenderProcess(SignalManagerIpcEvent.CALL_EVENT, call, page);
       } else {
-        this.window.send2RenderProcess(SignalManagerIpcEvent.CALL_EVENT, call, target);
+        this.window.send2RenderProcess(SignalManagerIpcEvent.CALL_EVENT, call, page);
       }
     }
   }
 }
-
-const isSame = (a: Registration, b: Registration) =>
-  a.containerID === b.containerID && a.containerType === b.containerType;

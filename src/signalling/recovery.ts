@@ -31,10 +31,6 @@ export class Recovery {
     private readonly who: { streamid: string; from_uid: string | number | undefined },
   ) {}
 
-  reset(): void {
-    this.finishLast = false;
-  }
-
   /** Never fails: without it the class still goes on from here. */
   async startRecoverLogic(): Promise<void> {
     SocketServiceLog.info('startRecoverLogic');

@@ -61,7 +61,7 @@ export class SignalPlayerManager {
   }
 
   /** The class's containers are there: numbered signals may begin. */
-  _whenPermanentInitDone(_readyStatus?: unknown): void {
+  _whenPermanentInitDone(): void {
     this.note?.init();
   }
 

@@ -26,7 +26,6 @@ export interface SocketManagerNeeds {
 export class SocketManager {
   private lcsClient: SocketService | undefined;
   private config: SignalConfig = {};
-  private classes = 0;
 
   constructor(private readonly needs: SocketManagerNeeds) {}
 
@@ -34,7 +33,6 @@ export class SocketManager {
   _bootstrap(config: SignalConfig): void {
     SocketManagerLog.info('_bootstrap', config);
     this.config = config;
-    this.classes++;
     this._stop();
     const facts = this.needs.roomFacts();
     if (isUnderReview(config, facts)) {
@@ -76,10 +74,7 @@ export class SocketManager {
   private listeners(): ConnectionListeners {
     const { filter, marks, bus } = this.needs;
     const hasNotes = Boolean(this.config.enableSocketChannel6);
-    const ofClass = this.classes;
     const isDown = () => {
-      // The close of a socket is heard some time after its end, when the next class may have begun.
-      if (ofClass !== this.classes) return;
       marks.updateLCSStatus(false);
       const now = Date.now();
       if (hasNotes) marks.markConnect({ action: ISocketActionEnum.SOCKET_FAILED, st: now, et: now });

@@ -115,6 +115,18 @@ test('a connection that is ended while it opens stays ended', async () => {
   expect(room.clock.waiting).toBe(0);
 });
 
+test('what was still on its way when a class ended reaches nobody', async () => {
+  student = await room.student();
+  room.teacher.act({ faults: { socketless: true, late: 100 }, drop: true });
+  say(1);
+  await room.until(() => room.asked.some(path => path.endsWith('/note')), student);
+  student.leave();
+  const listener = vi.fn();
+  student.lcs.on('LCS_ON_MESSAGE', listener);
+  await new Promise(resolve => setTimeout(resolve, 200));
+  expect(listener).not.toHaveBeenCalled();
+});
+
 test('a clock that is set back stops neither the heartbeat nor the checks', async () => {
   student = await room.student();
   room.clock.jump(-3_600_000);

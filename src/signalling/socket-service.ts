@@ -7,7 +7,6 @@ import {
   type ConnectionServices,
   type ConnectionSettings,
   type Line,
-  postJson,
   readSettings,
 } from './connection';
 import { formatMsg } from './frames';
@@ -44,6 +43,7 @@ const NO_LISTENERS: ConnectionListeners = {
 /** Every so many failures, the plain address is tried again and the messages are fetched over HTTP. */
 const ROUND = 3;
 const OPENING_LIMIT = 10_000;
+const ANSWER_LIMIT = 10_000;
 
 /**
  * The long connection of one class. It keeps its socket alive, opens another when that fails, for as long as the class
@@ -52,7 +52,7 @@ const OPENING_LIMIT = 10_000;
 export class SocketService implements Line {
   /** When each step last happened, on the computer's clock. */
   readonly context: Record<string, number> = {};
-  readonly listeners: ConnectionListeners;
+  listeners: ConnectionListeners;
   settings: ConnectionSettings;
   enableAjax = false;
 
@@ -163,11 +163,9 @@ export class SocketService implements Line {
     this.serverSwitch.stop();
     this.mark('disconnectTime');
     this.enableAjax = false;
-    // The owner still hears of the close.
-    if (this.socketClient) this.socketClient.onScsData = () => {};
-    this.socketClient?.disConnect();
-    this.socketClient = undefined;
-    this.recovery.reset();
+    // Answers may still be on their way, and the next class may begin before they are here.
+    this.listeners = NO_LISTENERS;
+    this.dropSocket();
     if (this.parameters.needSave2Reg) this.normal.saveToRegistry();
   }
 
@@ -181,8 +179,9 @@ export class SocketService implements Line {
     else SocketServiceLog.info('sendSocket fail ', frame, 'readyState:', this.socketClient?.readyState);
   }
 
-  post(url: string, body: string, headers?: Record<string, string>): Promise<unknown> {
-    return postJson(this.services.request, url, body, headers);
+  async post(url: string, body: string, headers?: Record<string, string>): Promise<unknown> {
+    const options = { method: 'POST', body, headers, timeout: ANSWER_LIMIT };
+    return (await this.services.request(url, options)).json();
   }
 
   private get isDown(): boolean {
@@ -322,6 +321,7 @@ export class SocketService implements Line {
     if (!old) return;
     old.onConnected = old.onClose = old.onScsData = old.onScsError = () => {};
     old.disConnect();
+    this.socketClient = undefined;
   }
 
   private mark(step: string): void {
