@@ -30,11 +30,12 @@ void mount('bw', () => {
   Object.assign(globalThis, { EV2Client: client, bwId: port.windowId });
 });
 
-function lessonOf(store: PageStore, query: URLSearchParams): object {
+function lessonOf(store: PageStore, query: URLSearchParams): object | undefined {
   const [uid, id] = [query.get('uid') ?? '', query.get('id') ?? ''];
   const lessons = store.get(LocalDataKey.OFFLINE_CACHE_DATA) as Record<string, Record<string, object>>;
   const lesson = lessons?.[uid]?.[id];
-  if (!lesson) throw new Error(`there is no downloaded lesson ${id}`);
+  // The page says so itself, and has a way out of its window.
+  if (!lesson) return undefined;
   const switches = (store.get(LocalDataKey.OSKAL_CONFIG) ?? {}) as Record<string, unknown>;
   return {
     ...lesson,
