@@ -14,6 +14,9 @@ const decorators: Plugin = {
   },
 };
 
+/** For computers that are much slower, as Windows under Wine is. */
+const PATIENCE = Number(process.env.VELMORA_PATIENCE) || 1;
+
 export default defineConfig({
   plugins: [decorators, vue()],
   test: {
@@ -26,7 +29,7 @@ export default defineConfig({
           name: 'unit',
           sequence: { groupOrder: 0 },
           // A machine busy with other work is no fault.
-          testTimeout: 20_000,
+          testTimeout: 20_000 * PATIENCE,
           include: ['{src,app,pages,service,scripts}/**/*.test.ts'],
         },
       },

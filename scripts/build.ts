@@ -41,9 +41,19 @@ export async function build({ driven = false } = {}): Promise<void> {
     servicePages(),
     courseware(),
   ]);
-  await rm(APP_ROOT, { recursive: true, force: true });
-  await rename(target, APP_ROOT);
+  await moveIntoPlace(target);
   console.log(`Built in ${Date.now() - started} ms.`);
+}
+
+async function moveIntoPlace(built: string): Promise<void> {
+  await rm(APP_ROOT, { recursive: true, force: true });
+  try {
+    await rename(built, APP_ROOT);
+  } catch (error) {
+    // Another build has ended in between.
+    if ((error as NodeJS.ErrnoException).code !== 'ENOTEMPTY') throw error;
+    await moveIntoPlace(built);
+  }
 }
 
 async function mainProcess(target: string, driven: boolean): Promise<void> {

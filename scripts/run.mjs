@@ -3,9 +3,10 @@
  * Plain JavaScript over Node alone, since nothing is installed when it first runs.
  */
 import { spawnSync } from 'node:child_process';
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { copyFileSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 
 const root = new URL('..', import.meta.url);
+const installed = new URL('node_modules/.velmora-lock.json', root);
 const [name, ...args] = process.argv.slice(2);
 
 const [major, minor] = process.versions.node.split('.').map(Number);
@@ -22,13 +23,48 @@ process.exit(signal ? 1 : (status ?? 1));
 
 /** Again only when the lock file has changed since the last time. */
 function installPackages() {
+  if (isInstalled()) return;
+  const end = takeTurn();
+  try {
+    // Whoever had the turn before has done it.
+    if (isInstalled()) return;
+    console.log('Installing packages ...');
+    const { status } = run('npm', ['ci', '--no-audit', '--no-fund'], { shell: process.platform === 'win32' });
+    if (status !== 0) throw new Error('the packages could not be installed');
+    copyFileSync(new URL('package-lock.json', root), installed);
+  } finally {
+    end();
+  }
+}
+
+function isInstalled() {
   const lock = readFileSync(new URL('package-lock.json', root), 'utf8');
-  const installed = new URL('node_modules/.velmora-lock.json', root);
-  if (existsSync(installed) && readFileSync(installed, 'utf8') === lock) return;
-  console.log('Installing packages ...');
-  const { status } = run('npm', ['ci', '--no-audit', '--no-fund'], { shell: process.platform === 'win32' });
-  if (status !== 0) process.exit(status ?? 1);
-  writeFileSync(installed, lock);
+  return existsSync(installed) && readFileSync(installed, 'utf8') === lock;
+}
+
+/** Two installations at the same time would remove each other's files. */
+function takeTurn() {
+  const turn = new URL('build/installing', root);
+  mkdirSync(new URL('.', turn), { recursive: true });
+  for (const clock = new Int32Array(new SharedArrayBuffer(4)); ; Atomics.wait(clock, 0, 0, 200)) {
+    try {
+      writeFileSync(turn, String(process.pid), { flag: 'wx' });
+      return () => rmSync(turn, { force: true });
+    } catch (error) {
+      if (error.code !== 'EEXIST') throw error;
+    }
+    if (hasEnded(turn)) rmSync(turn, { force: true });
+  }
+}
+
+/** Whether the process that had the turn was killed. */
+function hasEnded(turn) {
+  try {
+    process.kill(Number(readFileSync(turn, 'utf8')), 0);
+    return false;
+  } catch (error) {
+    return error.code === 'ESRCH';
+  }
 }
 
 function run(command, args, options) {

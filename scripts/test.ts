@@ -1,4 +1,7 @@
-/** `npm test`: sets up, checks, runs the unit tests and the tests of the real client. Arguments go to the test runner. */
+/**
+ * `npm test`: sets up, checks, runs the unit tests and the tests of the real client, and goes the road of a student with
+ * windows that behave as on Windows and macOS. Arguments go to the test runner, which then runs alone.
+ */
 import { spawnSync } from 'node:child_process';
 import { ensureBrowser } from './browser';
 import { build } from './build';
@@ -7,11 +10,11 @@ import { check } from './check';
 const isGood = await check();
 ensureBrowser();
 await build({ driven: true });
-const tests = spawnSync(
-  process.execPath,
-  ['node_modules/vitest/vitest.mjs', 'run', ...process.argv.slice(2)],
-  {
-    stdio: 'inherit',
-  },
-);
-process.exitCode = isGood && tests.status === 0 ? 0 : 1;
+const chosen = process.argv.slice(2);
+const areTestsGood = run('node_modules/vitest/vitest.mjs', 'run', ...chosen);
+const isRoadGood = chosen.length > 0 || run('--import', 'tsx', 'scripts/smoke.ts', '--desktop');
+process.exitCode = isGood && areTestsGood && isRoadGood ? 0 : 1;
+
+function run(...args: string[]): boolean {
+  return spawnSync(process.execPath, args, { stdio: 'inherit' }).status === 0;
+}

@@ -49,15 +49,16 @@ export const steps: Step[] = [
 ];
 
 async function openOlderLaunchWindow(road: Road) {
-  await photographLaunchWindow(road, '/qellaunch/', 'launch');
+  const remark = await photographLaunchWindow(road, '/qellaunch/', 'launch');
   holdHomePage(false);
+  return remark;
 }
 
 /** The service is slow today: the home window does not wait for its page for ever. */
 async function startWithNewerWindows(road: Road) {
   holdHomePage(true);
   road.restart();
-  await photographLaunchWindow(road, '/pages/launch/', 'newer-launch');
+  return photographLaunchWindow(road, '/pages/launch/', 'newer-launch');
 }
 
 async function showUnfinishedHomeWindow({ client, photograph }: Road) {
@@ -68,10 +69,17 @@ async function showUnfinishedHomeWindow({ client, photograph }: Road) {
   holdHomePage(false);
 }
 
+/** It stays for some seconds only, which a busy computer may need to draw it. */
 async function photographLaunchWindow({ client, photograph }: Road, address: string, name: string) {
-  const { id } = await client.page(address);
-  await client.until(id, `getComputedStyle(document.querySelector('img')).opacity === '1'`);
-  await photograph(name);
+  const { id } = await waitFor('the launch window', 15_000, async () =>
+    (await client.windows()).find(({ url }) => url.includes(address)),
+  );
+  try {
+    await client.until(id, `getComputedStyle(document.querySelector('img')).opacity === '1'`, 4000);
+    await photograph(name);
+  } catch {
+    return 'gone before its picture was taken';
+  }
 }
 
 async function findSignedIn({ client, photograph }: Road) {
@@ -183,10 +191,12 @@ async function quit({ client }: Road) {
 }
 
 async function checkLogs({ home }: Road) {
-  const files = await readdir(home, { recursive: true });
+  // Not the whole home: the browser's old caches are still being removed there.
+  const data = join(home, process.platform === 'win32' ? 'Local' : '.config', 'Orvane/VodeZoruduv');
+  const files = await readdir(data, { recursive: true });
   const log = files.find(path => path.endsWith('simple.log'));
   assert(log, 'there is a simple.log');
-  const lines = (await readFile(join(home, log), 'utf8')).trim().split('\n');
+  const lines = (await readFile(join(data, log), 'utf8')).trim().split('\n');
   assert.match(lines[0]!, /^\[\d{4}-\d\d-\d\d \d\d:\d\d:\d\d\] \[[A-Z]+\]\[\w+\]\[\w+\] - /);
   return `${lines.length} lines, the last: ${lines.at(-1)!.slice(0, 80)}`;
 }

@@ -10,7 +10,7 @@ import { prepareWindows } from './set-up';
 
 const RUNS = {
   // Wine does much of its work in one process: more workers would only wait for it.
-  unit: ['node_modules/vitest/vitest.mjs', 'run', '--project=unit', '--testTimeout=120000', '--maxWorkers=4'],
+  unit: ['node_modules/vitest/vitest.mjs', 'run', '--project=unit', '--maxWorkers=4'],
   road: ['scripts/run.mjs', 'smoke', '--desktop'],
 };
 type Run = keyof typeof RUNS;
@@ -24,7 +24,7 @@ if (name && !Object.hasOwn(RUNS, name)) {
 const windows = await prepareWindows();
 const display = await openDisplay();
 const browser = await lendBrowser({ display: display.name, driveC: windows.driveC });
-const environment = { VELMORA_LENT_BROWSER: String(browser.port), VELMORA_PATIENCE: '4' };
+const environment = { VELMORA_LENT_BROWSER: String(browser.port), VELMORA_PATIENCE: '4', KILL_ROUNDS: '2' };
 const failed: string[] = [];
 for (const run of name ? [name as Run] : (Object.keys(RUNS) as Run[])) {
   console.log(`\nOn Windows: ${run}`);

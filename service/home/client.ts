@@ -11,6 +11,9 @@ export interface DownloadedLesson {
   total: number;
 }
 
+/** What the desktop's own frame may take of the screen. */
+const FRAME = 60;
+
 export const client = {
   isThere: dacet !== undefined,
 
@@ -29,9 +32,10 @@ export const client = {
 
   minimise: () => dacet?.invokeMethod('Mini'),
   maximise: () => dacet?.invokeMethod('Max'),
+  /** The desktop maximises windows too, and tells nobody but the page, by its size. */
   onMaximised: (listener: (isMaximised: boolean) => void) =>
-    dacet?.addEventListener('RetMax', ({ isFullScreen }: { isFullScreen: boolean }) =>
-      listener(isFullScreen),
+    addEventListener('resize', () =>
+      listener(outerWidth > screen.availWidth - FRAME && outerHeight > screen.availHeight - FRAME),
     ),
   quit: () => dacet?.invokeMethod('ExitStudentInfo'),
 

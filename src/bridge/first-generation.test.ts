@@ -1,7 +1,7 @@
 /** Both host objects against the main process's side, joined without a browser. */
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, normalize } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, type MockInstance, test, vi } from 'vitest';
 import { connectPort } from '../../test/support/fake-port';
 import { type FakePage, type FakeWindow, fakeShell, made } from '../../test/support/fake-shell';
@@ -70,7 +70,7 @@ function answer(client: Client, name: string): Promise<unknown> {
 const settled = () => new Promise(resolve => setTimeout(resolve, 20));
 
 describe.each(['shared', 'isolated'] as const)('a page of the %s build', build => {
-  const picture = join(folder, `${build}.jpg`);
+  const picture = join(folder, `${build}.jpg`).replaceAll('\\', '/');
 
   test.each<[method: string, args: unknown[], name: string, shared: unknown, isolated: unknown]>([
     ['Max', [], 'RetMax', { errNo: 0, errMsg: '', isFullScreen: true }, undefined],
@@ -107,7 +107,7 @@ describe.each(['shared', 'isolated'] as const)('a page of the %s build', build =
       [picture, 0, 0, 10, 10],
       'RetScreenShot',
       { isScreenShotSuccess: 0, data: 'anBlZw==', screenShotPath: picture },
-      { isSreenShotSuccess: 0, data: 'anBlZw==', screenShotPath: picture },
+      { isSreenShotSuccess: 0, data: 'anBlZw==', screenShotPath: normalize(picture) },
     ],
     ['PCTryExecFile', ['/no/such/program'], 'RePCTryExecFile', true, false],
     ['PCTrySpawn', [{ cmd: process.execPath, args: ['-v'] }], 'RePCTrySpawn', true, true],

@@ -1,3 +1,5 @@
+import { resolve } from 'node:path';
+import { pathToFileURL } from 'node:url';
 import { beforeAll, expect, test, vi } from 'vitest';
 import { studentAppConfig } from '../config';
 import { _isTips_, decodePath, formatUnCode, localPath } from './address';
@@ -16,10 +18,13 @@ test.each([
 });
 
 test('an encoded path leads back to its file', () => {
-  expect(localPath(decodePath(formatUnCode('/lessons/100% a#b/index.html')))).toBe(
-    '/lessons/100% a#b/index.html',
-  );
-  expect(localPath('file:///lessons/a%20b/index.html')).toBe('/lessons/a b/index.html');
+  const file = resolve('/lessons/100% a#b/index.html');
+  expect(localPath(decodePath(formatUnCode(file)))).toBe(file);
+  expect(localPath(pathToFileURL(file).href)).toBe(file);
+});
+
+test('an address on another machine is no local file', () => {
+  expect(() => localPath('file://another-machine/home.html')).toThrow();
 });
 
 test.each([

@@ -8,7 +8,10 @@ import { BEFORE_REVIEW_KEY, TIPS } from '../vocabulary';
 
 /** The path of a local address; it may be written as a `file:` address. */
 export function localPath(address: string): string {
-  return /^file:/i.test(address) ? fileURLToPath(address) : normalize(address);
+  if (!/^file:/i.test(address)) return normalize(address);
+  // Windows would sign in there with the student's account.
+  if (new URL(address).host) throw new Error(`${address} lies on another machine`);
+  return fileURLToPath(address);
 }
 
 /** Shows a local page. It reaches the files beside and below its own. */

@@ -34,7 +34,7 @@ function read(name: string): Record<string, string> {
     files
       .map(one => join(one.parentPath, one.name))
       .sort()
-      .map(path => [path.slice(at(name).length + 1), readFileSync(path, 'utf8')]),
+      .map(path => [path.slice(at(name).length + 1).replaceAll('\\', '/'), readFileSync(path, 'utf8')]),
   );
 }
 

@@ -2,6 +2,7 @@ import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSy
 import { EOL, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { removeFolder } from '../../../test/support/remove-folder';
 import { LOG_PATHS, LogFiles, type LogSettings, loggerSetup } from './log-files';
 import { IpcLog } from './logger';
 
@@ -12,7 +13,7 @@ beforeEach(() => {
 });
 afterEach(() => {
   vi.useRealTimers();
-  rmSync(folder, { recursive: true });
+  removeFolder(folder);
 });
 
 const makeFiles = (settings: Partial<LogSettings> = {}) =>

@@ -8,7 +8,9 @@ test('new folders lose what no folder may hold; folders that are there, and the 
   const folder = mkdtempSync(join(tmpdir(), 'pictures-'));
   const there = join(folder, 'j.doe');
   mkdirSync(there);
-  expect(cleanFolders(`${there}\\第1讲 (a.b)?\\a.b.jpg`)).toBe(`${there}/第1讲 ab/a.b.jpg`);
+  expect(cleanFolders(`${there}\\第1讲 (a.b)?\\a.b.jpg`)).toBe(
+    `${there.replaceAll('\\', '/')}/第1讲 ab/a.b.jpg`,
+  );
   expect(cleanFolders('C:\\shots\\my.folder\\a.jpg')).toBe('C:/shots/myfolder/a.jpg');
   expect(cleanFolders('a.jpg')).toBe('a.jpg');
   rmSync(folder, { recursive: true });

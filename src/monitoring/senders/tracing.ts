@@ -41,8 +41,8 @@ function commonFields(): Record<string, unknown> {
   return {
     an: runtimeConfig.appName,
     uid: appState.getState(STATE.USER.UID),
-    lessonid: String(appState.getState(STATE.ROOM.LESSON_ID)),
-    courseid: String(appState.getState(STATE.ROOM.COURSE_ID)),
+    lessonid: String(appState.getState(STATE.ROOM.LESSON_ID) || 0),
+    courseid: String(appState.getState(STATE.ROOM.COURSE_ID) || 0),
     av: String(runtimeConfig.appVersion),
     vc: String(runtimeConfig.appVersionCode),
     sysmodel: systemModel(type(), release()),

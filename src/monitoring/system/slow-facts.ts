@@ -1,4 +1,6 @@
+import { globalEventHub, IAppGlobalEventEnumV2 } from '../../base/events/lifecycle-hub';
 import { SystemInfoLog } from '../../base/log/logger';
+import { isWindows } from '../../base/tools/environment';
 import { messageOf } from '../../base/tools/failures';
 import { taskThread } from './task-thread';
 
@@ -18,13 +20,27 @@ export function limited<T, F>(work: Promise<T>, limit: number, otherwise: F): Pr
   });
 }
 
+const HOME_LIMIT = 15_000;
+
+/** On Windows each fact takes a PowerShell, and a weak computer has enough to do until its home page is there. */
+const homeIsThere = new Promise<void>(resolve => {
+  if (!isWindows) return resolve();
+  globalEventHub.once(IAppGlobalEventEnumV2.APP_INDEXED_LAUNCHED, resolve);
+  setTimeout(resolve, HOME_LIMIT).unref();
+});
+
+async function ask<T, F>(work: () => Promise<T>, limit: number, otherwise: F): Promise<T | F> {
+  await homeIsThere;
+  return limited(work(), limit, otherwise);
+}
+
 const TIMEOUT = 'timeout';
 export const NO_GRAPHICS = '获取GPU信息失败';
 
 /** What a computer may need seconds to tell. A text, or nothing, takes the place of what did not come. */
 export const slowFacts = {
-  device: () => limited(taskThread.run('device'), 15_000, TIMEOUT),
-  graphics: () => limited(taskThread.run('graphicsAdapters'), 10_000, NO_GRAPHICS),
-  processor: () => limited(taskThread.run('processor'), 15_000, undefined),
-  disks: () => limited(taskThread.run('disks'), 15_000, undefined),
+  device: () => ask(() => taskThread.run('device'), 15_000, TIMEOUT),
+  graphics: () => ask(() => taskThread.run('graphicsAdapters'), 10_000, NO_GRAPHICS),
+  processor: () => ask(() => taskThread.run('processor'), 15_000, undefined),
+  disks: () => ask(() => taskThread.run('disks'), 15_000, undefined),
 };

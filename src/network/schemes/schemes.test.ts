@@ -82,11 +82,11 @@ test("one scheme that fails does not take the client's pages away", () => {
   expect([...schemes.handlers.keys()]).toEqual(['vedozeroz', 'qelwasm']);
 });
 
-function startClass(isGray: unknown) {
+function startClass(isGray: unknown, isWindows = false) {
   const report = vi.fn();
   let ask: (url: string) => { path: string } = () => ({ path: '' });
   const protocol = new ContainerProtocol({
-    convert: new ProtocolConvert(false),
+    convert: new ProtocolConvert(isWindows),
     readSwitch: () => isGray,
     report,
     intercept: (_, handler) => {
@@ -125,7 +125,7 @@ test.each([
 });
 
 test('missing container files are reported, and each class with what it used', async () => {
-  const { protocol, report, ask } = startClass(1);
+  const { protocol, report, ask } = startClass(1, process.platform === 'win32');
   protocol._stop();
   expect(report).not.toHaveBeenCalled();
 

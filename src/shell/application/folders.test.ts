@@ -1,3 +1,4 @@
+import { normalize } from 'node:path';
 import { expect, test } from 'vitest';
 import { findFolder, readUserDirs } from './folders';
 import { desktopEntry } from './scheme-handler';
@@ -10,7 +11,7 @@ test.each([
   ['darwin', {}, '/home/u/Library/Application Support'],
   ['win32', { APPDATA: 'C:\\Roaming' }, 'C:\\Roaming'],
 ] as const)('application data on %s with %o', (platform, env, path) => {
-  expect(findFolder('appData', { ...facts, platform, env })).toBe(path);
+  expect(normalize(findFolder('appData', { ...facts, platform, env }))).toBe(normalize(path));
 });
 
 test('a folder that the user has moved is found', () => {

@@ -1,10 +1,11 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { removeFolder } from '../../../test/support/remove-folder';
 import { NumberedLock } from './instance-lock';
 import { SingleInstance } from './single-instance';
 
@@ -12,7 +13,8 @@ let folder: string;
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'velmora-lock-'));
 });
-afterEach(() => rmSync(folder, { recursive: true, force: true }));
+// The lock is held until this process ends.
+afterEach(() => removeFolder(folder));
 
 const isWindows = process.platform === 'win32';
 

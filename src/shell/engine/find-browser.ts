@@ -42,8 +42,12 @@ function usualPlaces(env: NodeJS.ProcessEnv, platform: NodeJS.Platform): string[
   return programs.flatMap(program => roots.map(root => join(root, program)));
 }
 
-/** Linux packages start the browser through a shell script, which costs 50 ms: the binary behind it, where it is known. */
-export function browserBinary(program: string): string {
+/**
+ * Linux packages start the browser through a shell script, which costs 50 ms: the binary behind it, where it is known.
+ * A script that `VELMORA_BROWSER` names is wanted for what it does.
+ */
+export function browserBinary(program: string, env = process.env): string {
+  if (program === env.VELMORA_BROWSER) return program;
   const real = realpathSync(program);
   const isScript = startsWithHashBang(real);
   if (!isScript) return real;

@@ -6,7 +6,7 @@ import { hasDisplay } from '../desktop/programs';
 import { ShellError } from '../errors';
 import { Events } from '../events';
 import type { ProcessGoneDetails } from '../types';
-import { hostPage } from '../windows/host-page';
+import { hostPage, PRODUCT } from '../windows/host-page';
 import { X11Desktop } from '../windows/x11-desktop';
 import { Connection } from './connection';
 import { browserBinary, findBrowser } from './find-browser';
@@ -39,6 +39,8 @@ export async function startEngine(start: EngineStart): Promise<RunningEngine> {
   if (isRoot) console.warn('Started as root: the browser runs without its sandbox.');
   else switches.remove('no-sandbox');
 
+  // Else docks and task bars of Linux show the browser's name and icon.
+  if (process.platform === 'linux') switches.add('class', PRODUCT);
   const hostServer = await serveHostPage(hostPage());
   switches.addAll(hostServer.switches);
   const child = spawn(browserBinary(program), switches.toArguments(), {

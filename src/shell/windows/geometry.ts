@@ -14,5 +14,10 @@ export const clampSize = ({ width, height }: Size, { min, max }: SizeLimits): Si
   height: Math.round(within(height, min.height, max.height)),
 });
 
+export const smallerOf = (a: Size, b: Size): Size => ({
+  width: Math.min(a.width, b.width),
+  height: Math.min(a.height, b.height),
+});
+
 export const sameRectangle = (a: Rectangle, b: Rectangle): boolean =>
   a.x === b.x && a.y === b.y && a.width === b.width && a.height === b.height;

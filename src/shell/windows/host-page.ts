@@ -1,7 +1,7 @@
 import { RESERVED_HOST } from '../engine/host-server';
 import { WITHOUT_BROWSER_HABITS } from '../pages/browser-habits';
 import type { LastWord } from '../pages/port-script';
-import type { Rectangle } from '../types';
+import type { Rectangle, Size } from '../types';
 
 /** How one page lies in its window. */
 export interface Placement {
@@ -15,9 +15,9 @@ export interface Placement {
   zoom: number;
 }
 
-/** What the host page tells; sizes in its own units. */
+/** What the host page tells; sizes in its own units. Of the screen it is the part that panels leave free. */
 export type HostNews =
-  | { is: 'changed'; inner: [width: number, height: number]; outer: Rectangle }
+  | { is: 'changed'; inner: [width: number, height: number]; outer: Rectangle; screen: Size }
   | { is: 'focus'; on: boolean }
   /** `origin` is the engine's word for where the message comes from. */
   | { is: 'last-word'; word: LastWord; origin: string };
@@ -121,6 +121,7 @@ function runInHost(binding: string, allowed: string, permissions: string): HostC
       is: 'changed',
       inner: [innerWidth, innerHeight],
       outer: { x: screenX, y: screenY, width: outerWidth, height: outerHeight },
+      screen: { width: screen.availWidth, height: screen.availHeight },
     });
   /** Keys go to the window's own page until its user chooses another one. */
   const focusPage = () => {

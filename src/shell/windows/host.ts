@@ -18,6 +18,7 @@ export type HostEvents = {
   closed: [];
 };
 
+const ICON_SIZE = 64;
 const LOAD_ATTEMPTS = 5;
 const LOAD_LIMIT = 10_000;
 /** Between a page's wish to navigate the window and the engine's question. */
@@ -112,6 +113,15 @@ export class Host extends Events<HostEvents> {
     await this.native.find();
   }
 
+  /** The engine gives the desktop an icon of 16 pixels, which docks show blurred. */
+  async showLargeIcon(url: string): Promise<void> {
+    if (!(await this.engine.desktop)) return;
+    await this.ready;
+    const question = { expression: pixelsOf(url, ICON_SIZE), awaitPromise: true, returnByValue: true };
+    const { result } = await this.session.send('Runtime.evaluate', question);
+    await this.native.setIcon(ICON_SIZE, Buffer.from(result.value, 'base64'));
+  }
+
   /** Its pages go on elsewhere. */
   leave(): void {
     if (this.hasLeft) return;
@@ -190,6 +200,18 @@ export class Host extends Events<HostEvents> {
     inBackground(this.session.send('Page.handleJavaScriptDialog', params));
   }
 }
+
+/** Runs in the host page. The desktop wants blue first, the canvas gives red first. */
+const pixelsOf = (url: string, size: number): string => `(async () => {
+  const picture = new Image();
+  picture.src = ${JSON.stringify(url)};
+  await picture.decode();
+  const context = new OffscreenCanvas(${size}, ${size}).getContext('2d');
+  context.drawImage(picture, 0, 0, ${size}, ${size});
+  const { data } = context.getImageData(0, 0, ${size}, ${size});
+  for (let at = 0; at < data.length; at += 4) [data[at], data[at + 2]] = [data[at + 2], data[at]];
+  return btoa(Array.from(data, byte => String.fromCharCode(byte)).join(''));
+})()`;
 
 let lastNumber = 0;
 

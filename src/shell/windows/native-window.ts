@@ -38,6 +38,10 @@ export class NativeWindow {
     if (await this.found) await this.desktop?.setFrame(this.handle, on);
   }
 
+  async setIcon(size: number, pixels: Buffer): Promise<void> {
+    if (await this.found) await this.desktop?.setIcon(this.handle, size, pixels);
+  }
+
   /** False where a window cannot be hidden. */
   async setShown(on: boolean): Promise<boolean> {
     if (!(await this.found)) return false;

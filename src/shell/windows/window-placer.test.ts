@@ -21,7 +21,7 @@ test('a page that is not as large as its window yet makes neither the window nor
   await expect.poll(() => placed.length).toBe(1);
 
   const tell = (width: number, height: number, around = outer) =>
-    placer.read({ is: 'changed', inner: [width, height], outer: around });
+    placer.read({ inner: [width, height], outer: around });
   expect(await tell(1070, 680)).toBeNull();
   // What it was before the window was given its place.
   expect(await tell(600, 500, { x: 0, y: 0, width: 600, height: 500 })).toBeNull();

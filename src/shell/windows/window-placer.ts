@@ -29,13 +29,15 @@ const WIDEST_FRAME = 40;
 const SETTLE_LIMIT = 500;
 /** Within this time a page takes the size of its window. */
 const PAGE_TIME = 100;
-const WAKE_ATTEMPTS = 10;
+const RETURN_ATTEMPTS = 10;
 
 /** Brings the engine's window to where the client wants it; of many wishes in a row only the last one is carried out. */
 export class WindowPlacer {
   private wanted: Wanted | null = null;
   private last: Wanted | null = null;
   private isAtWork = false;
+  /** Minimised, and not seen back since. */
+  private wasAway = false;
   /** The engine's own bar and border; a frameless window is reckoned without them. */
   private frame: Rectangle = { x: 0, y: 0, width: 0, height: 0 };
 
@@ -69,27 +71,39 @@ export class WindowPlacer {
 
   private async carryOut(host: Host, { bounds, mode }: Wanted): Promise<void> {
     const isHidden = mode === 'hidden';
-    const wasMinimized = host.mode === 'minimized';
     const isDone = (await host.native.setShown(!isHidden)) || this.isHeadless;
     // One that takes the whole screen takes that on which it stands.
     if (host.mode === 'normal' && mode !== 'normal' && !isHidden)
       await this.setBounds(host, this.toOuter(bounds));
     // Where a window cannot be hidden it is minimised instead.
-    await this.setMode(host, isHidden ? (isDone ? 'normal' : 'minimized') : mode);
-    if (host.mode !== 'normal') return;
-    await this.setBounds(host, this.toOuter(bounds));
-    if (wasMinimized) await this.wakePage(host, this.toOuter(bounds));
+    const next = isHidden ? (isDone ? 'normal' : 'minimized') : mode;
+    this.wasAway ||= next === 'minimized' || host.mode === 'minimized';
+    await this.bringTo(host, next, bounds);
+    if (this.wasAway && next !== 'minimized') await this.seeItBack(host, next, bounds);
   }
 
-  /** The page of a window that was minimised may stay as small as it was, until the window's size changes again. */
-  private async wakePage(host: Host, bounds: Rectangle): Promise<void> {
-    for (let attempt = 0; attempt < WAKE_ATTEMPTS; attempt++) {
+  private async bringTo(host: Host, mode: WindowMode, bounds: Rectangle): Promise<void> {
+    await this.setMode(host, mode);
+    if (mode === 'normal') await this.setBounds(host, this.toOuter(bounds));
+  }
+
+  /**
+   * A system that was still about to minimise the window does so after it was told to bring it back. And the page may
+   * stay as small as it was while minimised, until the window's size changes again.
+   */
+  private async seeItBack(host: Host, mode: WindowMode, bounds: Rectangle): Promise<void> {
+    for (let attempt = 0; attempt < RETURN_ATTEMPTS; attempt++) {
       await delay(PAGE_TIME);
-      if (this.wanted || (await this.pageFits(host))) return;
-      await this.setBounds(host, { ...bounds, width: bounds.width + 1 });
-      await this.setBounds(host, bounds);
+      if (this.wanted) return;
+      host.mode = (await this.readState(host)).windowState;
+      if (host.mode !== 'minimized') {
+        this.wasAway = !(await this.pageFits(host));
+        if (!this.wasAway) return;
+        await this.bringTo(host, 'normal', { ...bounds, width: bounds.width + 1 });
+      }
+      await this.bringTo(host, mode, bounds);
     }
-    console.warn('the page of a window did not take its size');
+    console.warn('a window that was minimised did not come back as it should');
   }
 
   private async pageFits(host: Host): Promise<boolean> {
@@ -131,7 +145,9 @@ export class WindowPlacer {
   }
 
   /** Nothing while a wish of the client is being carried out, or before the first: the window may have served another. */
-  async read(news: Extract<HostNews, { is: 'changed' }>): Promise<ObservedWindow | null> {
+  async read(
+    news: Pick<Extract<HostNews, { is: 'changed' }>, 'inner' | 'outer'>,
+  ): Promise<ObservedWindow | null> {
     const host = await this.host;
     if (this.isAtWork || !this.last) return null;
     const state = await this.readState(host);

@@ -5,7 +5,7 @@ import { inBackground } from '../in-background';
 import type { ShellPage } from '../pages/page';
 import { PreventableEnd } from '../preventable-end';
 import type { Picture, Point, Rectangle, Size, View, Window, WindowEvents, WindowOptions } from '../types';
-import { clampSize, type SizeLimits, sameRectangle } from './geometry';
+import { clampSize, type SizeLimits, sameRectangle, smallerOf } from './geometry';
 import type { Host, WindowMode } from './host';
 import { type HostCalls, type HostNews, type Placement, PRODUCT } from './host-page';
 import type { NativeWindow } from './native-window';
@@ -42,6 +42,8 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   /** Its bounds, or where it goes back to from being maximised or full screen. */
   private normal: Rectangle;
   private limits: SizeLimits;
+  /** The part of its screen that panels leave free. */
+  private screen: Size = { width: Number.POSITIVE_INFINITY, height: Number.POSITIVE_INFINITY };
   private content: Size;
   private stack: ShellView[] = [];
   private isClosing = false;
@@ -84,7 +86,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     const hasPlace = options.x !== undefined || options.y !== undefined;
     // One that is to be seen is put in its place once.
     if (hasPlace || !this.isShown) this.place();
-    if (!hasPlace) this.settleInTheMiddle();
+    inBackground(this.settleOnScreen(hasPlace));
     this.forwardPageEvents();
     this.followFocus(this.page);
   }
@@ -194,7 +196,9 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   /** What the window's user or its system has done. */
   private hear(news: HostNews): void {
     if (news.is === 'focus') this.takeFocus(news.on);
-    if (news.is === 'changed') inBackground(this.placer.read(news).then(now => now && this.take(now)));
+    if (news.is !== 'changed') return;
+    this.screen = news.screen;
+    inBackground(this.placer.read(news).then(now => now && this.take(now)));
   }
 
   private take({ mode, content, bounds }: ObservedWindow): void {
@@ -207,7 +211,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
 
   /** The engine knows no limits: they are put right afterwards. */
   private takeNormal(bounds: Rectangle): void {
-    const { width, height } = this.isResizable ? clampSize(bounds, this.limits) : this.normal;
+    const { width, height } = this.isResizable ? clampSize(bounds, this.limitsHere) : this.normal;
     this.normal = { ...bounds, width, height };
     if (width !== bounds.width || height !== bounds.height) this.place();
     this.setBoundsTo(this.normal);
@@ -338,13 +342,27 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   // --- place and size
 
   /** The screen is known only once the window is there; whoever has moved it by then is right. */
-  private settleInTheMiddle(): void {
+  private async settleOnScreen(hasPlace: boolean): Promise<void> {
     const { x, y } = this.normal;
-    const settled = this.placer.screen().then(screen => {
-      if (this.normal.x === x && this.normal.y === y) this.centerIn(screen);
-    });
-    // Until it is placed it is out of sight.
-    inBackground(settled.finally(() => this.place()));
+    try {
+      const screen = await this.placer.screen();
+      this.screen = screen;
+      if (hasPlace || this.normal.x !== x || this.normal.y !== y) this.setBounds({});
+      else this.centerIn(screen);
+    } finally {
+      // Until it is placed it is out of sight.
+      if (!hasPlace) this.place();
+    }
+  }
+
+  /** On a screen that is smaller than its least size, a window may be smaller too. */
+  private get limitsHere(): SizeLimits {
+    return { ...this.limits, min: smallerOf(this.limits.min, this.screen) };
+  }
+
+  /** What the client gives a window has room on its screen; its user may do as he likes. */
+  private fitted(size: Size): Size {
+    return smallerOf(clampSize(size, this.limitsHere), this.screen);
   }
 
   center(): void {
@@ -352,7 +370,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   }
 
   private centerIn(screen: Rectangle): void {
-    const { width, height } = this.normal;
+    const { width, height } = this.fitted(this.normal);
     this.setBounds({
       x: screen.x + (screen.width - width) / 2,
       y: screen.y + (screen.height - height) / 2,
@@ -363,7 +381,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   setBounds(change: Partial<Rectangle>): void {
     if (this.isDestroyed) return;
     const wanted = { ...this.normal, ...change };
-    const next = roundPlace({ ...wanted, ...clampSize(wanted, this.limits) });
+    const next = roundPlace({ ...wanted, ...this.fitted(wanted) });
     if (sameRectangle(next, this.normal)) return;
     this.normal = next;
     if (!this.isSpread) this.follow(this.normal);
@@ -414,7 +432,9 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   setIcon(path: string): void {
     const type = ICON_TYPES[extname(path).toLowerCase()] ?? 'image/png';
     try {
-      this.call('setIcon', `data:${type};base64,${readFileSync(path, 'base64')}`);
+      const url = `data:${type};base64,${readFileSync(path, 'base64')}`;
+      this.call('setIcon', url);
+      inBackground(this.host.then(host => host.showLargeIcon(url)));
     } catch (error) {
       console.warn(`the icon ${path} cannot be read:`, error);
     }

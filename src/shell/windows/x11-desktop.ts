@@ -52,6 +52,12 @@ export class X11Desktop {
     this.client.ChangeProperty(0, window, hints, hints, 32, numbers(2, 0, on ? 1 : 0, 0, 0));
   }
 
+  /** Four bytes a pixel: blue, green, red, opacity. */
+  async setIcon(window: number, size: number, pixels: Buffer): Promise<void> {
+    const [icon, type] = await Promise.all([this.atom('_NET_WM_ICON'), this.atom('CARDINAL')]);
+    this.client.ChangeProperty(0, window, icon, type, 32, Buffer.concat([numbers(size, size), pixels]));
+  }
+
   setShown(window: number, on: boolean): void {
     if (on) this.client.MapWindow(window);
     else this.client.UnmapWindow(window);
