@@ -41,8 +41,8 @@ export function weekOf(now: Date, origin: string): Lesson[] {
   const minuteOfNow = Math.floor((now.getTime() - midnight) / MINUTE);
   const today: typeof PLAN = [
     [0, Math.max(0, minuteOfNow - 10), '数学', '图形的周长', '林老师', 'live'],
-    [0, minuteOfNow + 5, '数学', '周长大挑战', '陈老师', 'ai'],
-    [0, minuteOfNow + 8, '科学', '种子的旅行', '何老师', 'web'],
+    [0, Math.max(0, minuteOfNow - 6), '数学', '周长大挑战', '陈老师', 'ai'],
+    [0, Math.max(0, minuteOfNow - 4), '科学', '种子的旅行', '何老师', 'web'],
   ];
   return [...PLAN, ...today]
     .map(([day, minute, subject, title, teacher, kind], at) => {

@@ -1,6 +1,7 @@
 import { inBackground } from '../../base/log/background';
 import { GoClassRoomLog } from '../../base/log/logger';
 import { windowAdapter } from '../../home';
+import { desktop } from '../../shell';
 import { toast } from '../../windows';
 import { showHome } from '../rooms/home-return';
 
@@ -22,8 +23,20 @@ export function refuse(reason: Refusal): void {
   GoClassRoomLog.error('goClassRoom error: ', log);
   if (!sentence) return;
   showHome();
+  tellAtHome(sentence);
+}
+
+/** The request itself is no good, which is not the student's fault. */
+export function showBrokenRequest(text: string): void {
+  GoClassRoomLog.error('进教室异常', text);
+  showHome();
+  if (desktop.has('error-box')) inBackground('error box', desktop.showErrorBox('进教室异常', text));
+  else tellAtHome(text);
+}
+
+function tellAtHome(msg: string): void {
   const home = windowAdapter.beforeClassMainWindow();
   if (!home || home.isDestroyed) return;
-  const options = { msg: sentence, duration: READING_TIME };
-  inBackground('refusal', toast.create({ page: home.page, window: home }, options));
+  const told = toast.create({ page: home.page, window: home }, { msg, duration: READING_TIME });
+  inBackground('refusal', told);
 }

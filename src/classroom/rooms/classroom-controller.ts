@@ -4,7 +4,6 @@ import { category } from '../../base/log/logger';
 import { appState, STATE } from '../../base/store/state-hub';
 import { behaviorLog, performanceInstance } from '../../monitoring/reports/reports';
 import { apmTool } from '../../monitoring/senders/apm';
-import { desktop } from '../../shell';
 import type { Window } from '../../shell/types';
 import {
   BrowserViewNameAlias,
@@ -13,7 +12,7 @@ import {
   IEntryEnum,
   MainWindowOptions,
 } from '../../vocabulary';
-import { refuse } from '../entry/refusals';
+import { refuse, showBrokenRequest } from '../entry/refusals';
 import type { RoomOptions } from '../entry/room-request';
 import { neighbours } from '../neighbours';
 import { displayAwake } from './display-awake';
@@ -51,12 +50,7 @@ export class ClassroomController {
   GoClassRoom(roomConfig: RoomOptions): void {
     EV2AppInitLog.info('GoClassRoom', roomConfig);
     const { enter } = roomConfig;
-    if (!enter) {
-      const text = '进教室参数异常(enter url)，请退出重新进入！';
-      inBackground('error box', desktop.showErrorBox('进教室异常', text));
-      showHome();
-      return;
-    }
+    if (!enter) return void showBrokenRequest('进教室参数异常(enter url)，请退出重新进入！');
     performanceInstance.metricsReport({ hi: -2 });
     try {
       this.initAll(enter);

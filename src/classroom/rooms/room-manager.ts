@@ -2,10 +2,9 @@ import { inBackground } from '../../base/log/background';
 import { GoClassRoomLog } from '../../base/log/logger';
 import { loggerHelper } from '../../monitoring/uploads/log-archives';
 import { grayControl } from '../../settings/gray-control';
-import { desktop } from '../../shell';
 import type { Window } from '../../shell/types';
 import { IAPPStageEnum, IEntryEnum, OSKAL_KEY } from '../../vocabulary';
-import { refuse } from '../entry/refusals';
+import { refuse, showBrokenRequest } from '../entry/refusals';
 import type { RoomOptions } from '../entry/room-request';
 import { neighbours } from '../neighbours';
 import { bizTypeOf } from './biz-line';
@@ -38,10 +37,7 @@ export class RoomManager {
 
   _goOfflineRoom({ enter, uid = '', id = '', bizLine }: RoomOptions): void {
     const path = enter?.split('///')[1];
-    if (!path) {
-      inBackground('error box', desktop.showErrorBox('进教室异常', '进教室参数异常，请退出重新进入！'));
-      return void showHome();
-    }
+    if (!path) return void showBrokenRequest('进教室参数异常，请退出重新进入！');
     const room = openRoomWindow('offlineBwBridge');
     const window = room?.currentWindow;
     if (!room || !window) return void refuse('window');
