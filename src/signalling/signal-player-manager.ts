@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import type { EventNamespace } from '../base/events/event-bus';
 import { SignalManagerLog } from '../base/log/logger';
-import { type ClassSignal, LCS_EVENT, SOCKET_CHANNEL, SP_EVENT } from '../vocabulary';
+import { type ClassSignal, LCS_EVENT, SOCKET_CHANNEL, SP_EVENT, sourceNameNoMap } from '../vocabulary';
 import type { SignalConfig } from './class-connection';
 import type { Clock } from './clock';
 import { _getREPLAYRulesV2 } from './ignore-rules';
@@ -14,9 +14,8 @@ import type { SignalFilter } from './signal-filter';
 import type { SignalWindow } from './signal-window';
 import type { UlmoTest } from './ulmo-test';
 
-/** Source types of the packages that a recorded lesson's signals and its video's small pictures come in. */
-const LBP_SIGNAL = 10;
-const THUMBNAIL_PLAYBACK = 16;
+/** The packages that a recorded lesson's signals and its video's small pictures come in. */
+const { LBP_SIGNAL, THUMBNAIL_PLAYBACK } = sourceNameNoMap;
 
 const SIGNAL_FILE = 'merge_signal.txt';
 

@@ -233,7 +233,8 @@ export class SocketMarkPoint {
   private startUploads(): void {
     if (!this.needs.sendsLogs) return;
     this.uploads.start(UPLOAD_TIME, () => {
-      this.upload();
+      // The collector wants to know whose log it is; until the page has told, the log grows.
+      if (this.common.uid) this.upload();
       this.startUploads();
     });
   }
