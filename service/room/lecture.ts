@@ -1,5 +1,5 @@
 import { onMounted, onUnmounted, ref } from 'vue';
-import type { LectureUpdateMessage } from '../../src/vocabulary';
+import { ISignalResourceInterceptStatus, type LectureUpdateMessage } from '../../src/vocabulary';
 import type { RoomFacts } from '../room-facts';
 import type { RoomClient } from './hosts';
 
@@ -12,6 +12,8 @@ const COURSE_CONFIG = {
   signo_local_source: { type: 0 },
 };
 const MEDIA_TICK = 1000;
+const RETRY_DELAY = 5000;
+const { ING, FAIL } = ISignalResourceInterceptStatus;
 /** The student sits in class. */
 const ENTER_ROOM = 102;
 
@@ -52,9 +54,10 @@ export function useLecture(
   function hear({ event, data }: LectureUpdateMessage, reply: (message: LectureUpdateMessage) => void): void {
     if (event === 'CONTAINER_TIMEOUT') notice.value = '课件没有打开，老师会再试一次';
     if (event !== 'SIGNAL_RESOURCE_INTERCEPT') return;
-    const { status, tid } = data as { status: number; tid: unknown };
-    notice.value = status === 1 ? '题目正在下载，马上就好…' : '';
-    if (status === 3) reply({ event: 'RETRY_TID_RESOURCE_INTERCEPT', data: { tid } });
+    const { status, tid, errMsg } = data as { status: number; tid: unknown; errMsg?: string };
+    notice.value = status === ING ? '题目正在下载，马上就好…' : (errMsg ?? '');
+    const retry = () => reply({ event: 'RETRY_TID_RESOURCE_INTERCEPT', data: { tid } });
+    if (status === FAIL) setTimeout(retry, RETRY_DELAY);
   }
 
   let media: ReturnType<typeof setInterval> | undefined;

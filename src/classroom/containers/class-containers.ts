@@ -41,12 +41,12 @@ export interface ResourceGate {
     actionType: ContainerSignalType;
     container: { name: string; rootPath: string };
   }): Promise<boolean>;
-  reTryTid(tid: number | string): Promise<unknown>;
+  reTryTid(tid: number | string): Promise<boolean>;
 }
 
 export interface ClassContainersNeeds {
   hostWindow: ZozodAdHostWindowAdaptor;
-  gate: Pick<ResourceGate, 'handleTid'>;
+  gate: ResourceGate;
   /** Whom pages have asked to be told what the containers are about to do, and have done. */
   periods: {
     beforeSignal(name: string, type: ContainerSignalType): void;
@@ -160,7 +160,7 @@ export class ZozodAdContainerBiz {
     ContainerManagerLog.info('beforeSignalHandled', ContainerSignalTypeText[signalType], name, detail);
     this.needs.periods.beforeSignal(name, signalType);
     const request = { signal, actionType: signalType, container: { name, rootPath } };
-    const mayPass = await this.held.hold(name, signalType, signal.data?.tid !== undefined, () =>
+    const mayPass = await this.held.hold(name, signalType, signal as ClassSignal, () =>
       this.needs.gate.handleTid(request),
     );
     if (name === ContainerName.courseContainer && signalType === ContainerSignalType.Reset) this.showRoom();
@@ -205,6 +205,13 @@ export class ZozodAdContainerBiz {
   async closingOf(signal: ClassSignal) {
     await this.registered;
     return this.register.queryContainerCloseSignal(Number(signal.sig_no));
+  }
+
+  /** Has a package fetched again. When it comes, the question that had to do without it opens. */
+  async retryPackage(tid: number | string): Promise<void> {
+    if (!(await this.needs.gate.reTryTid(tid))) return;
+    const signal = this.held.takeRefused(tid);
+    if (signal) await this.dispatcher._handleSignalDispatch([signal]);
   }
 
   /** Fails with what the page that has asked is told. */

@@ -5,7 +5,12 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { resetFakeShell } from '../../../test/support/fake-shell';
 import { allBut, PlayedHost } from '../../../test/support/played-containers';
 import { signalEvent } from '../../base/events/event-bus';
-import type { ClassSignal, LectureRoomConfig, RuntimeContainerConf } from '../../vocabulary';
+import type {
+  ClassSignal,
+  LectureRoomConfig,
+  LectureUpdateMessage,
+  RuntimeContainerConf,
+} from '../../vocabulary';
 import type { BusListener, MainWindow } from '../rooms/main-window';
 import type { ResourceGate } from './class-containers';
 import { ZozodAdContainerManager } from './container-manager';
@@ -24,6 +29,7 @@ let folder: string;
 let host: PlayedHost;
 let manager: ZozodAdContainerManager;
 let hearFromPage: BusListener;
+let hearFromRoomPage: (message: LectureUpdateMessage) => void;
 const gate = vi.fn<ResourceGate['handleTid']>();
 const told = vi.fn();
 const answered = vi.fn();
@@ -73,8 +79,13 @@ beforeEach(() => {
       common: { lessonId: 7 },
     }),
     storedD3DForAI: () => undefined,
-    updates: { dispatchToRenderer: told, listenRendererAction() {} },
-    makeGate: () => ({ handleTid: gate, reTryTid: async () => {} }),
+    updates: {
+      dispatchToRenderer: told,
+      listenRendererAction: listener => {
+        hearFromRoomPage = listener;
+      },
+    },
+    makeGate: () => ({ handleTid: gate, reTryTid: async () => true }),
     containerFailed() {},
     periods: { beforeSignal() {}, afterSignal() {} },
     withoutExcluded: signals => signals,
@@ -128,6 +139,16 @@ test('a question that was closed while its package came does not open any more',
   teacherSends(question(START, { tid: 6 }));
   await vi.waitFor(() => expect(toldPages()).toEqual(['BOOTSTRAP', 'BOOTSTRAP']));
   expect(host.scripts[1]).toContain('"tid":6');
+});
+
+test('a question whose package comes at the second try opens then', async () => {
+  await beginClass();
+  gate.mockResolvedValueOnce(false);
+  teacherSends(question(START, { tid: 5 }));
+  await vi.waitFor(() => expect(gate).toHaveBeenCalledOnce());
+  await new Promise(setImmediate);
+  hearFromRoomPage({ event: 'RETRY_TID_RESOURCE_INTERCEPT', data: { tid: 5 } });
+  await vi.waitFor(() => expect(toldPages()).toEqual(['BOOTSTRAP', 'BOOTSTRAP']));
 });
 
 test('a container that fails for good is reported to the room page', async () => {

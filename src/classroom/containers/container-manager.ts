@@ -68,8 +68,8 @@ export class ZozodAdContainerManager {
       updates.dispatchToRenderer({ event: SIGNAL_RESOURCE_INTERCEPT, data: status }),
     );
     updates.listenRendererAction(({ event, data }) => {
-      if (event !== RETRY_TID_RESOURCE_INTERCEPT) return;
-      inBackground('retry of a package', gate.reTryTid((data as { tid: number }).tid));
+      if (event !== RETRY_TID_RESOURCE_INTERCEPT || !this.running) return;
+      inBackground('retry of a package', this.running.retryPackage((data as { tid: number }).tid));
     });
     return gate;
   }
