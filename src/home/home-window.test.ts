@@ -26,24 +26,28 @@ afterEach(() => {
 });
 
 const homeWindow = () => made.windows.at(-1)!;
-const openWindows = () => made.windows.filter(({ isDestroyed }) => !isDestroyed);
+/** Once the home page is drawn, or nobody waits for that any longer. */
+async function openWindows() {
+  await vi.advanceTimersByTimeAsync(500);
+  return made.windows.filter(({ isDestroyed }) => !isDestroyed);
+}
 
-test('the home window takes the place of the launch window when its page is there', () => {
+test('the home window takes the place of the launch window when its page is there', async () => {
   home.bootstrap();
   expect(homeWindow().isVisible()).toBe(false);
   homeWindow().page.emit('did-finish-load');
   expect(homeWindow().isVisible()).toBe(true);
-  expect(openWindows()).toEqual([homeWindow()]);
+  expect(await openWindows()).toEqual([homeWindow()]);
   expect(made.quits).toBe(0);
 });
 
-test('a page that never finishes loading is shown after five seconds', () => {
+test('a page that never finishes loading is shown after five seconds', async () => {
   home.bootstrap();
   vi.advanceTimersByTime(4999);
   expect(homeWindow().isVisible()).toBe(false);
   vi.advanceTimersByTime(1);
   expect(homeWindow().isVisible()).toBe(true);
-  expect(openWindows()).toHaveLength(1);
+  expect(await openWindows()).toHaveLength(1);
 });
 
 test('the last picture of a first page holds nobody up, and the page is greeted once', () => {
@@ -59,23 +63,23 @@ test('the last picture of a first page holds nobody up, and the page is greeted 
   expect(page.scripts).toHaveLength(greetings);
 });
 
-test('an error page is shown, and is no home page yet', () => {
+test('an error page is shown, and is no home page yet', async () => {
   home.bootstrap();
   home.loadFormatWebURL(renderProtocol.programError);
   homeWindow().page.emit('did-finish-load');
-  expect(openWindows()).toEqual([homeWindow()]);
+  expect(await openWindows()).toEqual([homeWindow()]);
   expect(appState.getState(STATE.HOME.IS_BEFORE_CLASS_FINISH_LOAD)).toBe(false);
 });
 
-test('while an update is offered the home window stays hidden, and the launch window goes all the same', () => {
+test('while an update is offered the home window stays hidden, and the launch window goes all the same', async () => {
   appState.setState(STATE.APP.IS_OPEN_UPDATE_WINDOW, 1);
   home.bootstrap();
   homeWindow().page.emit('did-finish-load');
   expect(homeWindow().isVisible()).toBe(false);
-  expect(openWindows()).toHaveLength(1);
+  expect(await openWindows()).toHaveLength(1);
 });
 
-test('a window that was made in vain does not stay behind', () => {
+test('a window that was made in vain does not stay behind', async () => {
   let attempts = 0;
   connectHomeWindow({
     startPageActions: () => {
@@ -84,7 +88,7 @@ test('a window that was made in vain does not stay behind', () => {
   });
   home.bootstrap();
   expect(attempts).toBe(3);
-  expect(openWindows()).toHaveLength(2);
+  expect(await openWindows()).toHaveLength(2);
   expect(home.getMainWindow()).toBe(homeWindow());
 });
 

@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { logEvent } from '../base/events/event-bus';
 import { tryCatchDecorator } from '../base/events/guard';
 import { globalEventHub, IAppGlobalEventEnumV2 } from '../base/events/lifecycle-hub';
+import { inBackground } from '../base/log/background';
 import { BeforeClassLog, feLogger } from '../base/log/logger';
 import { appState, STATE } from '../base/store/state-hub';
 import { isMac, isWindows } from '../base/tools/environment';
@@ -9,6 +10,7 @@ import { runtimeConfig, STATIC_PATH } from '../config';
 import { perfManager, performanceInstance, pointName, tracingInstance } from '../monitoring/reports/reports';
 import { classifyAddress } from '../network';
 import { grayControl } from '../settings/gray-control';
+import { within } from '../shell/time-limit';
 import type { Window } from '../shell/types';
 import { CR_TYPE, CRASH_TYPE, OSKAL_KEY } from '../vocabulary';
 import { formatUnCode } from '../windows/address';
@@ -19,6 +21,9 @@ import { getOnlineURL, isErrorPage, isLaunchLink, launchQuery, pageListURL, swap
 import { injectDragText, injectNetworkText, injectPPApiText, injectResetHash } from './home-scripts';
 
 const SHOW_ANYWAY_AFTER = 5000;
+const DRAWING_LIMIT_MS = 500;
+/** Settles when the page's next picture is on the screen. */
+const DRAWN = 'new Promise(done => requestAnimationFrame(() => requestAnimationFrame(() => done())))';
 const FULL_SCREEN_DELAY = 100;
 const UPGRADE_NOTICE_DELAY = 1000;
 /** Nothing waits longer for the last picture of a page that can be read. */
@@ -96,6 +101,8 @@ export class BeforeClassWindow extends WindowController {
         movable: true,
         title: runtimeConfig.appTitle,
         icon: join(STATIC_PATH, runtimeConfig.icon),
+        // As the launch window before it, until there is a page to see.
+        backgroundColor: runtimeConfig.appLaunchColor,
       },
       { ...settings, bridge: bridgeScript(script) },
     );
@@ -225,6 +232,8 @@ export class BeforeClassWindow extends WindowController {
     this._injectJavaScript(injectNetworkText());
     this._injectCss(injectDragText());
     this._injectJavaScript(injectResetHash(window.page.url));
+    // Pages that paint no ground of their own expect a white one.
+    window.setBackgroundColor('white');
     if (isErrorPage(window.page.url)) {
       this.showWindow();
     } else if (appState.getState(STATE.HOME.IS_BEFORE_CLASS_FINISH_LOAD)) {
@@ -261,6 +270,15 @@ export class BeforeClassWindow extends WindowController {
       BeforeClassLog.info('[课前页]：显示mainWindow ');
       window.show();
     }
+    inBackground('end of the launch window', this.replaceLaunchWindow(window));
+  }
+
+  /** Not before there is something to see in its place. */
+  private async replaceLaunchWindow({ page }: Window): Promise<void> {
+    await within(
+      page.executeJavaScript(DRAWN).catch(() => {}),
+      DRAWING_LIMIT_MS,
+    );
     endLaunchWindow();
   }
 

@@ -42,6 +42,10 @@ export class NativeWindow {
     if (await this.found) await this.desktop?.setIcon(this.handle, size, pixels);
   }
 
+  async setBackground(color: string): Promise<void> {
+    if (await this.found) this.desktop?.setBackground(this.handle, color);
+  }
+
   /** False where a window cannot be hidden. */
   async setShown(on: boolean): Promise<boolean> {
     if (!(await this.found)) return false;

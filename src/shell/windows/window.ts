@@ -104,6 +104,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     );
     this.call('setTitle', this.title);
     inBackground(host.native.setFrame(options.frame ?? true));
+    inBackground(host.native.setBackground(this.background));
     this.native = host.native;
     // The engine's window may have served another one before.
     this.setAlwaysOnTop(options.alwaysOnTop ?? false);

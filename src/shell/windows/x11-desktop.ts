@@ -63,6 +63,12 @@ export class X11Desktop {
     else this.client.UnmapWindow(window);
   }
 
+  /** What is seen of the window until the browser draws it. Only "#rrggbb" is understood; anything else is white. */
+  setBackground(window: number, color: string): void {
+    const [, hex = 'ffffff'] = /^#([\da-f]{6})$/i.exec(color) ?? [];
+    this.client.ChangeWindowAttributes(window, { backgroundPixel: Number.parseInt(hex, 16) });
+  }
+
   async setState(window: number, state: X11State, on: boolean): Promise<void> {
     const [type, value] = await Promise.all([
       this.atom('_NET_WM_STATE'),
