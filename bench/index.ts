@@ -42,6 +42,10 @@ const GROUPS: Record<string, () => Promise<Row[]>> = {
       { name: 'request chain, rules of 200 patterns', value: await measureChain(), unit: 'ms', limit: LIMIT },
     ];
   },
+  async classroom() {
+    const { LIMIT, measureEntry } = await import('./classroom');
+    return [{ name: "a classroom's first script", value: await measureEntry(), unit: 'ms', limit: LIMIT }];
+  },
   async network() {
     const { LIMIT, measureNetwork } = await import('./network');
     const { comparisons } = await measureNetwork();

@@ -24,9 +24,14 @@ export const settings = {
   beforeClassRules: { cfg: [] } as RuleSet,
   courseRules: { cfg: [] } as RuleSet,
   unsafe: { hosts: [] as string[] },
+  /** Milliseconds that each answer takes. */
+  pace: { delay: 0 },
 };
 
-const answer = (data: unknown) => ({ body: { errNo: 0, errMsg: '', data } });
+const answer = (data: unknown) => ({
+  delay: settings.pace.delay,
+  body: { errNo: 0, errMsg: '', data },
+});
 
 export const peer: Peer = {
   name: 'settings',

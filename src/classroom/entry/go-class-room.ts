@@ -1,5 +1,6 @@
 import { inBackground } from '../../base/log/background';
 import { GoClassRoomLog } from '../../base/log/logger';
+import { withinLimit } from '../../base/log/within-limit';
 import { localData } from '../../base/store/local-data';
 import { appState, STATE } from '../../base/store/state-hub';
 import { windowAdapter } from '../../home';
@@ -23,6 +24,8 @@ import {
   readRequest,
 } from './room-request';
 
+/** No service keeps a student waiting before his class for longer (ms). */
+const PATIENCE = 5000;
 /** As performance reports tell it. */
 const OLDER_GENERATION = 10;
 
@@ -46,8 +49,12 @@ export class GoClassRoomEntry {
     const road = chooseRoad(request);
     const { options, urlArguments } = request;
     if (road.isChecked) {
+      if (road.leadsTo === 'classroom') EV2AppInit.prepare();
       const refusal = await this.beforeCheck(list, urlArguments);
-      if (refusal) return refuse(refusal);
+      if (refusal) {
+        EV2AppInit.giveUp();
+        return refuse(refusal);
+      }
     }
     if (road.preDownload) {
       const started = neighbours.preDownload(road.preDownload, options as RoomOptions, urlArguments);
@@ -66,22 +73,19 @@ export class GoClassRoomEntry {
     performanceInstance.startDetection();
   }
 
-  /** Rules of the course's addresses, updates, then the lesson's switches. */
+  /** Rules of the course's addresses, updates, then the lesson's switches. Only the first must not fail. */
   private async beforeCheck(
     list: GoClassRoomArgs,
     urlArguments: RoomUrlArguments,
   ): Promise<Refusal | undefined> {
     const asked = list.length === 1 ? ['', list[0]] : [...list];
-    const hasRules = await doubleCloud.getCourseRules(asked).catch(error => {
-      GoClassRoomLog.error('goClassRoomEntry handle beforeCheck', error);
-      return false;
-    });
+    const hasRules = await withinLimit('课中双云', () => doubleCloud.getCourseRules(asked), false, PATIENCE);
     GoClassRoomLog.debug('goClassRoomEntry handle beforeCheck 课中双云规则检测结果: ', hasRules);
     if (!hasRules) return 'rules';
     const event = { ...urlArguments, trigger: IAppGlobalEventEnumV2.APP_BEFORE_CLASSENTER };
-    const { IS_UPDATE } = await windowAdapter.checkUpdate(event);
-    if (IS_UPDATE === 1) return 'update';
-    if (urlArguments.lessonId) await grayControl.whenGoClass(urlArguments.lessonId);
+    const update = await withinLimit('update', () => windowAdapter.checkUpdate(event), {}, PATIENCE);
+    if (update.IS_UPDATE === 1) return 'update';
+    await withinLimit('gray', () => grayControl.whenGoClass(urlArguments.lessonId), undefined, PATIENCE);
     return undefined;
   }
 

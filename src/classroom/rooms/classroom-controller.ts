@@ -35,6 +35,8 @@ export class ClassroomController {
   /** Kept after its class until the next one opens. */
   mainManager: MainWindow | null = null;
   private isClassSwitching = false;
+  /** Opened while the service is still asked whether the class may be entered. */
+  private prepared: MainWindow | undefined;
   private stopWatching = () => {};
 
   get mainWindow(): Window | null {
@@ -61,9 +63,23 @@ export class ClassroomController {
     roomControllerEvent.emit('GoClassRoom');
   }
 
-  private initAll(url: string): void {
+  /** The browser takes its time over a window: out of sight it can begin before it is certain that there is a class. */
+  prepare(): void {
     this.endForgottenRoom();
-    const room = openRoomWindow('bw');
+    if (!this.prepared || this.prepared.currentWindow?.isDestroyed) this.prepared = openRoomWindow('bw');
+  }
+
+  /** There is no class after all. */
+  giveUp(): void {
+    const { prepared } = this;
+    this.prepared = undefined;
+    if (prepared) inBackground('prepared room', prepared.destory());
+  }
+
+  private initAll(url: string): void {
+    this.prepare();
+    const room = this.prepared;
+    this.prepared = undefined;
     const window = room?.currentWindow;
     if (!room || !window) return void refuse('window');
     neighbours.pageChannels._setMainWindow(room);

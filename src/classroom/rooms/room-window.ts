@@ -6,7 +6,7 @@ import { isMac } from '../../base/tools/environment';
 import { WindowOptions } from '../../config';
 import { systemAdapter } from '../../monitoring/system/system';
 import { windows } from '../../shell';
-import type { Size, Window } from '../../shell/types';
+import type { Window } from '../../shell/types';
 import { SignalPlayerIpcEvent } from '../../vocabulary';
 import { hideHome } from './home-return';
 import { MainWindow } from './main-window';
@@ -15,7 +15,7 @@ import { MainWindow } from './main-window';
 const MAX_OTHER_WINDOWS = 2;
 
 /** Nothing when too many windows are open, or when the system gives none. */
-export function openRoomWindow(bridge: string, size?: Size): MainWindow | undefined {
+export function openRoomWindow(bridge: string): MainWindow | undefined {
   const count = windows.all().length;
   BwmLog.info('checkActiveWindow : ', count);
   if (count > MAX_OTHER_WINDOWS) {
@@ -24,8 +24,10 @@ export function openRoomWindow(bridge: string, size?: Size): MainWindow | undefi
   }
   const room = new MainWindow();
   const fullscreen = !isMac && hasTaskBar();
-  const window = room.createWindow({ ...WindowOptions, ...size, fullscreen, show: false }, bridge);
+  const window = room.createWindow({ ...WindowOptions, fullscreen, show: false }, bridge);
   if (!window) return undefined;
+  // Its page lays out its views before it is seen.
+  if (!isMac) window.maximize();
   window.page.on('console-message', ({ text }) => feLogger('【ROOM BW】', text));
   room.onMainMessage((name, data) => {
     if (name === SignalPlayerIpcEvent.SYNC_MEDIA_TIMESTAMP) time._syncMediaTime(data);

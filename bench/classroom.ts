@@ -1,0 +1,67 @@
+/** How long a student waits for his classroom, from the click to the first script of the room's page. */
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import { DrivenClient } from '../driver/client';
+import { startStandIn } from '../scripts/stand-in';
+import { settings } from '../service/peers/settings';
+
+/** Milliseconds, beside what the service's own answers take. */
+export const LIMIT = 250;
+
+const ENTRIES = 7;
+/** The client takes one request to enter in five seconds. */
+const BETWEEN_ENTRIES = 5200;
+/** A service somewhere in the country. The lesson's rules are asked for at each entry, its switches once. */
+const SERVICE_MS = 300;
+
+const OPEN_LESSON = `document.querySelector('li.open .button:not(:disabled)')`;
+const CLICK = `${OPEN_LESSON}.click(); performance.timeOrigin + performance.now()`;
+/** Right before this moment the page's scripts have run. */
+const SCRIPTS_RAN = `performance.timeOrigin +
+  performance.getEntriesByType('navigation')[0].domContentLoadedEventStart`;
+
+/** The median of several entries. */
+export async function measureEntry(): Promise<number> {
+  const folder = mkdtempSync(join(tmpdir(), 'bench-classroom-'));
+  const service = await startStandIn(join(folder, 'runtime.json'));
+  const client = new DrivenClient({
+    stdio: 'ignore',
+    env: {
+      ...process.env,
+      HOME: folder,
+      XDG_CONFIG_HOME: join(folder, '.config'),
+      XDG_DATA_HOME: join(folder, '.local/share'),
+      APPDATA: join(folder, 'Roaming'),
+      VELMORA_RUNTIME_CONFIG: join(folder, 'runtime.json'),
+      VELMORA_HEADLESS: '1',
+    },
+  });
+  try {
+    const { id } = await client.page('/student/home');
+    await client.type(id, '[name=tel]', '13800138006');
+    await client.type(id, '[name=code]', '2468');
+    await client.click(id, 'form .button');
+    settings.pace.delay = SERVICE_MS;
+    const times: number[] = [];
+    for (let count = 0; count <= ENTRIES; count++) times.push(await enter(client, id));
+    // The first entry fills caches and asks for more.
+    return times.slice(1).sort((a, b) => a - b)[(ENTRIES - 1) / 2]! - SERVICE_MS;
+  } finally {
+    settings.pace.delay = 0;
+    await client.quit();
+    await service.close();
+    rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
+  }
+}
+
+async function enter(client: DrivenClient, home: number): Promise<number> {
+  await client.until(home, `${OPEN_LESSON} !== null`);
+  const clicked = (await client.run(home, CLICK)) as number;
+  const room = await client.page('/student/room/enter');
+  const ran = (await client.run(room.id, SCRIPTS_RAN)) as number;
+  await client.close(room.id);
+  await delay(BETWEEN_ENTRIES);
+  return ran - clicked;
+}
