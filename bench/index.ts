@@ -78,7 +78,7 @@ const GROUPS: Record<string, () => Promise<Row[]>> = {
     const { ours, bare, lost, growth, rest } = await measureSignals();
     const beside = (delay: number) => `(bare socket ${delay.toFixed(2)})`;
     // On a busy machine a bare socket is late too; that is no delay of ours.
-    const slowest = Math.max(LIMITS.slowest, bare.slowest);
+    const slowest = Math.max(LIMITS.slowest, Math.ceil(bare.slowest));
     return [
       {
         name: `frame to listener ${beside(bare.median)}`,
