@@ -2,6 +2,9 @@ import type { Readable, Writable } from 'node:stream';
 import type { EngineRecord } from './session';
 
 const END = 0;
+/** Shorter messages are parsed as they are (bytes). */
+const LARGE = 100_000;
+const PAUSED_REQUEST = '{"method":"Fetch.requestPaused"';
 
 /** Reads and writes the engine's messages: JSON texts, each ended by a zero byte. */
 export class MessagePipe {
@@ -28,11 +31,44 @@ export class MessagePipe {
     let start = 0;
     for (let end = chunk.indexOf(END); end >= 0; end = chunk.indexOf(END, start)) {
       this.parts.push(chunk.subarray(start, end));
-      const text = this.parts.length === 1 ? this.parts[0]!.toString() : Buffer.concat(this.parts).toString();
+      const message = this.parts.length === 1 ? this.parts[0]! : Buffer.concat(this.parts);
       this.parts = [];
       start = end + 1;
-      this.onMessage(JSON.parse(text));
+      this.onMessage(JSON.parse(withoutUpload(message)));
     }
     if (start < chunk.length) this.parts.push(chunk.subarray(start));
   }
+}
+
+/**
+ * The engine tells of a paused request with its whole body, twice. The shell reads none, and all pages would wait while
+ * it parses an upload of some megabytes.
+ */
+export function withoutUpload(message: Buffer): string {
+  if (
+    message.length < LARGE ||
+    !message.subarray(0, PAUSED_REQUEST.length).equals(Buffer.from(PAUSED_REQUEST))
+  )
+    return message.toString();
+  const kept: Buffer[] = [];
+  let start = 0;
+  for (const name of ['"postData":"', '"bytes":"']) {
+    for (let at = message.indexOf(name, start); at >= 0; at = message.indexOf(name, start)) {
+      const value = at + name.length;
+      kept.push(message.subarray(start, value));
+      start = endOfText(message, value);
+    }
+  }
+  return Buffer.concat([...kept, message.subarray(start)]).toString();
+}
+
+/** Where the quote stands that ends a JSON text. */
+function endOfText(message: Buffer, start: number): number {
+  const [quote, backslash] = [0x22, 0x5c];
+  for (let end = message.indexOf(quote, start); end >= 0; end = message.indexOf(quote, end + 1)) {
+    let first = end;
+    while (message[first - 1] === backslash) first -= 1;
+    if ((end - first) % 2 === 0) return end;
+  }
+  return message.length;
 }

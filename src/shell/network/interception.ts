@@ -88,7 +88,12 @@ export class Interception {
     session.on('Network.loadingFailed', event => this.failed(event));
     await Promise.all([
       // The shell never asks for bodies, so none are kept.
-      session.send('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }),
+      session.send('Network.enable', {
+        maxTotalBufferSize: 0,
+        maxResourceBufferSize: 0,
+        // 0 would mean no limit.
+        maxPostDataSize: 1,
+      }),
       session.send('Fetch.enable', { patterns: PATTERNS }),
     ]);
   }
@@ -177,9 +182,9 @@ export class Interception {
     session: EngineSession,
     { requestId, request, frameId }: EngineRecord,
   ): Promise<void> {
-    const { method, headers, postData = '' } = request;
+    const { method, headers } = request;
     const url = new URL(request.url);
-    const answer = await handler({ url, method, headers, body: postData, frameId, session });
+    const answer = await handler({ url, method, headers, frameId, session });
     const all = { 'access-control-allow-origin': '*', 'cache-control': 'no-store', ...answer.headers };
     await session.send('Fetch.fulfillRequest', {
       requestId,

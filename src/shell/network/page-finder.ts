@@ -24,7 +24,6 @@ export interface ReservedRequest {
   url: URL;
   method: string;
   headers: Record<string, string>;
-  body: string;
   frameId: string;
   session: EngineSession;
 }

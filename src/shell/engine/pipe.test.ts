@@ -1,0 +1,35 @@
+import { expect, test } from 'vitest';
+import { withoutUpload } from './pipe';
+
+const paused = (postData: string) => ({
+  method: 'Fetch.requestPaused',
+  params: {
+    requestId: '1',
+    request: {
+      url: 'https://school.test/?"postData":"',
+      postData,
+      hasPostData: true,
+      postDataEntries: [{ bytes: btoa('x'.repeat(100_000)) }, { bytes: 'YQ==' }],
+      referrerPolicy: 'no-referrer',
+    },
+    frameId: 'frame',
+  },
+});
+
+test.each(['picture', 'ends with a backslash \\', '"quoted\\" and "more":"text"', '\\\\"'])(
+  'of an upload of %j only the body is left out',
+  text => {
+    const message = paused(text.repeat(1000));
+    const { request } = message.params;
+    const bodiless = { ...request, postData: '', postDataEntries: [{ bytes: '' }, { bytes: '' }] };
+    expect(JSON.parse(withoutUpload(Buffer.from(JSON.stringify(message))))).toEqual({
+      ...message,
+      params: { ...message.params, request: bodiless },
+    });
+  },
+);
+
+test('any other message keeps all that it says', () => {
+  const text = JSON.stringify({ ...paused('text'), method: 'Runtime.consoleAPICalled' });
+  expect(withoutUpload(Buffer.from(text))).toBe(text);
+});
