@@ -42,6 +42,17 @@ test('what was asked for is readable at once, and the window follows', async () 
   window.destroy();
 });
 
+test('sizes and pictures beyond all measure cost the client nothing', async () => {
+  const window = await open({ width: 500, height: 300 });
+  const picture = await window.page.capture({ x: 0, y: 0, width: 1e12, height: 1e12 });
+  expect(picture.size).toEqual({ width: 500, height: 300 });
+  window.setMinimumSize(1e12, 1e12);
+  window.setBounds({ x: 1e12, y: Number.NaN });
+  await (await window.page.capture()).toPNG();
+  expect(await window.page.executeJavaScript('1 + 1')).toBe(2);
+  window.destroy();
+});
+
 test('a maximised window has the size that is seen, and finds its old place again', async () => {
   const place = { x: 30, y: 40, width: 500, height: 300 };
   const window = await open(place);

@@ -6,18 +6,37 @@ export interface SizeLimits {
   max: Size;
 }
 
+/** No screen is longer, and the engine goes down with all windows over much larger numbers. Pages may give any. */
+const LONGEST = 8192;
+
+/** A length or place that the engine can take; what is no number counts as 0. */
+export const bearable = (pixels: number): number =>
+  Math.round(Math.min(Math.max(Number(pixels) || 0, -LONGEST), LONGEST));
+
 const within = (value: number, min: number, max: number): number =>
-  Math.max(min, max > 0 ? Math.min(value, max) : value);
+  bearable(Math.max(min, max > 0 ? Math.min(value, max) : value));
 
 export const clampSize = ({ width, height }: Size, { min, max }: SizeLimits): Size => ({
-  width: Math.round(within(width, min.width, max.width)),
-  height: Math.round(within(height, min.height, max.height)),
+  width: within(width, min.width, max.width),
+  height: within(height, min.height, max.height),
 });
 
 export const smallerOf = (a: Size, b: Size): Size => ({
   width: Math.min(a.width, b.width),
   height: Math.min(a.height, b.height),
 });
+
+/** The part of an area that can be seen in a window: one pixel at least. */
+export function visiblePart(area: Rectangle, { width, height }: Size): Rectangle {
+  const x = Math.min(Math.max(bearable(area.x), 0), Math.max(width - 1, 0));
+  const y = Math.min(Math.max(bearable(area.y), 0), Math.max(height - 1, 0));
+  return {
+    x,
+    y,
+    width: Math.max(Math.min(bearable(area.x) + bearable(area.width), width) - x, 1),
+    height: Math.max(Math.min(bearable(area.y) + bearable(area.height), height) - y, 1),
+  };
+}
 
 export const sameRectangle = (a: Rectangle, b: Rectangle): boolean =>
   a.x === b.x && a.y === b.y && a.width === b.width && a.height === b.height;

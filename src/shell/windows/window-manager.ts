@@ -22,6 +22,7 @@ import type {
   WindowOptions,
   Windows,
 } from '../types';
+import { visiblePart } from './geometry';
 import type { Host } from './host';
 import { HostPool } from './host-pool';
 import { EnginePicture } from './picture';
@@ -274,8 +275,11 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
     await Promise.all(
       [window.page, ...views.map(view => view.page as ShellPage)].map(page => page.painted()),
     );
-    if (subject === window) return takePicture(host, { x: 0, y: 0, ...window.getContentSize() });
-    return window.withoutViewsAbove(subject as ShellPage, area => takePicture(host, partOf(area, rectangle)));
+    const content = window.getContentSize();
+    if (subject === window) return takePicture(host, { x: 0, y: 0, ...content });
+    return window.withoutViewsAbove(subject as ShellPage, area =>
+      takePicture(host, visiblePart(partOf(area, rectangle), content)),
+    );
   }
 
   zoomChanged(page: ShellPage): void {

@@ -5,7 +5,7 @@ import { inBackground } from '../in-background';
 import type { ShellPage } from '../pages/page';
 import { PreventableEnd } from '../preventable-end';
 import type { Picture, Point, Rectangle, Size, View, Window, WindowEvents, WindowOptions } from '../types';
-import { clampSize, type SizeLimits, sameRectangle, smallerOf } from './geometry';
+import { bearable, clampSize, type SizeLimits, sameRectangle, smallerOf } from './geometry';
 import type { Host, WindowMode } from './host';
 import { type HostCalls, type HostNews, type Placement, PRODUCT } from './host-page';
 import type { NativeWindow } from './native-window';
@@ -587,8 +587,8 @@ const ICON_TYPES: Record<string, string> = {
 };
 
 const roundPlace = ({ x, y, width, height }: Rectangle): Rectangle => ({
-  x: Math.round(x),
-  y: Math.round(y),
+  x: bearable(x),
+  y: bearable(y),
   width,
   height,
 });
