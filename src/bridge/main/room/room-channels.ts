@@ -36,14 +36,23 @@ export class V2ActionManager {
 
   constructor(private readonly registry: Messages = messages) {}
 
+  /** A table that can't be served costs its own calls, not the student his class. */
   _bootstrap(): void {
     PageApiLog.info('V2ActionManager _bootstrap');
     if (this.served.length > 0) return;
-    this.served = [
-      serve(this.registry, roomRequests, this.forRoom(requestHandlers)),
-      serve(this.registry, roomMessages, this.forRoom(streamHandlers)),
-      serve(this.registry, namedRequests, this.forRoom(namedHandlers)),
+    const { registry } = this;
+    const tables = [
+      () => serve(registry, roomRequests, this.forRoom(requestHandlers)),
+      () => serve(registry, roomMessages, this.forRoom(streamHandlers)),
+      () => serve(registry, namedRequests, this.forRoom(namedHandlers)),
     ];
+    for (const start of tables) {
+      try {
+        this.served.push(start());
+      } catch (error) {
+        PageApiLog.error('V2ActionManager init error', error);
+      }
+    }
   }
 
   /** Every call gets the window of its moment: the class may move on to another room. */

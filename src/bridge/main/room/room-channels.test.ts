@@ -1,0 +1,63 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import {
+  type FakePage,
+  fakeShell,
+  requestFromPage,
+  resetFakeShell,
+} from '../../../../test/support/fake-shell';
+import { MainWindow } from '../../../classroom/rooms/main-window';
+import { runtimeConfig } from '../../../config';
+import { V2ActionManager } from './room-channels';
+
+vi.mock('../../../shell', async () => (await import('../../../../test/support/fake-shell')).fakeShell);
+beforeEach(resetFakeShell);
+
+function openPage(): FakePage {
+  const page = fakeShell.windows.create().page as FakePage;
+  return Object.assign(page, { url: `${runtimeConfig.appHost}/student/room` });
+}
+
+test('the calls of a classroom are served while a class is open, class after class', async () => {
+  const page = openPage();
+  const manager = new V2ActionManager(fakeShell.messages as never);
+  const ask = (channel: string, ...args: unknown[]) => requestFromPage(page, channel, ...args);
+  await expect(ask('EV2IsSupportEyepro', {})).rejects.toThrow('nobody answers');
+  for (const lesson of ['first', 'second']) {
+    manager._bootstrap();
+    // Whoever starts it again meanwhile changes nothing.
+    manager._bootstrap();
+    expect(await ask('EV2IsSupportEyepro', { lesson }), lesson).toMatchObject({ arg: { lesson }, errNo: 0 });
+    manager._destroy();
+    await expect(ask('EV2IsSupportEyepro', {})).rejects.toThrow('nobody answers');
+  }
+});
+
+test('a page that asks before there is a classroom window is told so', async () => {
+  const page = openPage();
+  const manager = new V2ActionManager(fakeShell.messages as never);
+  manager._bootstrap();
+  const ask = (channel: string, ...args: unknown[]) => requestFromPage(page, channel, ...args);
+  const missing = { errNo: 1, errMsg: 'no classroom window is open' };
+  expect(await ask('EV2Mini', { bwId: 1 })).toEqual({ funcName: 'EV2Mini', arg: { bwId: 1 }, ...missing });
+  expect(await ask('LectureStart', {})).toMatchObject(missing);
+  await expect(ask('EV2IsMax', {})).rejects.toThrow(missing.errMsg);
+
+  const room = new MainWindow();
+  room.currentWindow = page.window;
+  manager._setMainWindow(room);
+  expect(await ask('EV2IsMax', {})).toMatchObject({ errNo: 0, isMax: true });
+});
+
+test('one channel carries many small requests, and each failure is an answer', async () => {
+  const page = openPage();
+  new V2ActionManager(fakeShell.messages as never)._bootstrap();
+  const ask = (name: string, payload: string) => requestFromPage(page, 'monitor', { name, payload });
+  expect(await ask('EV2ListenNetwork', '[]')).toEqual({
+    type: 'error',
+    errNo: 1,
+    errMsg: '未知的 IPC 消息 EV2ListenNetwork',
+    funcName: 'EV2ListenNetwork',
+  });
+  expect(await ask('EV2NodePlayerUbs', '{no json')).toMatchObject({ type: 'error', errNo: 1 });
+  expect(await ask('EV2NodePlayerUbs', '[{"target":1}]')).toMatchObject({ type: 'success', errNo: 0 });
+});
