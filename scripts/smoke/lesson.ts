@@ -4,8 +4,11 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { waitFor } from '../../driver/client';
 import { aiSourceTypes, type CoursewareName, sourceTypes } from '../../service/courseware/catalogue';
 import { ask, basketQuestion, close, fenceQuestion, solve, turnTo } from '../../service/courseware/lesson';
+import { packedQuestions } from '../../service/courseware/packed-questions';
 import { answers } from '../../service/peers/answers';
 import { classServer } from '../../service/peers/class';
+import { aiLesson } from '../../service/room-facts';
+import { weekOf } from '../../service/week';
 import { CLASSROOM, enter, isHome, leaveByPage } from './classrooms';
 import { HOME_PAGE, type Road, type Step } from './road';
 
@@ -31,6 +34,14 @@ const answerTo = (interactId: number) => answers.handedIn.filter(answer => answe
 /** The page of this courseware, in its container. */
 const courseware = ({ client }: Road, name: CoursewareName, types = sourceTypes) =>
   client.page(`/${types[name]}_`, 30_000);
+
+async function closeQuestion({ client }: Road, name: CoursewareName): Promise<void> {
+  teacher().send(close(name));
+  await waitFor('the end of the question', 10_000, async () => {
+    const views = (await client.windows()).flatMap(window => window.views);
+    return !views.some(({ url }) => url.includes(`/${sourceTypes[name]}_`));
+  });
+}
 
 async function joinClass(road: Road): Promise<void> {
   await enter(road, 'live');
@@ -66,7 +77,7 @@ async function answerQuestion(road: Road) {
   teacher().send(solve('choice', { solution: 1 }));
   await client.until(id, `document.body.innerText.includes('全对')`);
   await photograph('question-solved');
-  teacher().send(close('choice'));
+  await closeQuestion(road, 'choice');
 }
 
 async function dragShapes(road: Road) {
@@ -83,7 +94,7 @@ async function dragShapes(road: Road) {
   await client.click(id, 'footer .button');
   await client.until(id, `document.body.innerText.includes('老师收到你的答案啦')`);
   assert.equal(answerTo(interactId).length, 1);
-  teacher().send(close('drag'));
+  await closeQuestion(road, 'drag');
 }
 
 async function loseQuestion(road: Road) {
@@ -133,16 +144,19 @@ async function killClient(road: Road) {
   await road.photograph('answer-arrived');
 }
 
+/** He has seen the lesson up to its last question, whose package isn't there yet. */
 async function answerInAiClass(road: Road) {
   const { client, photograph } = road;
+  const { lessonId } = weekOf(new Date(), '').find(({ title }) => title === '周长大挑战')!;
+  const { at } = packedQuestions(aiLesson).questions.at(-1)!;
+  const home = await client.page(HOME_PAGE);
+  await client.run(home.id, `localStorage.setItem('lesson-${lessonId}', '${at - 2}')`);
   await enter(road, 'ai');
   const room = await client.page(CLASSROOM, 30_000);
-  const question = await courseware(road, 'choice', aiSourceTypes);
-  await client.click(question.id, FENCE[1]!);
+  const { id } = await courseware(road, 'drag', aiSourceTypes);
+  await client.until(id, `document.querySelectorAll('.thing').length === ${basketQuestion.things.length}`);
   await photograph('ai-question');
-  await client.click(question.id, 'footer .button');
-  await client.until(question.id, `document.body.innerText.includes('老师收到你的答案啦')`);
-  const [window] = (await client.windows()).filter(({ views }) => views.some(({ id }) => id === room.id));
+  const [window] = (await client.windows()).filter(({ views }) => views.some(view => view.id === room.id));
   await client.close(window!.id);
   await isHome(road);
 }

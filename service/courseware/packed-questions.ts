@@ -5,6 +5,8 @@ import type { LessonSignal } from './lesson';
 export interface PackedQuestion {
   /** The number under which a signal names its package. */
   tid: number;
+  /** Seconds from the start of the lesson. */
+  at: number;
   sourceType: number;
   question: unknown;
 }
@@ -17,7 +19,7 @@ export function packedQuestions(lesson: LessonSignal[]) {
     const name = asked(step.signal.sig_no);
     if (!question || !name) return step;
     const tid = data.interactId;
-    questions.push({ tid, sourceType: resourceType(name), question });
+    questions.push({ tid, at: step.at, sourceType: resourceType(name), question });
     return { ...step, signal: { ...step.signal, data: { ...data, tid } } };
   });
   return { signals, questions };
