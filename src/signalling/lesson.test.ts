@@ -1,8 +1,9 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest';
 import type { TeacherAction } from '../../service/class/class-peer';
+import { removeFolder } from '../../test/support/remove-folder';
 import { ROOM, settle, WholeClass } from '../../test/support/whole-class';
 import { LogFiles, loggerSetup } from '../base/log/log-files';
 
@@ -78,7 +79,7 @@ function logToFile(): () => string {
   loggerSetup(new LogFiles({ simple, fe, http, everything: true, userId: () => 21 }));
   onTestFinished(() => {
     Object.assign(console, { log, error, warn });
-    rmSync(folder, { recursive: true });
+    removeFolder(folder);
   });
   return () =>
     readdirSync(folder)

@@ -1,5 +1,5 @@
 /** The file of the connection's quality log, and its way to the collector. */
-import { closeSync, mkdirSync, openSync, readdirSync, readFileSync, renameSync, writeSync } from 'node:fs';
+import { closeSync, mkdirSync, openSync, readdirSync, readFileSync, writeSync } from 'node:fs';
 import { EOL } from 'node:os';
 import { join } from 'node:path';
 import { compress } from '../base/files/archives';
@@ -8,6 +8,7 @@ import { existenceKind, removePaths } from '../base/files/file-system';
 import { SocketMarkPointLog } from '../base/log/logger';
 import { writeWhole } from '../base/store/whole-files';
 import { logDateFormat } from '../base/tools/dates';
+import { renameSync } from '../base/tools/held-files';
 import { isObject } from '../base/tools/type-guards';
 import type { Fields } from '../base/tools/urls';
 

@@ -95,36 +95,40 @@ test('a class is marked second by second and sent every two minutes, and once mo
   expect([clock.waiting, readdirSync(folder)]).toEqual([0, []]);
 });
 
-test('whenever the client is killed, the next class sends what it had written', async () => {
-  const first = run();
-  first.marks.init();
-  first.marks.markConnect({ action: 100 });
-  first.page('initParams', facts);
-  first.marks.markConnect({ action: 104 });
-  // Killed in the middle of a line; another time between making a folder and moving the log into it.
-  appendFileSync(join(folder, 'data.json'), '{"action":105,"ui');
-  mkdirSync(join(folder, '1700000000000'));
+// The first class only seems to be killed: its log stays open, and Windows removes no open file.
+test.skipIf(process.platform === 'win32')(
+  'whenever the client is killed, the next class sends what it had written',
+  async () => {
+    const first = run();
+    first.marks.init();
+    first.marks.markConnect({ action: 100 });
+    first.page('initParams', facts);
+    first.marks.markConnect({ action: 104 });
+    // Killed in the middle of a line; another time between making a folder and moving the log into it.
+    appendFileSync(join(folder, 'data.json'), '{"action":105,"ui');
+    mkdirSync(join(folder, '1700000000000'));
 
-  const second = run();
-  isCollectorThere = false;
-  second.marks.init();
-  second.page('initParams', { ...facts, liveRoomID: 31 });
-  second.marks.markConnect({ action: 105 });
-  second.marks.markExitROOM();
-  await second.log.upload();
-  // Two logs wait for a collector that answers; a third folder was empty.
-  expect(readdirSync(folder)).toHaveLength(2);
+    const second = run();
+    isCollectorThere = false;
+    second.marks.init();
+    second.page('initParams', { ...facts, liveRoomID: 31 });
+    second.marks.markConnect({ action: 105 });
+    second.marks.markExitROOM();
+    await second.log.upload();
+    // Two logs wait for a collector that answers; a third folder was empty.
+    expect(readdirSync(folder)).toHaveLength(2);
 
-  isCollectorThere = true;
-  run().marks.init();
-  await sent(2);
-  expect(everything().map(({ action, liveRoomID }) => [action, liveRoomID])).toEqual([
-    [100, undefined],
-    [104, 30],
-    [105, 31],
-  ]);
-  await expect.poll(() => readdirSync(folder)).toEqual([]);
-});
+    isCollectorThere = true;
+    run().marks.init();
+    await sent(2);
+    expect(everything().map(({ action, liveRoomID }) => [action, liveRoomID])).toEqual([
+      [100, undefined],
+      [104, 30],
+      [105, 31],
+    ]);
+    await expect.poll(() => readdirSync(folder)).toEqual([]);
+  },
+);
 
 test('a disk that refuses costs marks, not the class', () => {
   rmSync(folder, { recursive: true });

@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { LectureDownloadReceiver } from '../../courseware/lecture-download';
 import type { CoursewareDownloadItem } from '../../courseware/package-records';
@@ -189,7 +190,7 @@ test.each([
 });
 
 test.each<[string, IFEDownloadEventType, string, boolean, Partial<ResourceStatus>]>([
-  ['arrives', 'finish', '', true, { status: 2, pageUrl: '/choice/index.html' }],
+  ['arrives', 'finish', '', true, { status: 2, pageUrl: join('/choice/index.html') }],
   [
     'finds no room',
     'downloadError',

@@ -1,7 +1,8 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { removeFolder } from '../../../test/support/remove-folder';
 import { ContainerTaskError } from '../../containers';
 import { type ClassSignal, Hooks, type LectureRoomConfig } from '../../vocabulary';
 import type { BusListener, MainWindow } from '../rooms/main-window';
@@ -51,7 +52,7 @@ beforeEach(() => {
   const path = { path: folder, sourceType: 10, sourceTypeName: '' };
   player._bootstrap({ sourceConfig: { 10: path, 13: path } } as unknown as LectureRoomConfig, window);
 });
-afterEach(() => rmSync(folder, { recursive: true }));
+afterEach(() => removeFolder(folder));
 
 const play = (action: string, data: object) => ask('AISignalPlayerPlayAction', { action, data });
 
@@ -81,7 +82,7 @@ test.each([
 });
 
 test('thumbnails come with the address of their folder', async () => {
-  const expected = { prefix: `file://${folder}/`, config: { at: [1, 2] } };
+  const expected = { prefix: `file://${join(folder, '/')}`, config: { at: [1, 2] } };
   expect(await ask('AISignalPlayerGetVideoThumbnail')).toEqual(expected);
 });
 

@@ -86,7 +86,7 @@ test('downloads what is new, most important first, and writes down what is there
   expect(downloaded()).toHaveLength(3);
   expect(await readdir(join(dest, 'low'))).toEqual(['l2']);
   second.stop();
-}, 20_000);
+});
 
 test('a package that cannot be used does not cost those that came before it', async () => {
   packages.modules = {
@@ -102,7 +102,7 @@ test('a package that cannot be used does not cost those that came before it', as
   await run._request();
   expect(downloaded().filter(name => name === 'good/g1')).toHaveLength(1);
   run.stop();
-}, 20_000);
+});
 
 test('an empty answer of the service changes nothing that is written down', () => {
   const previous = { host: 'h', prefix_path: '/static/fe', m: { localRoutes: ['/m/v1/index.html'] } };
@@ -121,7 +121,7 @@ test('a class ends the downloads, and nothing begins while it is on', async () =
   await run._request();
   expect(downloaded()).toEqual(['m/m1']);
   run.stop();
-}, 20_000);
+});
 
 test('versions that nothing has touched for eight days go', async () => {
   const versions: [string, number][] = [
