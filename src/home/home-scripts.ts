@@ -19,9 +19,9 @@ export function injectNetworkText(): string {
 }`;
 }
 
-/** The window has no frame: the page's header moves it. */
-export function injectDragText(): string {
-  return `.win-header, .header-bg, #playerToolTopbar .lesson-name { -webkit-app-region: drag; }
+/** The window has no frame: the page's header moves it, but not while the window fills the screen. */
+export function injectDragText(isMaximized = false): string {
+  return `.win-header, .header-bg, #playerToolTopbar .lesson-name { -webkit-app-region: ${isMaximized ? 'no-drag' : 'drag'}; }
 header .left, .win-header .operate-item, .win-header .left { -webkit-app-region: no-drag; }`;
 }
 

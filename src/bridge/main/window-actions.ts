@@ -1,15 +1,11 @@
 import { inBackground } from '../../base/log/background';
 import { appState, STATE } from '../../base/store/state-hub';
+import { injectDragText } from '../../home/home-scripts';
 import { apmTool } from '../../monitoring/senders/apm';
 import type { Page, Window } from '../../shell/types';
 import { IAPMToolPointName } from '../../vocabulary';
 
 const NORMAL_SIZE = { width: 1070, height: 680 };
-
-/** The page's title bar moves the window, but not while it fills the screen. */
-const titleBarStyle = (isMaximized: boolean) => `
-.win-header, .header-bg, #playerToolTopbar .lesson-name { -webkit-app-region: ${isMaximized ? 'no-drag' : 'drag'}; }
-header .left, .win-header .operate-item, .win-header .left { -webkit-app-region: no-drag; }`;
 
 /** Answers whether the window fills the screen now. */
 export function toggleMaximized(window: Window): boolean {
@@ -25,7 +21,7 @@ export function toggleMaximized(window: Window): boolean {
   }
   window.setMovable(!fills);
   window.setResizable(false);
-  inBackground('title bar', window.page.insertCSS(titleBarStyle(fills)));
+  inBackground('title bar', window.page.insertCSS(injectDragText(fills)));
   apmTool._log2APMV2({ point: IAPMToolPointName.MAX_WINDOW, isMax: fills ? 2 : 1 });
   return fills;
 }
