@@ -46,6 +46,21 @@ const GROUPS: Record<string, () => Promise<Row[]>> = {
     const { LIMIT, measureEntry } = await import('./classroom');
     return [{ name: "a classroom's first script", value: await measureEntry(), unit: 'ms', limit: LIMIT }];
   },
+  async downloads() {
+    const { LIMITS, measureDownloads } = await import('./downloads');
+    const { download, unpack, memory, call } = await measureDownloads();
+    return [
+      {
+        name: 'a package of 500 MB, fetched and checked',
+        value: download,
+        unit: 'times curl',
+        limit: LIMITS.curl,
+      },
+      { name: 'the same, unpacked', value: unpack, unit: 'times unzip', limit: LIMITS.unzip },
+      { name: 'more memory of the main process', value: memory, unit: 'MB', limit: LIMITS.memory },
+      { name: "a page's call meanwhile, 99 of 100", value: call, unit: 'ms', limit: LIMITS.call },
+    ];
+  },
   async network() {
     const { LIMIT, measureNetwork } = await import('./network');
     const { comparisons } = await measureNetwork();
@@ -119,7 +134,9 @@ export async function runGroup(group: string): Promise<boolean> {
   for (const { name, value, unit, limit } of rows) {
     const number = value.toFixed(value < 10 ? 2 : 0).padStart(7);
     const verdict = value <= limit ? '' : '  TOO SLOW';
-    console.log(`${group.padEnd(8)} ${name.padEnd(44)} ${number} ${unit} (limit ${limit})${verdict}`);
+    console.log(
+      `${group.padEnd(8)} ${name.padEnd(44)} ${number} ${unit} (limit ${Number(limit.toFixed(2))})${verdict}`,
+    );
   }
   return rows.every(({ value, limit }) => value <= limit);
 }

@@ -9,6 +9,8 @@ import {
   ContainerRegister,
   type HostWindowAdaptor,
 } from '../src/containers';
+import { Downloader } from '../src/downloads/downloader';
+import { unpackPackage } from '../src/downloads/package-store';
 import { BVInitBounds, beforeClassBvManager, windowAdapter } from '../src/home';
 import { windows } from '../src/shell';
 import type { Window } from '../src/shell/types';
@@ -87,6 +89,12 @@ export const scenes = {
   },
 
   signal: (signals: ClassSignal[]) => dispatcher._handleSignalDispatch(signals),
+
+  /** A package as the courseware of a class fetches and unpacks it. */
+  async download(url: string, folder: string, digest: string): Promise<void> {
+    await new Downloader(url, folder, { fileName: 'download.zip', override: true, digest }).start();
+  },
+  unpack: (zip: string, folder: string) => unpackPackage(zip, folder),
 };
 
 export type Scenes = typeof scenes;

@@ -1,6 +1,6 @@
-import { rm } from 'node:fs/promises';
 import { CoursewareLog } from '../base/log/logger';
 import { messageOf } from '../base/tools/failures';
+import { rm } from '../base/tools/held-files';
 import { sleep } from '../base/tools/tasks';
 import { Downloader, type DownloadFailure } from '../downloads/downloader';
 import { unpackPackage, withPackage } from '../downloads/package-store';

@@ -1,8 +1,8 @@
 /** Where the packages of a lesson go, and where they are: from the service's list to the folders that pages open. */
-import { rm } from 'node:fs/promises';
 import { dirname, join, sep } from 'node:path';
 import { numberOf } from '../base/class-data/source-types';
 import { isPlainName } from '../base/files/plain-names';
+import { removeFolder } from '../base/files/whole-folders';
 import { DownloadLog } from '../base/log/logger';
 import { appState, STATE } from '../base/store/state-hub';
 import { messageOf } from '../base/tools/failures';
@@ -137,8 +137,8 @@ export class SourceManager {
 
   /** All packages of all lessons. */
   async removeSourceCache(): Promise<void> {
-    await rm(this.lecturePath, { recursive: true, force: true });
-    await rm(this.zipPath, { recursive: true, force: true });
+    await removeFolder(this.lecturePath);
+    await removeFolder(this.zipPath);
   }
 
   /** Free megabytes where the packages go. */

@@ -26,6 +26,9 @@ function processTasks(thread: RemoteTasks<typeof threadTasks>) {
 export type HeavyTasks = ReturnType<typeof processTasks>;
 
 if (isMainThread) {
+  // The client may go without a word, even before this line.
+  process.on('disconnect', () => process.exit());
+  if (!process.connected) process.exit();
   const thread = new Worker(fileURLToPath(import.meta.url));
   // Without its thread the process is of no use; the client starts another one.
   thread.on('error', error => {
@@ -33,8 +36,6 @@ if (isMainThread) {
     process.exit(1);
   });
   serveTasks(lineOf(process), processTasks(new RemoteTasks(thread)));
-  // The client has gone without a word.
-  process.on('disconnect', () => process.exit());
 } else {
   serveTasks(parentPort!, threadTasks);
 }

@@ -1,6 +1,6 @@
-import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { messageOf } from '../base/tools/failures';
+import { rm } from '../base/tools/held-files';
 import { Events } from '../shell/events';
 import { heavyWork } from './heavy-work';
 import { neighbours } from './neighbours';

@@ -1,5 +1,5 @@
-import { rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { rm } from '../base/tools/held-files';
 import { transfer } from './transfer';
 
 let lastNumber = 0;

@@ -1,7 +1,9 @@
 /** Zips and the folders they are unpacked into. Whoever writes one has it for himself until he is done. */
-import { mkdir, rename, rm } from 'node:fs/promises';
+import { mkdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { layOver } from '../base/files/archives';
+import { replaceFolder } from '../base/files/whole-folders';
+import { rm } from '../base/tools/held-files';
 import { Turns } from '../base/tools/keyed-queue';
 import { heavyWork } from './heavy-work';
 
@@ -24,12 +26,8 @@ export function unpackPackage(
       await mkdir(beside, { recursive: true });
       await heavyWork.run('unpack', { archive: zip, folder: beside });
       await mkdir(dirname(target), { recursive: true });
-      if (isShared) {
-        await layOver(beside, target);
-      } else {
-        await rm(target, { recursive: true, force: true });
-        await rename(beside, target);
-      }
+      if (isShared) await layOver(beside, target);
+      else await replaceFolder(beside, target);
     } finally {
       await rm(beside, { recursive: true, force: true });
     }

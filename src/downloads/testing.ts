@@ -2,27 +2,25 @@
 import { fork } from 'node:child_process';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { fileURLToPath } from 'node:url';
 import { buildSync } from 'esbuild';
 import { DownloadProcess } from './download-process';
 
 /** Bundled as in the client: threads take no source. */
-function programOf(source: string): string {
-  const outfile = join(tmpdir(), `downloads-${process.pid}.mjs`);
+export function bundle(source: string, outfile: string): string {
+  const banner =
+    "import { createRequire } from 'node:module'; const require = createRequire(import.meta.url);";
   buildSync({
-    entryPoints: [fileURLToPath(new URL(source, import.meta.url))],
+    entryPoints: [source],
     outfile,
     bundle: true,
     platform: 'node',
     format: 'esm',
-    banner: {
-      js: "import { createRequire } from 'node:module'; const require = createRequire(import.meta.url);",
-    },
+    banner: { js: banner },
   });
   return outfile;
 }
 
 export function sourceProcess(): DownloadProcess {
-  const program = programOf('./child.ts');
+  const program = bundle('src/downloads/child.ts', join(tmpdir(), `downloads-${process.pid}.mjs`));
   return new DownloadProcess(() => fork(program, { execArgv: [], stdio: 'inherit' }));
 }

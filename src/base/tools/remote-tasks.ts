@@ -11,7 +11,7 @@ export interface Line {
 
 /** The line to a child process, or from one to its parent. What is sent when the other end has gone is lost. */
 export const lineOf = (end: ChildProcess | NodeJS.Process): Line => ({
-  postMessage: message => end.connected && end.send?.(message as object),
+  postMessage: message => end.connected && end.send?.(message as object, undefined, undefined, () => {}),
   on: (event, listener) => (end as ChildProcess).on(event, listener),
 });
 

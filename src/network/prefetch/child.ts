@@ -6,5 +6,6 @@ process.on('message', async message => {
   if (isDownloadBatch(message)) process.send?.(await runBatch(message));
 });
 
-// The client has gone without a word.
+// The client may go without a word, even before this line.
 process.on('disconnect', () => process.exit());
+if (!process.connected) process.exit();

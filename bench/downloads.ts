@@ -1,0 +1,133 @@
+/**
+ * What a package of 500 MB costs on its way into its folder: beside curl and unzip on the same files, and for the
+ * student who uses the client meanwhile.
+ */
+import { execFile, spawn } from 'node:child_process';
+import { createHash, randomBytes } from 'node:crypto';
+import { once } from 'node:events';
+import { createReadStream, createWriteStream, mkdtempSync, rmSync, statSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { pipeline } from 'node:stream/promises';
+import { promisify } from 'node:util';
+import { ZipFile } from 'yazl';
+import { DrivenClient } from '../driver/client';
+import { startStandIn } from '../scripts/stand-in';
+import { inTurns, serve } from './shell';
+
+/** Times as long as curl, times as long as unzip, megabytes, milliseconds. */
+export const LIMITS = { curl: 1 / 0.95, unzip: 1 / 0.8, memory: 40, call: 5 };
+
+const ROUNDS = 5;
+const PICTURES = 400;
+const SCRIPTS = 4000;
+const REST_MS = 5000;
+const CALL = `DacetClient.invokeMethodV3('getLocalData', { key: 'none' })`;
+
+export async function measureDownloads() {
+  const folder = mkdtempSync(join(tmpdir(), 'bench-downloads-'));
+  const at = (name: string) => join(folder, name);
+  const digest = await makePackage(at('package.zip'));
+  const { address, close } = await serve((_request, response) => {
+    response.setHeader('content-length', statSync(at('package.zip')).size);
+    createReadStream(at('package.zip'), { highWaterMark: 256 * 1024 }).pipe(response);
+  });
+  const service = await startStandIn(at('runtime.json'));
+  const client = new DrivenClient({ stdio: 'ignore', env: environment(folder) });
+  try {
+    const home = await client.page('/student/home');
+    await client.until(home.id, 'Boolean(globalThis.DacetClient)');
+    await new Promise(resolve => setTimeout(resolve, REST_MS));
+    const atRest = await memoryOf(client);
+    let most = atRest;
+    const watch = setInterval(async () => (most = Math.max(most, await memoryOf(client))), 500);
+    const calls: number[] = [];
+    /** As the client does it, with a page in use meanwhile. */
+    const inClient = (work: () => Promise<unknown>) =>
+      timed(async () => {
+        const slowest = client.run(home.id, callsUntilTold);
+        await work();
+        await client.run(home.id, 'stopCalls = true');
+        calls.push((await slowest) as number);
+      });
+    const [curl, download, unzip, unpack] = await inTurns(
+      ROUNDS,
+      timed(() => run('curl', '-s', '-o', at('by-curl.zip'), address)),
+      inClient(() => client.scene('download', address, folder, digest)),
+      timed(() => run('unzip', '-qo', at('package.zip'), '-d', at('by-unzip'))),
+      inClient(() => client.scene('unpack', at('package.zip'), at('by-client'))),
+    );
+    clearInterval(watch);
+    return {
+      download: download! / curl!,
+      unpack: unpack! / unzip!,
+      memory: most - atRest,
+      // Other programs only add.
+      call: Math.min(...calls),
+    };
+  } finally {
+    await client.quit();
+    await service.close();
+    close();
+    rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
+  }
+}
+
+/** One after the other, as a page that is in use; answers the slowest but one of each hundred. */
+const callsUntilTold = `(async () => {
+  globalThis.stopCalls = false;
+  const times = [];
+  while (!stopCalls) {
+    const start = performance.now();
+    await ${CALL};
+    times.push(performance.now() - start);
+    await new Promise(resolve => setTimeout(resolve, 5));
+  }
+  return times.sort((a, b) => a - b)[Math.floor(times.length * 0.99)];
+})()`;
+
+/** Pictures that can't be packed any further, and many small scripts. */
+async function makePackage(path: string): Promise<string> {
+  const zip = new ZipFile();
+  for (let n = 0; n < PICTURES; n++)
+    zip.addBuffer(randomBytes(2 ** 20), `images/${n}.png`, { compress: false });
+  const words = Array.from({ length: 3000 }, () => randomBytes(3).toString('hex'));
+  for (let n = 0; n < SCRIPTS; n++) {
+    const text = Array.from({ length: 6000 }, () => words[Math.floor(Math.random() * words.length)]).join(
+      ' ',
+    );
+    zip.addBuffer(Buffer.from(text), `scripts/${n % 50}/${n}.js`);
+  }
+  zip.end();
+  await pipeline(zip.outputStream, createWriteStream(path));
+  const hash = createHash('md5');
+  await pipeline(createReadStream(path), hash);
+  return hash.digest('hex');
+}
+
+async function run(program: string, ...args: string[]): Promise<void> {
+  const [code] = await once(spawn(program, args, { stdio: 'ignore' }), 'exit');
+  if (code !== 0) throw new Error(`${program} has failed (${code})`);
+}
+
+const timed = (work: () => Promise<unknown>) => async () => {
+  const start = performance.now();
+  await work();
+  return performance.now() - start;
+};
+
+/** Megabytes. */
+async function memoryOf(client: DrivenClient): Promise<number> {
+  const { stdout } = await promisify(execFile)('ps', ['-o', 'rss=', '-p', String(client.process.pid)]);
+  return Number(stdout) / 1024;
+}
+
+const environment = (folder: string): NodeJS.ProcessEnv => ({
+  ...process.env,
+  HOME: folder,
+  XDG_CONFIG_HOME: join(folder, '.config'),
+  XDG_DATA_HOME: join(folder, '.local/share'),
+  APPDATA: join(folder, 'Roaming'),
+  VELMORA_RUNTIME_CONFIG: join(folder, 'runtime.json'),
+  VELMORA_HEADLESS: '1',
+});

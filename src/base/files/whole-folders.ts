@@ -1,0 +1,20 @@
+/**
+ * Folders that count as complete when they are there. Deleting takes time, and a client that is killed meanwhile must
+ * not leave a part under the folder's name: they go under another one.
+ */
+import { rename, rm } from '../tools/held-files';
+
+export async function removeFolder(folder: string): Promise<void> {
+  const aside = `${folder}.gone`;
+  await rm(aside, { recursive: true, force: true });
+  await rename(folder, aside).catch(error => {
+    if (error.code !== 'ENOENT') throw error;
+  });
+  await rm(aside, { recursive: true, force: true });
+}
+
+/** Puts a whole folder in the place of another one. */
+export async function replaceFolder(from: string, to: string): Promise<void> {
+  await removeFolder(to);
+  await rename(from, to);
+}

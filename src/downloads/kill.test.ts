@@ -1,0 +1,68 @@
+import { spawn } from 'node:child_process';
+import { createHash, randomBytes } from 'node:crypto';
+import { once } from 'node:events';
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { addPackageFile, peer, setFaults } from '../../service/peers/package-files';
+import { Service } from '../../service/server';
+import { zipOf } from '../../service/zip';
+import { bundle } from './testing';
+
+const ROUNDS = Number(process.env.KILL_ROUNDS ?? 6);
+const FILES = 60;
+const SIZE = 20_000;
+
+const service = new Service([peer]);
+const root = mkdtempSync(join(tmpdir(), 'velmora-kill-packages-'));
+const folder = join(root, 'lessons');
+
+beforeAll(async () => {
+  await service.start();
+  mkdirSync(folder);
+  cpSync('config', join(root, 'config'), { recursive: true });
+  bundle('src/downloads/child.ts', join(root, 'child/downloads.js'));
+  bundle('test/support/busy-packages.ts', join(root, 'busy.mjs'));
+});
+afterAll(async () => {
+  await service.close();
+  rmSync(root, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
+});
+
+test('a killed client leaves whole packages and zips, or none', {
+  timeout: 20_000 + ROUNDS * 5000,
+}, async () => {
+  const names = Array.from({ length: FILES }, (_, at) => [`${at % 7}/${at}.bin`, randomBytes(SIZE)]);
+  const { path, digest } = addPackageFile('big.zip', await zipOf(Object.fromEntries(names)));
+  setFaults({ 'big.zip': { speed: 10_000_000 } });
+  let whole = 0;
+  for (let round = 0; round < ROUNDS; round++) {
+    const client = spawn(process.execPath, [join(root, 'busy.mjs'), service.origin + path, digest, folder], {
+      env: { ...process.env, VELMORA_APP_ROOT: root },
+      stdio: ['ignore', 'pipe', 'inherit'],
+    });
+    const ended = once(client, 'exit');
+    await Promise.race([once(client.stdout, 'data'), ended]);
+    // The last one comes to an end once.
+    if (round === ROUNDS - 1) await once(client.stdout, 'data');
+    await sleep(Math.random() * 700);
+    client.kill('SIGKILL');
+    expect((await ended)[1]).toBe('SIGKILL');
+
+    const target = join(folder, 'package');
+    if (existsSync(target)) {
+      whole += 1;
+      const files = readdirSync(target, { recursive: true, withFileTypes: true }).filter(entry =>
+        entry.isFile(),
+      );
+      expect(files).toHaveLength(FILES);
+      for (const { parentPath, name } of files)
+        expect(readFileSync(join(parentPath, name))).toHaveLength(SIZE);
+    }
+    const zip = join(folder, `${digest}.zip`);
+    if (existsSync(zip)) expect(createHash('md5').update(readFileSync(zip)).digest('hex')).toBe(digest);
+  }
+  expect(whole).toBeGreaterThan(0);
+});

@@ -1,0 +1,19 @@
+/** Fetches and unpacks packages without end, for a test that kills it: `<address> <digest> <folder>`. */
+import { rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { Downloader } from '../../src/downloads/downloader';
+import { unpackPackage, withPackage } from '../../src/downloads/package-store';
+
+const [address = '', digest = '', folder = ''] = process.argv.slice(2);
+const zip = join(folder, `${digest}.zip`);
+
+console.log('ready');
+for (let round = 0; ; round++) {
+  await withPackage(zip, async () => {
+    await new Downloader(address, folder, { fileName: `${digest}.zip`, override: true, digest }).start();
+    await unpackPackage(zip, join(folder, 'package'));
+  });
+  console.log('whole');
+  // Now and then the next one finds nothing.
+  if (round % 3 === 2) await rm(zip);
+}
