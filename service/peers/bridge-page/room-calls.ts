@@ -160,7 +160,7 @@ export function roomCalls(client: EV2Client, folder: string): Call[] {
       errorTips: '',
       errCode: 0,
       data: { errNo: 0, errMsg: 'success', data: { a: '1' } },
-    } as never),
+    }),
 
     // programs
     method('trySpawn', [{ cmd: 'whoami' }], true),
@@ -243,11 +243,7 @@ export function roomCalls(client: EV2Client, folder: string): Call[] {
       ...success('EV2JudgeTopBrowserView', ['nobody', 'child', 'room']),
       topName: 'child',
     }),
-    view(
-      'setTopBrowserView',
-      ['room'],
-      success('EV2SetTopBrowserView', { ...ids, options: 'room' }) as never,
-    ),
+    view('setTopBrowserView', ['room'], success('EV2SetTopBrowserView', { ...ids, options: 'room' })),
     view('getTopBrowserView', [], { ...success('EV2GetTopBrowserView', undefined), data: some.record }),
     view(
       'setBottomBrowserView',
@@ -266,7 +262,7 @@ export function roomCalls(client: EV2Client, folder: string): Call[] {
     }),
     view('getBrowserViews', [], {
       ...success('EV2GetBrowserViewIdNameMap', undefined),
-      data: some.record as never,
+      data: some.record,
     }),
     view(
       'setMiniSizeBrowserView',
