@@ -9,6 +9,7 @@ import { RoomEnv } from './kernel/room-env';
 import { CommonUIApi, type OverlayDialogOptions } from './overlays/overlay-api';
 import type { RoomThemes } from './overlays/themes';
 import { RoomStore } from './store/room-store';
+import { themeStore } from './themes/skins';
 
 export interface RoomLayer {
   store: typeof RoomStore;
@@ -18,7 +19,7 @@ export interface RoomLayer {
 }
 
 /** Starts what every page of a classroom has; once in a page. */
-export function startRoomLayer(themes: RoomThemes): RoomLayer {
+export function startRoomLayer(themes: RoomThemes = themeStore): RoomLayer {
   Object.assign(globalThis, { _dacet });
   installPageLogging({
     repository: '',

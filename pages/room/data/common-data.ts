@@ -22,6 +22,8 @@ interface HostOnly {
   getIsPowerMode(): boolean;
   getVersionCode(): number;
   getLbpSignalPath(): unknown;
+  getThemePathById(primaryKey: string, sourceType: number): string | undefined;
+  getThemeFileById(fileName: string, primaryKey: string, sourceType: number): unknown;
 }
 type Answering = { getInteractConf(key: string): Interaction; getStyleConfValue(key: string): Settings };
 export type RoomCommonData = Omit<ClassData, keyof Answering> & Answering & Partial<HostOnly>;

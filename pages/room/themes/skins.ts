@@ -1,0 +1,276 @@
+/** What a theme gives to each kind of view: its whole record, or the client's own look. */
+import { RoomLogger } from '../kernel/logger';
+import { type SourceType, sourceType } from '../vocabulary/class-data';
+import { CurrencySkinKey, DownloadSkinKey, InClassSkinKey } from './skin-keys';
+import { ThemeStore } from './theme-store';
+
+export const CurrencyType = { xuefen: 1, second: 2 } as const;
+/** The cards of a lesson that have a look of their own. */
+export const InteractionCardId = {
+  Micline: 0,
+  JIANTIKU: 10,
+  SubjectiveCard: 17,
+  YesNoCard: 100,
+  VoteCard: 101,
+  FillBlankCard: 102,
+  VoteResult: 103,
+  SelectCard: 104,
+} as const;
+
+type Skin = Record<string, unknown>;
+
+const log = (...values: unknown[]) => RoomLogger.info('pages', ...values);
+const empty = (...members: string[]): Skin => Object.fromEntries(members.map(member => [member, '']));
+
+const { skinInClass, skinDownload, skinInClassCurrency } = sourceType;
+
+const DIALOG: Skin = {
+  positiveBtnColor: '#ffe052',
+  positiveBtnPressedColor: '#FFC35A',
+  positiveBtnTextColor: '#593929',
+  nativeBtnTextColor: '#593929',
+  hasProblemBgColor: '',
+};
+const CAMERA = empty(
+  'cameraImage',
+  'retryBtnBgColor',
+  'retryBtnShadowColor',
+  'retryBtnTextColor',
+  'submitBtnBgColor',
+  'submitBtnShadowColor',
+  'submitBtnTextColor',
+);
+const RESULT = empty(
+  'rightLot',
+  'wrongLot',
+  'noJoinLot',
+  'activeLot',
+  'rightBackLot',
+  'wrongBackLot',
+  'noJoinBackLot',
+  'activeBackLot',
+  'currency',
+);
+const FEEDBACK = empty(
+  'right',
+  'wrong',
+  'join',
+  'noJoin',
+  'join_1',
+  'noJoin_1',
+  'keepTrying',
+  'reward',
+  'label_1',
+  'label_2',
+  'label_3',
+  'label_4',
+  'digital_right',
+  'digital_wrong',
+  'currency',
+);
+const CURRENCY: Skin = { currencyType: CurrencyType.xuefen, currencyName: '学分', logo: { currencyImg: '' } };
+
+interface Card {
+  key: string;
+  skin: Skin;
+  pictures?: readonly string[];
+  title?: string;
+}
+const CARDS: Readonly<Record<number, Card>> = {
+  [InteractionCardId.YesNoCard]: {
+    key: InClassSkinKey.yesNoCard,
+    skin: empty(
+      'yesNoCardBgColor',
+      'yesNoCardYesTextColor',
+      'yesNoCardNoTextColor',
+      'yesNoCardYesImg',
+      'yesNoCardNoImg',
+    ),
+    pictures: ['yesNoCardYesImg', 'yesNoCardNoImg'],
+  },
+  [InteractionCardId.FillBlankCard]: {
+    key: InClassSkinKey.fillBlank,
+    skin: empty(
+      'fillBlankBgColor',
+      'fillBlankKeyBoardBgColor',
+      'fillBlankSubmitNormalBgColor',
+      'fillBlankSubmitLightBgColor',
+      'fillBlankSubmitDisableBgColor',
+      'fillBlankSubmitFontColor',
+      'fillBlankNumBgColor',
+      'fillBlankNumBgLightColor',
+    ),
+  },
+  [InteractionCardId.SelectCard]: {
+    key: InClassSkinKey.selectCard,
+    skin: empty(
+      'selectCardBgColor',
+      'selectSubmitNormalImg',
+      'selectSubmitLightImg',
+      'selectSubmitDisableImg',
+      'selectSubmitCornerColor',
+      'selectCardNoSelectColor',
+      'selectCardSelectColor',
+      'selectCardCornerColor',
+      'selectCardSubmitFontColor',
+    ),
+    pictures: ['selectSubmitNormalImg', 'selectSubmitLightImg', 'selectSubmitDisableImg'],
+  },
+  [InteractionCardId.VoteResult]: { key: InClassSkinKey.voteResult, skin: empty('voteResultBgColor') },
+  [InteractionCardId.Micline]: {
+    key: InClassSkinKey.audioLinkMic,
+    skin: empty(
+      'audioLinkMicBgColor',
+      'audioLinkMicTextColor',
+      'audioLinkMicTextDisableColor',
+      'audioLinkMicBtnNormalBgColor',
+      'audioLinkMicBtnDisableBgColor',
+    ),
+    title: '语音连麦',
+  },
+  [InteractionCardId.SubjectiveCard]: {
+    key: InClassSkinKey.subjectiveCard,
+    skin: empty(
+      'bgColor',
+      'cameraTextColor',
+      'pcSubmitNormalImg',
+      'pcSubmitPressedImg',
+      'pcSubmitDisableImg',
+      'cameraImg',
+    ),
+    pictures: ['pcSubmitNormalImg', 'pcSubmitPressedImg', 'pcSubmitDisableImg', 'cameraImg'],
+    title: '拍照主观卡',
+  },
+};
+/** Cards that look like the one with answers to select. */
+const LIKE_SELECT: readonly unknown[] = [InteractionCardId.VoteCard, InteractionCardId.JIANTIKU];
+
+export class SkinThemeStore extends ThemeStore {
+  /** Each record is built once in a page's life. */
+  private readonly held = new Map<string | number, Skin>();
+
+  getSkinDialog(): Skin {
+    return this.hold('dialog', () => this.configured(DownloadSkinKey.dialog, skinDownload, DIALOG));
+  }
+
+  getSkinCameraUpload(): Skin {
+    return this.allowed('camera', CAMERA, () => {
+      const skin = this.configured(InClassSkinKey.basePhoto, skinInClass, CAMERA);
+      return { ...skin, cameraImage: this.picture(skin.cameraImage) };
+    });
+  }
+
+  getSkinResultView(): Skin {
+    return this.allowed('result', RESULT, () => ({
+      ...this.configured(InClassSkinKey.resultView, skinInClass, RESULT),
+      currency: this.getCurrencyImg(),
+    }));
+  }
+
+  getSkinEnhancedFeedback(): Skin {
+    return this.allowed('feedback', FEEDBACK, () => ({
+      ...this.configured(InClassSkinKey.feedback, skinInClass, FEEDBACK),
+      currency: this.getFeedbackCurrencyPath(),
+    }));
+  }
+
+  getSkinEnhancedPraise(): Skin {
+    const praise = { flower: '' };
+    return this.allowed('praise', praise, () => this.configured(InClassSkinKey.praise, skinInClass, praise));
+  }
+
+  /** The folder of the animated currency. */
+  getFeedbackCurrencyPath(): string {
+    const name = this.getConfigValue(
+      CurrencySkinKey.commonCurrencyView.interactionDialogCurrencyLot,
+      skinInClassCurrency,
+    );
+    const folder = this.getThemePath(skinInClassCurrency);
+    return name && folder ? `${folder}/${name}` : '';
+  }
+
+  getInteractSkin(id?: number | string | null): Skin {
+    if (!this.canUseSkin() || id === undefined || id === null || id === '') return {};
+    if (id === InteractionCardId.Micline) log('[skin] getInteractSkin 语音连麦 pid = 0');
+    if (!this.getThemePath(skinInClass)) {
+      log('[skin] getInteractSkin 当前课程未配置 theme');
+      return {};
+    }
+    const kind = LIKE_SELECT.includes(id) ? InteractionCardId.SelectCard : Number(id);
+    const card = CARDS[kind];
+    if (!card) {
+      log('[skin] getInteractSkin the pid no skin config');
+      return {};
+    }
+    return this.hold(kind, () => this.cardSkin(card));
+  }
+
+  getCurrencyInfo(): Skin {
+    if (!this.getSwitchCurrency()) return CURRENCY;
+    return this.hold('currency', () => {
+      const currency = this.getPreloadingData()?.currency as Skin | undefined;
+      const isGiven = typeof currency === 'object' && currency && Object.keys(currency).length > 0;
+      log('[skin] 学分配置信息', isGiven ? currency : CURRENCY);
+      return isGiven ? currency : CURRENCY;
+    });
+  }
+
+  getCurrentName(): string {
+    return (this.getCurrencyInfo().currencyName as string) || '学分';
+  }
+
+  getCurrencyType(): number {
+    return (this.getCurrencyInfo().currencyType as number) || CurrencyType.xuefen;
+  }
+
+  getCurrencyImg = () => this.currencyPicture('normalCurrencyImg');
+  getCurrencyImg40 = () => this.currencyPicture('normalCurrencyImg40');
+  getCurrencyImg80 = () => this.currencyPicture('normalCurrencyImg80');
+
+  skinSwitch(): boolean | null {
+    return this.getSwitchCurrency();
+  }
+
+  private currencyPicture(name: keyof typeof CurrencySkinKey.commonCurrencyView): string {
+    const key = CurrencySkinKey.commonCurrencyView[name];
+    return (this.getSwitchCurrency() && this.getImage(key, skinInClassCurrency)) || '';
+  }
+
+  private cardSkin({ key, skin, pictures = [], title }: Card): Skin {
+    if (title) log(`[skin] 获取-${title}`);
+    const found = this.configured(key, skinInClass, skin);
+    const addresses = pictures.map(name => [name, this.picture(found[name])]);
+    const complete = { ...found, ...Object.fromEntries(addresses) };
+    log('[skin] getInteractSkin 从 config 读取配置 v2', complete);
+    return complete;
+  }
+
+  private picture(name: unknown): string {
+    const folder = this.getThemePath(skinInClass);
+    return name && folder ? this.getImgPath(folder, String(name)) : '';
+  }
+
+  /** A theme's record takes the place of the client's own, whole. */
+  private configured(key: string, type: SourceType, otherwise: Skin): Skin {
+    return (this.getConfigValue(key, type) as Skin) || otherwise;
+  }
+
+  private allowed(name: string, otherwise: Skin, build: () => Skin): Skin {
+    return this.canUseSkin() ? this.hold(name, build) : otherwise;
+  }
+
+  private hold(name: string | number, build: () => Skin): Skin {
+    const skin = this.held.get(name) ?? build();
+    this.held.set(name, skin);
+    return skin;
+  }
+}
+
+/** The one store of a page. */
+export const themeStore = new SkinThemeStore();
+
+/** An animation of the theme, by its key. */
+export function loadSkinAnimation(name: string, type: SourceType = skinInClass, outer = false) {
+  const wanted = { name, sourceType: type };
+  return outer ? themeStore.getOuterLottie(wanted) : themeStore.getLottie(wanted);
+}

@@ -1,0 +1,37 @@
+/** Files of a theme's folder, as pages show them. */
+import { EV2ClientHandle, type RoomHost } from '../kernel/host';
+
+interface Asset {
+  u?: string;
+  p?: string;
+}
+export interface VectorAnimation {
+  assets?: Asset[];
+  [member: string]: unknown;
+}
+type Reader = Pick<RoomHost, 'invokeMethod'>;
+
+/** The folder may hold characters that mean something in an address. */
+const escaped = (path: string) =>
+  path.replace(/[%#?]/g, character => `%${character.charCodeAt(0).toString(16)}`);
+/** A theme names files of its own folder only. */
+const leavesFolder = (name: string) => name.split(/[\\/]/).includes('..');
+
+export function fileAddress(folder: string, name: string): string {
+  return leavesFolder(name) ? '' : escaped(`file://${folder}/${name}`);
+}
+
+/** The animation in a folder of its own, with its pictures beside it; nothing where there is none. */
+export async function readAnimationFolder(
+  folder: string,
+  { invokeMethod }: Reader = EV2ClientHandle,
+): Promise<VectorAnimation | undefined> {
+  if (leavesFolder(folder)) return undefined;
+  const { content } = (await invokeMethod.fileReader(`${folder}/index.json`, {})) as { content?: string };
+  const animation = content ? (JSON.parse(content) as VectorAnimation) : undefined;
+  if (!animation?.assets) return undefined;
+  const assets = animation.assets.map(asset =>
+    asset.u ? { ...asset, p: fileAddress(folder, `${asset.u}${asset.p}`), u: '' } : asset,
+  );
+  return { ...animation, assets };
+}
