@@ -1,9 +1,13 @@
 /** Lends the browser of Linux to a client that runs under Wine: its control pipe travels over loopback. */
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { rmSync } from 'node:fs';
 import { type AddressInfo, createServer, type Socket } from 'node:net';
+import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { browserBinary, findBrowser } from '../../src/shell/engine/find-browser';
+
+const PROFILE = '--user-data-dir=';
 
 interface Lender {
   display: string;
@@ -40,8 +44,18 @@ function start(program: string, args: string[], env: NodeJS.ProcessEnv, socket: 
   commands.on('error', () => {}).write(begun);
   socket.pipe(commands);
   (browser.stdio[4] as Readable).pipe(socket);
-  browser.once('exit', () => socket.destroy());
+  browser.once('exit', () => {
+    removeLinks(args);
+    socket.destroy();
+  });
   socket.once('close', () => browser.kill());
+}
+
+/** A killed browser of Linux leaves links in its profile, which the client under Wine could not remove. */
+function removeLinks(args: string[]): void {
+  const profile = args.find(arg => arg.startsWith(PROFILE))?.slice(PROFILE.length);
+  if (!profile) return;
+  for (const name of ['Lock', 'Socket', 'Cookie']) rmSync(join(profile, `Singleton${name}`), { force: true });
 }
 
 /** "--user-data-dir=C:\users\li" → "--user-data-dir=/.../drive_c/users/li"; drive Z is the root of Linux. */
