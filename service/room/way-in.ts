@@ -6,29 +6,27 @@ export interface Progress {
   sentence: string;
 }
 
-/** Leads from the page that the client has opened to the classroom, which is a view over it. */
-export async function wayIn(tell: (progress: Progress) => void): Promise<void> {
-  const page = new URL(location.href);
-  const classroom = new URL(`class${page.search}`, page).href;
-  if (!roomClient) {
-    location.replace(classroom);
-    return;
-  }
-  const { invokeMethod, bvManager } = roomClient;
-  await invokeMethod.registerEnterRoomFlowConfig(['init']);
-  await invokeMethod.registerEnterRoomPageConfig({ init: page.href });
-  await fetchCourseware(roomClient, page.searchParams, percent =>
+/** The courseware comes first, so that nobody waits for it in the middle of the lesson. */
+export async function prepareLesson(tell: (progress: Progress) => void): Promise<void> {
+  if (!roomClient) return;
+  const { href, searchParams } = new URL(location.href);
+  await roomClient.invokeMethod.registerEnterRoomFlowConfig(['init']);
+  await roomClient.invokeMethod.registerEnterRoomPageConfig({ init: href });
+  await fetchCourseware(roomClient, searchParams, percent =>
     tell({ percent: percent * 0.9, sentence: '正在准备课件…' }),
   );
   tell({ percent: 90, sentence: '马上就好…' });
-  const size = await invokeMethod.getContentSize();
-  const [width = innerWidth, height = innerHeight] = size.data ?? [];
+}
+
+/** The classroom is a view over the page that the client has opened. */
+export async function openClassroom(): Promise<void> {
+  const url = new URL(`class${location.search}`, location.href).href;
+  if (!roomClient) return location.replace(url);
+  const { invokeMethod, bvManager } = roomClient;
+  const name = 'room';
+  if (await bvManager.hasBrowserView({ name })) return;
+  const { data: [width, height] = [innerWidth, innerHeight] } = await invokeMethod.getContentSize();
   const bounding = { x: 0, y: 0, width, height };
-  const { errNo } = await bvManager.createBrowserView({
-    name: 'room',
-    url: classroom,
-    type: 'ROOM',
-    bounding,
-  });
+  const { errNo } = await bvManager.createBrowserView({ name, url, type: 'ROOM', bounding });
   if (errNo !== 0) throw new Error('教室没能打开');
 }

@@ -55,7 +55,8 @@ async function leaveOlderRoom(list: unknown[], done: string): Promise<void> {
   try {
     GoClassRoomLog.info('handleExitFromActionV1 ', JSON.stringify(list));
     await doubleCloud.removeCourseRules();
-    findWindow(list[0])?.close();
+    const room = findWindow(list[0]);
+    if (room !== windowAdapter.beforeClassMainWindow()) room?.close();
     showHome();
     syncExitRoom(list);
     GoClassRoomLog.info(done);

@@ -60,6 +60,8 @@ export class GoClassRoomEntry {
       const started = neighbours.preDownload(road.preDownload, options as RoomOptions, urlArguments);
       inBackground('courseware ahead of class', started);
     }
+    // The way back to the home page ends it, also for a room that does not open.
+    performanceInstance.startDetection();
     this.open(request);
     const { lessonId, courseId } = urlArguments;
     const { roomType } = road;
@@ -70,7 +72,6 @@ export class GoClassRoomEntry {
     });
     const context = { roomType, goClassRoomOpt: [...list], lessonId, courseId };
     neighbours.stage(IAPPStageEnum.APP_ENTER_ROOM, context);
-    performanceInstance.startDetection();
   }
 
   /** Rules of the course's addresses, updates, then the lesson's switches. Only the first must not fail. */
@@ -91,12 +92,15 @@ export class GoClassRoomEntry {
 
   private open({ options, isOffline, urlArguments }: RoomRequest): void {
     if (typeof options === 'string') {
+      GoClassRoomLog.info('go2RoomV1');
       goClassRoomV1(options);
       appState.setState(STATE.ROOM.CRCL, OLDER_GENERATION);
     } else if (isOffline) {
+      GoClassRoomLog.info('go2RoomV2Offline');
       const { url: enter, id, uid, bizLine } = options;
       roomManager._goOfflineRoom({ enter, id, uid, bizLine });
     } else {
+      GoClassRoomLog.info('go2RoomV2Online', options, urlArguments);
       appState.setState(STATE.ROOM.IS_SWITCH, Boolean(options.switchRoom));
       if (options.switchRoom) inBackground('switch of rooms', EV2AppInit.switchRoom(options));
       else this.openClassroom(options, urlArguments);

@@ -1,5 +1,6 @@
 import { isMac } from '../../base/tools/environment';
 import { windowAdapter } from '../../home';
+import { performanceInstance } from '../../monitoring/reports/reports';
 import { displayAwake } from './display-awake';
 
 /** Leaving full screen is an animation on macOS (ms). */
@@ -11,9 +12,10 @@ export function hideHome(): void {
   home?.setSkipTaskbar(true);
 }
 
-/** The student is back from class: his home page is in front, and the display may go off again. */
+/** The student is back from class: his home page is in front, and what goes on during a class ends. */
 export function showHome(): void {
   displayAwake.stop();
+  performanceInstance.closeDetection();
   const home = windowAdapter.beforeClassMainWindow();
   if (!home || home.isDestroyed) return;
   home.show();

@@ -22,6 +22,8 @@ import { DRAG_STYLE, FLAT_STYLE, FULL_SCREEN_SCRIPT, hasFlatStyle } from './olde
 const NORMAL_SIZE = { width: 1070, height: 680 };
 /** The engine leaves full screen after it has told so. */
 const FULL_SCREEN_ENDS = 50;
+/** A page that is lost again within this time will not do better the next time. */
+const LOST_AGAIN = 60_000;
 
 /**
  * Opens a classroom of the first generation: a page of the service in a window of its own. Whatever goes wrong on the
@@ -120,11 +122,18 @@ function watchPage(window: Window, url: string): void {
     for (const style of styles) inBackground('style of the older classroom', page.insertCSS(style));
     inBackground('full screen of the older classroom', page.executeJavaScript(FULL_SCREEN_SCRIPT));
   });
-  page.on('process-gone', details => onPageGone(window, details));
+  let lostAt = Number.NEGATIVE_INFINITY;
+  page.on('process-gone', details => {
+    reportLoss(window, details);
+    const isRepeated = Date.now() - lostAt < LOST_AGAIN;
+    lostAt = Date.now();
+    if (!isRepeated) return load(window, url);
+    window.close();
+    refuse('window');
+  });
 }
 
-/** An empty room helps nobody. */
-function onPageGone(window: Window, { reason }: ProcessGoneDetails): void {
+function reportLoss(window: Window, { reason }: ProcessGoneDetails): void {
   noteAnomaly(`教室-渲染进程崩溃 ${window.page.url}`);
   performanceInstance.crashReport({
     cr: CR_TYPE.BW,
