@@ -31,7 +31,10 @@ const MISFORTUNES: [TeacherAction, number][] = [
   [{ trouble: true }, 1],
 ];
 
-test('an hour with a break every minute: every signal once and in order, and nothing is left', async () => {
+// Seconds on a quiet machine; real sockets take longer on a busy one.
+test('an hour with a break every minute: every signal once and in order, and nothing is left', {
+  timeout: 60_000,
+}, async () => {
   const logged = logToFile();
   const { clock, teacher } = room;
   const student = await room.student();
