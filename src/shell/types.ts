@@ -245,7 +245,7 @@ export interface Page extends Events<PageEvents> {
   openDevTools(): void;
   closeDevTools(): void;
   isDevToolsOpen(): boolean;
-  /** 0 until its document has asked for something more than itself. */
+  /** 0 while it shows nothing. */
   getOSProcessId(): Promise<number>;
 }
 

@@ -204,6 +204,15 @@ test('a page knows its process once it has asked for something', async () => {
   for (const view of views) view.destroy();
 });
 
+test('an empty page is loaded like any other, and its process is known', async () => {
+  const view = real.shell.windows.createView();
+  await view.page.loadURL('about:blank');
+  expect(await view.page.executeJavaScript('document.body.innerHTML')).toBe('');
+  expect(view.page.url).toBe('about:blank');
+  expect(await view.page.getOSProcessId()).toBeGreaterThan(0);
+  view.destroy();
+});
+
 test('a hundred views that have come and gone leave nothing behind', async () => {
   for (let round = 0; round < 5; round++) {
     const html = '<title>one of many</title>';

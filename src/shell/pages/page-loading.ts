@@ -6,7 +6,7 @@ import { inBackground } from '../in-background';
 import { addressMap } from '../network/address-map';
 import { within } from '../time-limit';
 import type { LoadFailure, LoadFileOptions } from '../types';
-import { NOWHERE } from '../windows/host-page';
+import { EMPTY_PAGE, NOWHERE } from '../windows/host-page';
 import { describeError } from './engine-errors';
 import { type LoadListener, LoadTracker } from './load-tracker';
 import { HISTORY_BINDING, type HistoryStep } from './own-history';
@@ -16,6 +16,7 @@ import { PageHistory } from './page-history';
 /** The engine asks the shell about every document long before. */
 const LOST_LIMIT = 3000;
 const LOAD_ATTEMPTS = 3;
+const BLANK = 'about:blank';
 /** Scripts for a page that can be read wait no longer for its last pictures, which may never come. */
 const PICTURES_LIMIT = 3000;
 /** A page that is busy for longer is given up when another one is to take its place. */
@@ -78,7 +79,7 @@ export class PageLoading implements LoadListener {
     const seat = await this.findSeat();
     this.page.checkAlive();
     try {
-      const id = await this.navigate(seat, addressMap.toEngine(url));
+      const id = await this.navigate(seat, url === BLANK ? EMPTY_PAGE : addressMap.toEngine(url));
       if (!(await this.isStillIn(seat))) throw movedError();
       if (id) await this.tracker.outcome(id);
     } catch (error) {
@@ -226,7 +227,8 @@ export class PageLoading implements LoadListener {
   }
 
   private loadStarted({ loaderId, url, navigationType }: EngineRecord): void {
-    if (navigationType === 'sameDocument' || url.startsWith(`https://${RESERVED_HOST}/`)) return;
+    const isReserved = url.startsWith(`https://${RESERVED_HOST}/`) && url !== EMPTY_PAGE;
+    if (navigationType === 'sameDocument' || isReserved) return;
     this.tracker.started(loaderId, url);
     this.tellHeldUp();
   }
@@ -254,7 +256,7 @@ export class PageLoading implements LoadListener {
   onCommitted(url: string): void {
     clearTimeout(this.picturesTimer);
     this.isReadable = false;
-    this.url = addressMap.fromEngine(url);
+    this.url = url === EMPTY_PAGE ? BLANK : addressMap.fromEngine(url);
     this.history.arrived(this.url);
     this.page.begun();
     this.page.emit('did-navigate', this.url);

@@ -18,6 +18,7 @@ import type {
   Window,
 } from '../types';
 import type { Host } from '../windows/host';
+import { NOWHERE } from '../windows/host-page';
 import type { BlockingAnswers } from './blocking-answers';
 import { DevTools } from './dev-tools';
 import type { OpenFrames } from './open-frames';
@@ -50,6 +51,7 @@ export interface PageSurroundings {
 }
 
 const PAINT_LIMIT = 250;
+const PROCESS_LIMIT_MS = 1000;
 
 export class ShellPage extends Events<PageEvents> implements Page {
   title = '';
@@ -199,7 +201,15 @@ export class ShellPage extends Events<PageEvents> implements Page {
   }
 
   async getOSProcessId(): Promise<number> {
+    if (this.processId === 0) await this.askForNothing();
     return this.processId;
+  }
+
+  /** Only a request names the process, and a page without pictures and scripts makes none. */
+  private async askForNothing(): Promise<void> {
+    const expression = `fetch('${NOWHERE}').then(() => {}, () => {})`;
+    const asked = this.session?.send('Runtime.evaluate', { expression, awaitPromise: true }).catch(() => {});
+    if (asked) await within(asked, PROCESS_LIMIT_MS);
   }
 
   // --- for the rest of the shell
@@ -292,6 +302,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
   /** A new document is there. The last one took its title and the full screen along without a word. */
   begun(): void {
     this.title = '';
+    this.processId = 0;
     this.setFullScreen(false);
   }
 

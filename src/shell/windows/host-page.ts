@@ -51,6 +51,9 @@ export const ANSWER_ADDRESS = `https://${RESERVED_HOST}/answer/`;
 /** Whoever navigates there stays where he is; what was on its way is given up. */
 export const NOWHERE = `https://${RESERVED_HOST}/nowhere`;
 
+/** Stands for "about:blank", which the engine loads in a frame without a word to the shell. */
+export const EMPTY_PAGE = `https://${RESERVED_HOST}/empty`;
+
 /** The title of a window that has none of its own. */
 export const PRODUCT = 'Velmora';
 

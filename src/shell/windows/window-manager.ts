@@ -318,7 +318,9 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
 
   async answerReserved({ url }: ReservedRequest): Promise<ReservedAnswer> {
     const [, kind, key = ''] = url.pathname.split('/');
-    return kind === 'answer' ? this.blockingAnswers.take(key) : { status: 204, body: '' };
+    if (kind === 'answer') return this.blockingAnswers.take(key);
+    if (kind === 'empty') return { headers: { 'content-type': 'text/html' }, body: '<!doctype html>' };
+    return { status: 204, body: '' };
   }
 }
 
