@@ -1,24 +1,24 @@
-import { onMounted, onUnmounted, type Ref } from 'vue';
+import { onMounted, onUnmounted } from 'vue';
 import { ContainerPeriod, ContainerSignalType } from '../../src/vocabulary';
 import type { ContainerPeriodInfo } from '../../src/vocabulary/contracts/second-generation';
 import type { RoomClient } from './hosts';
 
 const { Bootstrap, Update, Close } = ContainerSignalType;
 
-/** Courseware runs in views of its own, which lie over the board for as long as they are open. */
-export function useCoursePlace(client: RoomClient | undefined, board: Ref<HTMLElement | undefined>): void {
+/** Courseware runs in views of its own, which lie on the board for as long as they are open. */
+export function useCoursePlace(
+  client: RoomClient | undefined,
+  findBoard: () => HTMLElement | undefined,
+): void {
   const open = new Set<string>();
 
   const place = (name: string) => {
-    if (!board.value) return;
-    const { x, y, width, height } = board.value.getBoundingClientRect();
-    const [left, top] = [Math.ceil(x), Math.ceil(y)];
-    const bounding = {
-      x: left,
-      y: top,
-      width: Math.floor(x + width) - left,
-      height: Math.floor(y + height) - top,
-    };
+    const board = findBoard();
+    if (!board) return;
+    const { x, y } = board.getBoundingClientRect();
+    // Inside the board's wooden frame.
+    const { clientLeft, clientTop, clientWidth: width, clientHeight: height } = board;
+    const bounding = { x: Math.round(x + clientLeft), y: Math.round(y + clientTop), width, height };
     void client?.bvManager.updateBrowserView({ name, bounding });
   };
 
@@ -35,7 +35,7 @@ export function useCoursePlace(client: RoomClient | undefined, board: Ref<HTMLEl
   const resize = new ResizeObserver(placeAll);
 
   onMounted(() => {
-    if (board.value) resize.observe(board.value);
+    resize.observe(findBoard()!);
     client?.invokeMethod.watchSignalContainerChange(follow);
   });
   onUnmounted(() => resize.disconnect());

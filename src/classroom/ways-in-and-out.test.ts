@@ -125,6 +125,14 @@ test('another class takes the place of the open one, also one that opens without
   openRooms()[0]!.close();
 });
 
+test('a class that the service refuses leaves no trace', async () => {
+  vi.mocked(doubleCloud.getCourseRules).mockRejectedValue(new Error('net::ERR_INTERNET_DISCONNECTED'));
+  await manager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, { enter: LIVE }]);
+  await vi.advanceTimersByTimeAsync(0);
+  expect([openRooms(), home.isVisible(), blockers.active]).toEqual([[], true, 0]);
+  expect(appState.getState(STATE.ROOM.ROOM_TYPE)).toBe(0);
+});
+
 test('a refused switch of rooms ends in front of the home page', async () => {
   await enter();
   await vi.advanceTimersByTimeAsync(6000);
