@@ -59,7 +59,11 @@ async function loseRoomPage({ client }: Road) {
 export async function leaveByPage(road: Road) {
   const { client, photograph } = road;
   const { id } = await client.page(CLASSROOM);
-  await client.click(id, 'header .leave');
+  // Courseware that comes up at this moment may take a click away.
+  await waitFor('the question whether he leaves', 15_000, async () => {
+    await client.click(id, 'header .leave');
+    return client.run(id, `document.querySelector('.question .leave') !== null`);
+  });
   await photograph('leaving');
   await client.click(id, '.question .leave');
   await isHome(road);
