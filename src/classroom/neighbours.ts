@@ -12,7 +12,6 @@ export interface ClassroomNeighbours {
   pageChannels: { _bootstrap(): void; _setMainWindow(window: MainWindow): void; _destroy(): void };
   /** The calls of the older classroom's page, served from its first opening on. */
   serveOlderPages(): void;
-  lectures: { _bootstrap(isOffline: boolean): void; _destroy(): void };
   /** Starts with the lesson's courseware before the room's page asks for it. */
   preDownload(kind: PreDownloadKind, options: RoomOptions, urlArguments: RoomUrlArguments): Promise<void>;
   resetPreDownload(): void;
@@ -31,7 +30,6 @@ export const neighbours: ClassroomNeighbours = {
   stage: () => {},
   pageChannels: { _bootstrap: () => {}, _setMainWindow: () => {}, _destroy: () => {} },
   serveOlderPages: () => {},
-  lectures: { _bootstrap: () => {}, _destroy: () => {} },
   preDownload: async () => {},
   resetPreDownload: () => {},
   resetThemes: () => {},

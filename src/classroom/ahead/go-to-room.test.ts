@@ -30,6 +30,7 @@ beforeEach(() => {
   appState.setStates({ [STATE.ROOM.LESSON_ID]: 7, [STATE.ROOM.COURSE_ID]: 8 });
   const kind: RoomKind<ServerSourceItem[]> = {
     label: 'test',
+    requestLabel: 'test',
     gray: 'switch',
     point: 'point',
     dataUrl: '/pre',

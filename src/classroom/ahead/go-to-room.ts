@@ -108,6 +108,6 @@ export class GoToRoom<Courseware = unknown> {
   }
 
   private log(text: string): void {
-    GoClassRoomLog.info(`[${this.kind.label}进教室Action下载]: ${text}`);
+    GoClassRoomLog.info(`[${this.kind.requestLabel}下载]: ${text}`);
   }
 }

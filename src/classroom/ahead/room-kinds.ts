@@ -1,6 +1,7 @@
 /** In what downloading ahead differs between a live class and an AI class. */
 import { commonData } from '../../base/class-data/common-data';
 import { LCS_WEBSOCKET } from '../../base/class-data/common-store';
+import type { Fields } from '../../base/tools/urls';
 import { apis, runtimeConfig } from '../../config';
 import {
   IAPMToolPointName,
@@ -12,7 +13,6 @@ import { courseWareData } from '../courseware/courseware-record';
 import { downloadManager } from '../courseware/download-manager';
 import type { RoomOptions, RoomUrlArguments } from '../entry/room-request';
 
-type Query = Record<string, unknown>;
 type DownloadListener = (message: LectureDownloadEvent) => void;
 
 /** What the service knows of a lesson before it begins. */
@@ -23,12 +23,13 @@ export interface ClassPreData {
 }
 
 export interface RoomKind<Courseware = unknown> {
-  /** How log lines begin. */
+  /** How log lines begin: those of what is fetched ahead, and those about the page's request. */
   label: string;
+  requestLabel: string;
   gray: string;
   point: string;
   dataUrl: string;
-  queryOf(options: RoomOptions, urlArguments: RoomUrlArguments): Query;
+  queryOf(options: RoomOptions, urlArguments: RoomUrlArguments): Fields;
   accepts(answer: ClassPreData): boolean;
   coursewareOf(data: ClassPreData['data']): Courseware;
   sourcesOf(courseware: Courseware): ServerSourceItem[];
@@ -36,11 +37,15 @@ export interface RoomKind<Courseware = unknown> {
   download(courseware: Courseware, listener: DownloadListener, isAhead: boolean): void;
 }
 
+/** Records travel in the query as JSON. */
+const asText = (value: unknown): string | undefined => JSON.stringify(value);
+
 /** The page's own way, behind the address of the room. */
 const routeOf = ({ enter = '' }: RoomOptions) => enter.replace('#/', '');
 
 export const mixRoom: RoomKind<Parameters<typeof downloadManager._getMIXSourceTypeList>[0]> = {
   label: '进教室',
+  requestLabel: '进教室Action',
   gray: OSKAL_KEY.NEW_GOCLASSROOM_FLOW_V2,
   point: IAPMToolPointName.NEW_GOCLASSROOM_FLOW_V2,
   dataUrl: apis.GOCLASS_PRE,
@@ -52,15 +57,15 @@ export const mixRoom: RoomKind<Parameters<typeof downloadManager._getMIXSourceTy
       liveStage: liveStage ?? 0,
       protoVersion: connection?.protoVersion,
       product: connection?.product,
-      extra: connection?.extra,
+      extra: asText(connection?.extra),
       lcsversion: connection?.lcsVersion,
       approuter: routeOf(options),
       ...(isPlayback && { isPlayback }),
       appId: runtimeConfig.appId,
       pathMode: commonData.getPathMode() ?? '',
-      commonData: commonData.getStuExtData() ?? {},
+      commonData: asText(commonData.getStuExtData() ?? {}),
       pathInfo: commonData.getPathInfo() ?? '',
-      policy: JSON.stringify(commonData.getPolicy() ?? ''),
+      policy: asText(commonData.getPolicy() ?? ''),
     };
   },
   accepts: ({ errNo }) => Number(errNo) === 0,
@@ -73,6 +78,7 @@ export const mixRoom: RoomKind<Parameters<typeof downloadManager._getMIXSourceTy
 
 export const aiRoom: RoomKind<Parameters<typeof downloadManager._getAISourceTypeList>[0]> = {
   label: 'ai',
+  requestLabel: 'ai进教室Action',
   gray: OSKAL_KEY.NEW_GOCLASSROOM_FLOW_AI,
   point: IAPMToolPointName.NEW_GOCLASSROOM_FLOW_AI,
   dataUrl: apis.GOAICLASS_PRE,

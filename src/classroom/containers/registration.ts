@@ -36,7 +36,7 @@ export function registrationsOf(
     parentBVName: 'room',
     hostWindow,
     ...entry,
-    resourceSplit: Number(entry.resourceSplitConfig),
+    resourceSplit: Number(entry.resourceSplitConfig ?? 0),
     isAIClass: lecture.isAI ? 1 : 0,
     containerStartParams: { ...facts.common, ...startParams(entry, lecture, facts) },
   }));
@@ -64,7 +64,7 @@ function startParams(
     resourcePath,
     interactSourcePath: resourcePath,
     internalProgramPath: path + sep,
-    resourceSplit: Number(entry.resourceSplitConfig),
+    resourceSplit: Number(entry.resourceSplitConfig ?? 0),
     isHalfTrue: true,
     isForeignCourse: false,
     isRecovery: false,

@@ -45,7 +45,6 @@ export class RoomManager {
     mixRoomDataInit();
     neighbours.pageChannels._setMainWindow(room);
     neighbours.resetThemes();
-    neighbours.lectures._bootstrap(true);
     this.watch(window);
     displayAwake.start();
     window.setFullScreen(false);
@@ -81,7 +80,6 @@ export class RoomManager {
     const { room } = this;
     this.room = undefined;
     neighbours.pageChannels._destroy();
-    neighbours.lectures._destroy();
     if (room) inBackground('offline room', room.close(true));
     setTimeout(() => inBackground('日志上报异常: ', loggerHelper._exit()), LOG_DELAY).unref();
   }
