@@ -18,9 +18,9 @@ const SERVICE_MS = 300;
 
 const OPEN_LESSON = `document.querySelector('li.open .button:not(:disabled)')`;
 const CLICK = `${OPEN_LESSON}.click(); performance.timeOrigin + performance.now()`;
-/** Right before this moment the page's scripts have run. */
-const SCRIPTS_RAN = `performance.timeOrigin +
-  performance.getEntriesByType('navigation')[0].domContentLoadedEventStart`;
+/** From this moment on the page's scripts run, as soon as the service has sent them. */
+const SCRIPTS_BEGIN = `performance.timeOrigin +
+  performance.getEntriesByType('navigation')[0].domInteractive`;
 
 /** The median of several entries. */
 export async function measureEntry(): Promise<number> {
@@ -60,8 +60,8 @@ async function enter(client: DrivenClient, home: number): Promise<number> {
   await client.until(home, `${OPEN_LESSON} !== null`);
   const clicked = (await client.run(home, CLICK)) as number;
   const room = await client.page('/student/room/enter');
-  const ran = (await client.run(room.id, SCRIPTS_RAN)) as number;
+  const begun = (await client.run(room.id, SCRIPTS_BEGIN)) as number;
   await client.close(room.id);
   await delay(BETWEEN_ENTRIES);
-  return ran - clicked;
+  return begun - clicked;
 }
