@@ -3,9 +3,10 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { DrivenClient } from '../driver/client';
+import type { DrivenClient } from '../driver/client';
 import { startStandIn } from '../scripts/stand-in';
 import { settings } from '../service/peers/settings';
+import { openClient } from './client';
 
 /** Milliseconds, beside what the service's own answers take. */
 export const LIMIT = 250;
@@ -26,18 +27,7 @@ const SCRIPTS_BEGIN = `performance.timeOrigin +
 export async function measureEntry(): Promise<number> {
   const folder = mkdtempSync(join(tmpdir(), 'bench-classroom-'));
   const service = await startStandIn(join(folder, 'runtime.json'));
-  const client = new DrivenClient({
-    stdio: 'ignore',
-    env: {
-      ...process.env,
-      HOME: folder,
-      XDG_CONFIG_HOME: join(folder, '.config'),
-      XDG_DATA_HOME: join(folder, '.local/share'),
-      APPDATA: join(folder, 'Roaming'),
-      VELMORA_RUNTIME_CONFIG: join(folder, 'runtime.json'),
-      VELMORA_HEADLESS: '1',
-    },
-  });
+  const client = openClient(folder);
   try {
     const { id } = await client.page('/student/home');
     await client.type(id, '[name=tel]', '13800138006');

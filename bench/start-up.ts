@@ -6,9 +6,10 @@ import { execFileSync } from 'node:child_process';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { DrivenClient } from '../driver/client';
+import type { DrivenClient } from '../driver/client';
 import { startStandIn } from '../scripts/stand-in';
 import type { Service } from '../service/server';
+import { openClient } from './client';
 
 /** Milliseconds; megabytes. */
 export const LIMITS = { work: 150, block: 20, memory: 120 };
@@ -26,7 +27,7 @@ export async function measureStartUp(): Promise<{ work: number; block: number; m
   const service = await startStandIn(join(folder, 'runtime.json'));
   try {
     // The first start of all fills its folders.
-    const memory = await restOf(open(folder));
+    const memory = await restOf(openClient(folder));
     const work: number[] = [];
     const blocks: number[] = [];
     for (let count = 0; count < STARTS; count++) {
@@ -42,22 +43,6 @@ export async function measureStartUp(): Promise<{ work: number; block: number; m
   }
 }
 
-function open(folder: string, env: NodeJS.ProcessEnv = {}): DrivenClient {
-  return new DrivenClient({
-    stdio: 'ignore',
-    env: {
-      ...process.env,
-      HOME: folder,
-      XDG_CONFIG_HOME: join(folder, '.config'),
-      XDG_DATA_HOME: join(folder, '.local/share'),
-      APPDATA: join(folder, 'Roaming'),
-      VELMORA_RUNTIME_CONFIG: join(folder, 'runtime.json'),
-      VELMORA_HEADLESS: '1',
-      ...env,
-    },
-  });
-}
-
 /** Megabytes of the main process when nothing happens. */
 async function restOf(client: DrivenClient): Promise<number> {
   await client.announced('APP_INDEXED_LAUNCHED');
@@ -71,7 +56,7 @@ async function restOf(client: DrivenClient): Promise<number> {
 async function start(service: Service, folder: string): Promise<Beat[]> {
   const pulse = join(folder, 'pulse.json');
   service.requests.length = 0;
-  const client = open(folder, {
+  const client = openClient(folder, {
     NODE_OPTIONS: `--import=${new URL('pulse.mjs', import.meta.url)}`,
     PULSE_FILE: pulse,
   });

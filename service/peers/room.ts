@@ -21,7 +21,7 @@ const FAULTS: Record<NonNullable<typeof roomPages.fault>, ServiceAnswer> = {
 const page = (name: string): Route => ({
   method: 'GET',
   path: `/student/room/${name}`,
-  answer: () => (roomPages.fault ? FAULTS[roomPages.fault] : builtFile('room', `${name}.html`)),
+  answer: () => (roomPages.fault ? FAULTS[roomPages.fault] : builtFile('room', 'index.html')),
 });
 
 const refusal = (errNo: number, errMsg: string): ServiceAnswer => ({ body: { errNo, errMsg } });

@@ -1,0 +1,21 @@
+import { createApp, h } from 'vue';
+import '../../pages/kit/theme.css';
+import type { RoomFacts } from '../room-facts';
+import AiClass from './AiClass.vue';
+import EntrancePage from './EntrancePage.vue';
+import LiveClass from './LiveClass.vue';
+import OlderClass from './OlderClass.vue';
+import RoomPage from './RoomPage.vue';
+
+type Room = (facts: RoomFacts) => typeof LiveClass | typeof AiClass | typeof OlderClass;
+const room = (choose: Room) => () =>
+  h(RoomPage, null, { default: ({ facts }: { facts: RoomFacts }) => h(choose(facts), { facts }) });
+
+/** By the last part of the address. */
+const PAGES: Record<string, () => ReturnType<typeof h>> = {
+  enter: () => h(EntrancePage),
+  class: room(({ recording }) => (recording ? AiClass : LiveClass)),
+  older: room(() => OlderClass),
+};
+
+createApp(PAGES[location.pathname.split('/').at(-1)!]!).mount('#app');
