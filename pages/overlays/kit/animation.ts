@@ -1,0 +1,76 @@
+/** Vector animations of overlays. The player is loaded with the first of them. */
+import type { AnimationItem } from 'lottie-web';
+import { readAnimationFolder, type VectorAnimation } from '../../room/themes/theme-files';
+
+export type { AnimationItem, VectorAnimation };
+
+interface Settings {
+  loop?: boolean;
+  speed?: number;
+  autoplay?: boolean;
+}
+
+/** The player changes the data that it is given, so each player gets a copy. */
+export async function createLottieAnimation(
+  container: Element,
+  animationData: VectorAnimation,
+  { loop = true, speed = 0.5, autoplay = true }: Settings = {},
+): Promise<AnimationItem> {
+  const { default: player } = await import('lottie-web');
+  // Settings of the whole player: weak computers draw whole frames only.
+  player.setSubframeRendering(false);
+  player.setQuality('low');
+  const data = structuredClone(animationData);
+  const animation = player.loadAnimation({ container, renderer: 'svg', loop, autoplay, animationData: data });
+  animation.setSpeed(speed);
+  return animation;
+}
+
+/** Plays once unless it loops; nothing where there is nothing to play. */
+export async function loadLocalLottie(wanted: {
+  container: Element;
+  assets?: VectorAnimation | false;
+  loop?: boolean;
+}): Promise<AnimationItem | undefined> {
+  const { container, assets, loop = false } = wanted;
+  if (!assets) return undefined;
+  try {
+    return await createLottieAnimation(container, assets, { loop, speed: 0.8 });
+  } catch (error) {
+    console.error('loadLocalLottie', error);
+    return undefined;
+  }
+}
+
+/** The animation in a folder of a theme. */
+export async function getSkinLottie(path: string): Promise<VectorAnimation | undefined> {
+  console.log('[getSkinLottie] path = ', path);
+  try {
+    return await readAnimationFolder(path);
+  } catch (error) {
+    console.error('getSkinLottie', error);
+    return undefined;
+  }
+}
+
+/** Weak computers see the last picture instead of the movement. */
+export function stopAtLastFrame(isLowDevice: unknown, animation?: AnimationItem): void {
+  if (!isLowDevice || !animation) return;
+  animation.goToAndStop(animation.getDuration(true) - 1, true);
+  console.log('isLowDevice goToAndStop ', isLowDevice);
+}
+
+/** Moves an element that a style has placed already. */
+export function shiftElementTranslate(id: string, right = 0, down = 0): void {
+  const element = document.getElementById(id);
+  const matrix = element && /^matrix\((.+)\)$/.exec(getComputedStyle(element).transform);
+  if (!matrix) return;
+  const values = matrix[1]!.split(', ').map(Number);
+  values[4]! += right;
+  values[5]! += down;
+  element.style.transform = `matrix(${values.join(', ')})`;
+}
+
+export function handlerTipsContent(text?: string): string {
+  return (text || '').replace('本次学分', '本次激励');
+}

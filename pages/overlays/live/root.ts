@@ -1,0 +1,220 @@
+/**
+ * The page behind every overlay of a live classroom. The classroom page opens it in a transparent view and hands it
+ * what to show through the global function `UIInject`.
+ */
+import { nextTick, reactive, watch } from 'vue';
+import { EV2ClientHandle, type RoomHost } from '../../room/kernel/host';
+import { RoomLogger } from '../../room/kernel/logger';
+import type { Bounding } from '../../room/overlays/areas';
+import { emitStoreChange } from '../../room/store/store-sync';
+import { HybridActionName } from '../../room/vocabulary/hybrid-actions';
+import {
+  COMMON_UI_KEY_CODE_RESET,
+  COMMON_UI_RESIDENT_MULTIPLE,
+  CommonUIEvent,
+  type CommonUIType,
+  residentSingleNames,
+} from '../../room/vocabulary/overlays';
+import { RoomViewEvent } from '../../room/vocabulary/view-events';
+import type { Params } from './overlay';
+import { OVERLAYS } from './overlays';
+import { CommonUIQueue } from './queue';
+
+/** One overlay on the screen. A new showing of its kind takes its place. */
+export interface Showing {
+  type: CommonUIType;
+  key: number;
+  componentName?: string;
+  data: Params;
+}
+/** Dialogs and toasts stand in the page by themselves. */
+export interface Notices {
+  openDialog(params: Params): void;
+  closeDialogs(componentName?: string): string | undefined;
+  openToast(params: Params | string): void;
+  /** How many are still to be seen. */
+  readonly open: number;
+}
+
+/** Their records carry pictures. */
+const LARGE: readonly CommonUIType[] = ['ScreenshotAnimation', 'ResultFeedback', 'EnhancedFeedback'];
+const AUTO_CLOSE: readonly unknown[] = ['Toast', 'Preload'];
+const PRELOAD_TIME = 100;
+/** An empty view that nobody has taken away by then goes by itself. */
+const LONELY_TIME = 1000;
+const PLUS_KEY = 187;
+const CORNER_SIZE = 5;
+const CORNER_CLICKS = 12;
+
+const log = (...values: unknown[]) => RoomLogger.info('pages', ...values);
+
+export class OverlayRoot {
+  readonly showings = reactive(new Map<CommonUIType, Showing>());
+  readonly commonUIQueue = new CommonUIQueue();
+  currentCommonUIName = '';
+  private bounding: Bounding | undefined;
+  private lastKey = 0;
+  private cornerClicks = 0;
+  private lonely: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(
+    private readonly notices: Notices,
+    private readonly host: RoomHost = EV2ClientHandle,
+  ) {
+    this.listen();
+    watch(() => this.commonUIQueue.number, this.onQueue);
+  }
+
+  UIInject = (name: string, type: CommonUIType | '', params: unknown): void => {
+    log('[common-ui] commonui-UIInject:', name, type);
+    if (!LARGE.includes(type as CommonUIType)) log('[common-ui] commonui-UIInject params', params);
+    const wasShared = this.isShared;
+    this.currentCommonUIName = name;
+    if (this.isShared && !wasShared) this.armEmergencyReset();
+    const data = readParams(params);
+    this.bounding = data.bounding as Bounding | undefined;
+    if (data.__reset === true) {
+      log('[common-ui] 初始检测，把之前已经创建元素删除(常见 刷新room, 而 common-ui bv已存在)');
+      this.reset();
+    }
+    if (type) this.show(type, data, params);
+    this.leaveWhenEmpty();
+  };
+
+  /** Takes one kind off the screen, or all. */
+  handlerClose = (type: CommonUIType | 'all'): void => {
+    const isMeant = (each: CommonUIType) => type === 'all' || type === each;
+    if (isMeant('Dialog')) this.notices.closeDialogs();
+    if (isMeant('CameraUpload') && this.showings.has('CameraUpload')) {
+      emitStoreChange('setOpenMyCamera', false, this.host.invokeEmitOn);
+    }
+    if (type === 'all') {
+      this.showings.clear();
+      this.commonUIQueue.clear();
+    } else {
+      this.showings.delete(type);
+      this.commonUIQueue.removeByType(type);
+    }
+    this.leaveWhenEmpty();
+  };
+
+  reset(): void {
+    this.handlerClose('all');
+  }
+
+  handlerError(): void {
+    this.reset();
+    this.host.invokeEmitOn.emit(COMMON_UI_KEY_CODE_RESET, 'ResidentMultiple');
+    this.shrink();
+  }
+
+  private get isShared(): boolean {
+    return this.currentCommonUIName === COMMON_UI_RESIDENT_MULTIPLE;
+  }
+
+  private get isResident(): boolean {
+    return this.isShared || residentSingleNames.includes(this.currentCommonUIName);
+  }
+
+  private show(type: CommonUIType, data: Params, given: unknown): void {
+    const componentName = data.componentName as string | undefined;
+    this.commonUIQueue.add({ type, componentName });
+    if (type === 'Preload') {
+      const closed = { componentName, type };
+      setTimeout(() => this.host.invokeEmitOn.emit(CommonUIEvent.onCloseClick, closed), PRELOAD_TIME);
+    } else if (type === 'Dialog') this.notices.openDialog(data);
+    else if (type === 'Toast') this.notices.openToast(typeof given === 'string' ? given : data);
+    else if (type in OVERLAYS) {
+      this.lastKey = Math.max(Date.now(), this.lastKey + 1);
+      this.showings.set(type, { type, key: this.lastKey, componentName, data });
+    }
+  }
+
+  /** A view that stays has an area only while there is something to see. */
+  private readonly onQueue = (count: number): void => {
+    if (!this.isResident) return;
+    log('[common-ui] commonUIQueue.number', count);
+    this.commonUIQueue.printf();
+    if (count === 0) {
+      log('[common-ui] commonUIQueue 长度为0，触发变小不可见 兜底检测');
+      this.shrink();
+      return;
+    }
+    log('[common-ui] commonUIQueue，可见，兜底检测');
+    const { currentCommonUIName: name, bounding } = this;
+    this.host.invokeEmitOn.emit(HybridActionName.setDefaultSizeBrowserView, { name, bounding });
+  };
+
+  private shrink(): void {
+    const { currentCommonUIName: name } = this;
+    this.host.invokeEmitOn.emit(HybridActionName.setMiniSizeBrowserView, { name });
+  }
+
+  /**
+   * A view of one showing is taken away by whoever opened it. If nobody does, the empty view would lie over the lesson
+   * and swallow every click, so it goes by itself.
+   */
+  private leaveWhenEmpty(): void {
+    clearTimeout(this.lonely);
+    if (this.isResident || !this.currentCommonUIName) return;
+    this.lonely = setTimeout(() => {
+      if (this.showings.size > 0 || this.notices.open > 0) return;
+      RoomLogger.warn('pages', '[common-ui] nothing to show, the view goes', this.currentCommonUIName);
+      const { currentCommonUIName: name } = this;
+      this.host.bvManager.destroyBrowserView({ name }).catch(error => console.error('[common-ui]', error));
+    }, LONELY_TIME);
+  }
+
+  private listen(): void {
+    const { invokeEmitOn } = this.host;
+    invokeEmitOn.on(RoomViewEvent.commonUIClose, ({ name, all, componentName }) => {
+      if (name !== this.currentCommonUIName) return;
+      if (all) {
+        log('[common-ui] 置底检测, 把未删除元素, 全部删除');
+        this.reset();
+      } else if (componentName) {
+        log('[common-ui] 删除组件', componentName);
+        if (this.notices.closeDialogs(componentName)) this.commonUIQueue.removeByName(componentName);
+      }
+    });
+    invokeEmitOn.on(CommonUIEvent.onCloseClick, closed => {
+      const isDone = closed && this.isShared && AUTO_CLOSE.includes(closed.type);
+      if (isDone) this.commonUIQueue.removeByName(closed.componentName);
+    });
+    invokeEmitOn.on(RoomViewEvent.commonUIGlobalErrorReset, () => {
+      if (this.isShared) this.handlerError();
+    });
+  }
+
+  /** For a student before a view that doesn't go: Ctrl, Shift, Alt and "+", or twelve clicks into the corner. */
+  private armEmergencyReset(): void {
+    log('[common-ui] register onKeyCode 快捷键销毁');
+    addEventListener('keydown', ({ ctrlKey, shiftKey, altKey, keyCode }) => {
+      if (!ctrlKey || !shiftKey || !altKey || keyCode !== PLUS_KEY) return;
+      log('[common-ui] 快捷键销毁');
+      this.handlerError();
+    });
+    addEventListener('click', ({ screenX = 0, screenY = 0 }) => {
+      if (screenX > CORNER_SIZE || screenY > CORNER_SIZE || ++this.cornerClicks < CORNER_CLICKS) return;
+      log('[common-ui] 点击 12次 销毁');
+      this.cornerClicks = 0;
+      this.handlerError();
+    });
+  }
+}
+
+/** Params may come as JSON text; anything that is no record shows an overlay without data. */
+function readParams(params: unknown): Params {
+  try {
+    const value = typeof params === 'string' ? JSON.parse(params) : params;
+    return typeof value === 'object' && value !== null ? (value as Params) : {};
+  } catch {
+    return {};
+  }
+}
+
+/** Errors of an overlay end it: a broken one must not lie over the lesson. */
+export async function endBroken(root: OverlayRoot, type: CommonUIType | undefined): Promise<void> {
+  await nextTick();
+  if (type) root.handlerClose(type);
+}

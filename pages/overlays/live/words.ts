@@ -1,0 +1,28 @@
+/** What answers and titles are called between the classroom page and its overlays. */
+import type { ValueOf } from '../../../src/vocabulary/table';
+
+export const AnswerType = {
+  AnswerRight: 0,
+  NotPartake: 1,
+  NotAnswer: 2,
+  Partake: 3,
+  AnswerWrong: 4,
+  KeepTrying: 11,
+  // Shown without a credit award:
+  Partake_1: 12,
+  NotPartake_1: 13,
+  Partake_Video_Speech: 14,
+  AnswerRightNoCredit: 15,
+  AnswerWrongNoCredit: 16,
+} as const;
+export type AnswerType = ValueOf<typeof AnswerType>;
+
+export const LabelLevel = { None: 0, Excellent: 1, Elite: 2, SuperStudent: 3, God: 4 } as const;
+export type LabelLevel = ValueOf<typeof LabelLevel>;
+
+/** Whether the title stands before or after the line of praise. */
+export const LabelPosition = { Front: 0, Back: 1 } as const;
+
+/** Where a wrong answer stands beside the right one, both are cut to this width. */
+export const ANSWER_CLIP_WIDTH = 8;
+export const ENHANCED_PRAISE_TEXT = '你太棒啦，老师给你点赞啦！';
