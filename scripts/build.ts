@@ -4,7 +4,7 @@
  */
 import { cp, mkdir, readdir, rename, rm, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
-import { fileURLToPath } from 'node:url';
+import { fileURLToPath, pathToFileURL } from 'node:url';
 import vue from '@vitejs/plugin-vue';
 import * as esbuild from 'esbuild';
 import * as vite from 'vite';
@@ -136,13 +136,25 @@ const componentIdGenerator = (
   hash: (text: string) => string,
 ) => hash(source);
 
+/** An animation is described in code, with fonts and drawings; pages get the finished data. */
+const drawnAnimations: vite.Plugin = {
+  name: 'drawn-animations',
+  load: {
+    filter: { id: /\.lottie\.ts$/ },
+    async handler(id) {
+      const { default: data } = await import(pathToFileURL(id).href);
+      return `export default JSON.parse(${JSON.stringify(JSON.stringify(data))})`;
+    },
+  },
+};
+
 async function buildPages(folder: string, input: string[], outDir: string): Promise<void> {
   await vite.build({
     root: join(root, folder),
     // Pages are opened from several addresses, the disk among them.
     base: './',
     configFile: false,
-    plugins: [vue({ features: { componentIdGenerator } })],
+    plugins: [drawnAnimations, vue({ features: { componentIdGenerator } })],
     logLevel: 'warn',
     build: {
       outDir,

@@ -31,7 +31,8 @@ const ORDER = [
 
 /** Everything else that ships: where it runs, little of the client is there. */
 const OUTSIDE: Readonly<Record<string, readonly string[]>> = {
-  pages: ['pages', 'sdk', 'src/vocabulary', 'src/config/pages', 'src/bridge/page'],
+  // Animations are drawn while pages are built.
+  pages: ['pages', 'sdk', 'src/vocabulary', 'src/config/pages', 'src/bridge/page', 'scripts/artwork'],
   sdk: ['sdk', 'src/vocabulary'],
 };
 

@@ -1,44 +1,6 @@
 /** The client's own drawings as SVG text: one bird, and the places it is seen in. */
 
-export interface Palette {
-  sky: string;
-  horizon: string;
-  far: string;
-  near: string;
-  feather: string;
-  wing: string;
-  crest: string;
-}
-
-export const MINT: Palette = {
-  sky: '#47c6a2',
-  horizon: '#d8f5e8',
-  far: '#7ed8bb',
-  near: '#30868c',
-  feather: '#47c6a2',
-  wing: '#38a98b',
-  crest: '#30868c',
-};
-
-/** Fills a square of 240. */
-export function bird({ feather, wing, crest }: Palette, extra = ''): string {
-  return `<g>
-    <path d="M96 44c-6-16 2-28 14-32 0 8 4 12 10 14 2-9 9-14 17-15-2 12 2 22-6 34z" fill="${crest}"/>
-    <ellipse cx="120" cy="124" rx="72" ry="80" fill="${feather}"/>
-    <ellipse cx="120" cy="154" rx="46" ry="46" fill="#effbf6"/>
-    <path d="M98 146q7 7 14 0M128 146q7 7 14 0M113 162q7 7 14 0" fill="none" stroke="#c5e9dc" stroke-width="4" stroke-linecap="round"/>
-    <circle cx="76" cy="122" r="9" fill="#ffb7a3"/><circle cx="164" cy="122" r="9" fill="#ffb7a3"/>
-    <circle cx="96" cy="96" r="23" fill="#fff"/><circle cx="144" cy="96" r="23" fill="#fff"/>
-    <circle cx="101" cy="98" r="11" fill="#17393b"/><circle cx="139" cy="98" r="11" fill="#17393b"/>
-    <circle cx="105" cy="94" r="4" fill="#fff"/><circle cx="143" cy="94" r="4" fill="#fff"/>
-    <path d="M120 104c9 0 15 5 15 10 0 7-9 14-15 18-6-4-15-11-15-18 0-5 6-10 15-10z" fill="#ffb23e"/>
-    <path d="M106 114h28" stroke="#e28a1f" stroke-width="3" stroke-linecap="round"/>
-    <path d="M52 118c-18 12-24 36-14 56 16-4 28-18 32-36z" fill="${wing}"/>
-    <path d="M188 118c18 12 24 36 14 56-16-4-28-18-32-36z" fill="${wing}"/>
-    <path d="M100 202v14M92 218l8-4 8 4M140 202v14M132 218l8-4 8 4" stroke="#ff7a59" stroke-width="7" stroke-linecap="round" stroke-linejoin="round" fill="none"/>
-    ${extra}
-  </g>`;
-}
+import { bird, MINT, type Palette } from './bird';
 
 const BOOK = `<path d="M64 168q28-10 56 4 28-14 56-4v40q-28-10-56 4-28-14-56-4z" fill="#fff"/>
   <path d="M64 168q28-10 56 4v40q-28-14-56-4z" fill="#ffe3a3"/>

@@ -8,7 +8,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { findBrowser } from '../../src/shell/engine/find-browser';
-import { evening, guarded, hop, lost, MINT, morning, type Palette, searching, sign } from './drawings';
+import { MINT, type Palette } from './bird';
+import { evening, guarded, hop, lost, morning, searching, sign } from './drawings';
 
 const LAUNCH_PALETTES: Record<string, Palette> = {
   Orvane: MINT,

@@ -1,9 +1,13 @@
 /** Vector animations of overlays. The player is loaded with the first of them. */
-import type { AnimationItem } from 'lottie-web';
+import type { AnimationItem, LottiePlayer } from 'lottie-web';
 import { readAnimationFolder, type VectorAnimation } from '../../room/themes/theme-files';
 
 export type { AnimationItem, VectorAnimation };
 
+/** What the package's own description leaves out. */
+interface Player extends LottiePlayer {
+  setSubframeRendering(on: boolean): void;
+}
 interface Settings {
   loop?: boolean;
   speed?: number;
@@ -16,7 +20,7 @@ export async function createLottieAnimation(
   animationData: VectorAnimation,
   { loop = true, speed = 0.5, autoplay = true }: Settings = {},
 ): Promise<AnimationItem> {
-  const { default: player } = await import('lottie-web');
+  const player = (await import('lottie-web/build/player/lottie_svg')).default as Player;
   // Settings of the whole player: weak computers draw whole frames only.
   player.setSubframeRendering(false);
   player.setQuality('low');

@@ -1,0 +1,62 @@
+/**
+ * Photographs moments of an animation side by side: `npx tsx scripts/artwork/contact-sheet.ts OUT.png FILE.lottie.ts ...`.
+ * Twelve moments each, on the dimmed lesson that they lie over.
+ */
+import { execFileSync } from 'node:child_process';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { createRequire } from 'node:module';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { findBrowser } from '../../src/shell/engine/find-browser';
+import type { animation } from './lottie';
+
+const MOMENTS = 12;
+const COLUMNS = 4;
+const WIDTH = 400;
+
+const [out, ...files] = process.argv.slice(2);
+const player = createRequire(import.meta.url).resolve('lottie-web/build/player/lottie_svg.min.js');
+const films = await Promise.all(
+  files.map(async file => {
+    const { default: film } = await import(pathToFileURL(resolve(file)).href);
+    return film as ReturnType<typeof animation>;
+  }),
+);
+const heightOf = (film: (typeof films)[number]) => Math.round((WIDTH * film.h) / film.w);
+const rows = Math.ceil(MOMENTS / COLUMNS);
+const height = films.reduce((sum, film) => sum + rows * (heightOf(film) + 8), 0);
+
+const play = (film: (typeof films)[number], at: number) => {
+  const count = film.op - film.ip;
+  // The last moment is what weak computers see.
+  const frame = Math.round((at * count) / (MOMENTS - 1));
+  return `<div style="width:${WIDTH}px;height:${heightOf(film)}px" data-film="${films.indexOf(film)}" data-frame="${frame}"></div>`;
+};
+const page = `<!doctype html><meta charset="utf-8"><style>body{margin:0;display:flex;flex-wrap:wrap;gap:8px;width:${COLUMNS * (WIDTH + 8)}px;background:#6f8f8c}div{background:#5a7774;overflow:hidden}</style>
+${films.flatMap(film => Array.from({ length: MOMENTS }, (_, at) => play(film, at))).join('')}
+<script>${readFileSync(player, 'utf8')}</script>
+<script>const films = ${JSON.stringify(films)};
+lottie.setSubframeRendering(false);
+for (const container of document.querySelectorAll('div')) {
+  const animationData = structuredClone(films[container.dataset.film]);
+  const player = lottie.loadAnimation({ container, renderer: 'svg', autoplay: false, animationData });
+  player.goToAndStop(Number(container.dataset.frame), true);
+}</script>`;
+
+const work = mkdtempSync(join(tmpdir(), 'contact-sheet-'));
+writeFileSync(join(work, 'page.html'), page);
+execFileSync(
+  findBrowser()!,
+  [
+    '--headless',
+    ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+    `--user-data-dir=${join(work, 'profile')}`,
+    `--screenshot=${resolve(out!)}`,
+    `--window-size=${COLUMNS * (WIDTH + 8)},${height}`,
+    '--virtual-time-budget=2000',
+    `file://${join(work, 'page.html')}`,
+  ],
+  { stdio: 'ignore' },
+);
+rmSync(work, { recursive: true });

@@ -1,0 +1,57 @@
+/** Headlines as outlines, so that they look the same whatever letters a computer has. */
+import { readFileSync } from 'node:fs';
+import { createRequire } from 'node:module';
+import { dirname, join } from 'node:path';
+import { create, type Font } from 'fontkit';
+
+const folder = dirname(createRequire(import.meta.url).resolve('@fontsource/zcool-kuaile/package.json'));
+/** The font comes in parts, each for the characters of its ranges. */
+const parts: Record<string, string> = JSON.parse(readFileSync(join(folder, 'unicode.json'), 'utf8'));
+const loaded = new Map<string, Font>();
+
+interface Lettering {
+  size: number;
+  /** The middle of the line, and the line on which the letters stand. */
+  at: readonly [x: number, y: number];
+  fill: string;
+  edge?: { color: string; width: number };
+}
+
+export function letters(line: string, { size, at, fill, edge }: Lettering): string {
+  let width = 0;
+  const outlines = [...line].map(character => {
+    const font = fontOf(character);
+    const glyph = font.glyphForCodePoint(character.codePointAt(0)!);
+    const scale = size / font.unitsPerEm;
+    const path = glyph.path.scale(scale, -scale).translate(width, 0).toSVG();
+    width += glyph.advanceWidth * scale;
+    return path.replace(/\d+\.\d+/g, number => String(Math.round(Number(number) * 10) / 10));
+  });
+  const stroke = edge
+    ? ` stroke="${edge.color}" stroke-width="${edge.width}" stroke-linejoin="round" paint-order="stroke"`
+    : '';
+  return `<path transform="translate(${at[0] - width / 2} ${at[1]})" fill="${fill}"${stroke} d="${outlines.join('')}"/>`;
+}
+
+function fontOf(character: string): Font {
+  const code = character.codePointAt(0)!;
+  const part = Object.keys(parts).find(name => isInRanges(code, parts[name]!));
+  if (!part) throw new Error(`The font has no "${character}"`);
+  const known = loaded.get(part);
+  if (known) return known;
+  const file = join(folder, `files/zcool-kuaile-${part.replace(/[[\]]/g, '')}-400-normal.woff`);
+  const font = create(readFileSync(file)) as Font;
+  loaded.set(part, font);
+  return font;
+}
+
+/** "U+4e00,U+4f00-4fff" */
+function isInRanges(code: number, ranges: string): boolean {
+  return ranges.split(',').some(range => {
+    const [first, last = first] = range
+      .slice(2)
+      .split('-')
+      .map(digits => Number.parseInt(digits, 16));
+    return code >= first! && code <= last!;
+  });
+}

@@ -1,0 +1,232 @@
+/**
+ * Writes vector animations (Lottie files) from small descriptions: layers, the first on top, each moved by key frames.
+ * An animation is a module `name.lottie.ts` whose default export is what `animation` answers; the build puts the
+ * finished data in its place, so pages load no code of this folder.
+ */
+
+export type Point = readonly [x: number, y: number];
+const EASINGS = {
+  linear: [0, 0, 1, 1],
+  in: [0.5, 0, 0.9, 0.6],
+  out: [0.1, 0.6, 0.3, 1],
+  soft: [0.4, 0, 0.6, 1],
+  /** Goes a little too far and comes back. */
+  spring: [0.3, 1.7, 0.5, 1],
+} as const;
+/** "hold" stands still until the next key. */
+export type Easing = keyof typeof EASINGS | 'hold';
+/** The value at a frame, and how it goes on to the next one. */
+export type Key<Value> = readonly [frame: number, value: Value, easing?: Easing];
+/** A value that stands, or moves from key to key. */
+export type Motion<Value> = Value | readonly Key<Value>[];
+
+export interface Placing {
+  /** Where the layer's anchor stands in what is around it; the middle when absent. */
+  at?: Motion<Point>;
+  /** The point of the layer about which it turns and grows; its middle when absent. */
+  anchor?: Point;
+  /** In percent. */
+  scale?: Motion<Point> | Motion<number>;
+  /** In degrees, to the right. */
+  turn?: Motion<number>;
+  /** In percent. */
+  opacity?: Motion<number>;
+  /** The frames in which the layer is seen; all when absent. */
+  from?: number;
+  until?: number;
+  /** The layer moves with this one, which stands in the same list. */
+  parent?: Layer;
+}
+interface TextStyle {
+  font: string;
+  size: number;
+  lineHeight: number;
+  /** Parts of 1. */
+  color: readonly [red: number, green: number, blue: number];
+  outline?: { color: readonly [number, number, number]; width: number };
+  /** Longer texts are broken within the box, which begins at the layer's anchor. */
+  box?: Point;
+}
+export type Layer = { placing: Placing; size: Point } & (
+  | { kind: 'picture'; svg: string }
+  | { kind: 'scene'; layers: readonly Layer[] }
+  | { kind: 'text'; text: string; style: TextStyle }
+  | { kind: 'empty' }
+);
+
+/** A drawing: the content of an SVG element of this size. */
+export const picture = (content: string, size: Point, placing: Placing = {}): Layer => ({
+  kind: 'picture',
+  svg: `<svg xmlns="http://www.w3.org/2000/svg" width="${size[0]}" height="${size[1]}" viewBox="0 0 ${size[0]} ${size[1]}">${content.replace(/\s*\n\s*/g, ' ')}</svg>`,
+  size,
+  placing,
+});
+/** Layers that move as one. */
+export const scene = (layers: readonly Layer[], size: Point, placing: Placing = {}): Layer => ({
+  kind: 'scene',
+  layers,
+  size,
+  placing,
+});
+export const text = (content: string, style: TextStyle, placing: Placing): Layer => ({
+  kind: 'text',
+  text: content,
+  style,
+  size: [0, 0],
+  placing,
+});
+/** Nothing to see: others move with it. */
+export const empty = (placing: Placing): Layer => ({ kind: 'empty', size: [0, 0], placing });
+
+interface Font {
+  name: string;
+  family: string;
+  style: string;
+}
+export interface Film {
+  size: Point;
+  /** Frames in a second. */
+  rate: number;
+  frames: readonly [first: number, end: number];
+  fonts?: readonly Font[];
+}
+type Json = Record<string, unknown>;
+
+export function animation({ size, rate, frames, fonts = [] }: Film, layers: readonly Layer[]) {
+  const assets = new Assets(frames[1]);
+  return {
+    v: '5.12.1',
+    fr: rate,
+    ip: frames[0],
+    op: frames[1],
+    w: size[0],
+    h: size[1],
+    ddd: 0,
+    layers: assets.written(layers, size),
+    assets: assets.all,
+    fonts: {
+      list: fonts.map(({ name, family, style }) => ({
+        fName: name,
+        fFamily: family,
+        fStyle: style,
+        ascent: 75,
+      })),
+    },
+    markers: [],
+  };
+}
+
+/** What layers show, each thing once. */
+class Assets {
+  readonly all: Json[] = [];
+  private readonly ids = new Map<string, string>();
+
+  constructor(private readonly end: number) {}
+
+  written(layers: readonly Layer[], around: Point): Json[] {
+    return layers.map((layer, index) => this.layer(layer, index, layers, around));
+  }
+
+  private layer(layer: Layer, index: number, siblings: readonly Layer[], around: Point): Json {
+    const { placing, size } = layer;
+    const parent = placing.parent ? siblings.indexOf(placing.parent) + 1 : undefined;
+    if (parent === 0) throw new Error('A layer moves with one of another list');
+    return {
+      ddd: 0,
+      ind: index + 1,
+      parent,
+      sr: 1,
+      st: 0,
+      bm: 0,
+      ao: 0,
+      ip: placing.from ?? 0,
+      // Weak computers are shown the frame after the last one: it has to be the same picture.
+      op: placing.until ?? this.end + 1,
+      ks: transform(placing, size, parent ? placing.parent!.size : around),
+      ...this.content(layer),
+    };
+  }
+
+  private content(layer: Layer): Json {
+    if (layer.kind === 'empty') return { ty: 3 };
+    if (layer.kind === 'text') return { ty: 5, t: textData(layer.text, layer.style) };
+    const [w, h] = layer.size;
+    if (layer.kind === 'scene') {
+      const layers = this.written(layer.layers, layer.size);
+      return { ty: 0, w, h, refId: this.add({ layers }) };
+    }
+    const address = `data:image/svg+xml;base64,${Buffer.from(layer.svg).toString('base64')}`;
+    return { ty: 2, refId: this.add({ w, h, u: '', p: address, e: 1 }) };
+  }
+
+  private add(asset: Json): string {
+    const content = JSON.stringify(asset);
+    const known = this.ids.get(content);
+    if (known) return known;
+    const id = `part_${this.all.length}`;
+    this.ids.set(content, id);
+    this.all.push({ id, ...asset });
+    return id;
+  }
+}
+
+function transform(
+  { at, anchor, scale = 100, turn = 0, opacity = 100 }: Placing,
+  size: Point,
+  around: Point,
+) {
+  const middle = ([width, height]: Point): Point => [width / 2, height / 2];
+  return {
+    a: property(anchor ?? middle(size)),
+    p: property(at ?? middle(around)),
+    s: property(scale as Motion<Point | number>, value =>
+      typeof value === 'number' ? [value, value, 100] : [...value, 100],
+    ),
+    r: property(turn),
+    o: property(opacity),
+  };
+}
+
+const isMoving = <Value>(motion: Motion<Value>): motion is readonly Key<Value>[] =>
+  Array.isArray(motion) && Array.isArray(motion[0]);
+
+function property<Value extends number | Point>(
+  motion: Motion<Value>,
+  written: (value: Value) => unknown = value => value,
+): Json {
+  if (!isMoving(motion)) return { a: 0, k: written(motion) };
+  const keys = motion.map(([frame, value, easing = 'soft']) => {
+    const s = [written(value)].flat();
+    if (easing === 'hold') return { t: frame, s, h: 1 };
+    const [ox, oy, ix, iy] = EASINGS[easing];
+    return { t: frame, s, o: { x: ox, y: oy }, i: { x: ix, y: iy } };
+  });
+  return { a: 1, k: keys };
+}
+
+function textData(content: string, { font, size, lineHeight, color, outline, box }: TextStyle): Json {
+  const style = {
+    s: size,
+    f: font,
+    t: content,
+    ca: 0,
+    j: 0,
+    tr: 0,
+    lh: lineHeight,
+    ls: 0,
+    fc: color,
+    ...(outline && { sc: outline.color, sw: outline.width, of: true }),
+    ...(box && { sz: box, ps: [0, 0] }),
+  };
+  return { d: { k: [{ s: style, t: 0 }] }, p: {}, m: { g: 1, a: { a: 0, k: [0, 0] } }, a: [] };
+}
+
+/** Keys that repeat a movement: `values` over and over, one each `step` frames. */
+export function repeated<Value>(
+  values: readonly Value[],
+  { from = 0, until, step }: { from?: number; until: number; step: number },
+  easing?: Easing,
+): Key<Value>[] {
+  const count = Math.floor((until - from) / step) + 1;
+  return Array.from({ length: count }, (_, at) => [from + at * step, values[at % values.length]!, easing]);
+}
