@@ -4,7 +4,6 @@ import { GoClassRoomLog } from '../../base/log/logger';
 import { appState, STATE } from '../../base/store/state-hub';
 import { windowAdapter } from '../../home';
 import { performanceInstance } from '../../monitoring/reports/reports';
-import { loggerHelper } from '../../monitoring/uploads/log-archives';
 import { doubleCloud } from '../../network';
 import type { Window } from '../../shell/types';
 import {
@@ -15,15 +14,13 @@ import {
   IEntryEnum,
 } from '../../vocabulary';
 import { neighbours } from '../neighbours';
+import { uploadClassLog } from '../rooms/class-log';
 import { EV2AppInit } from '../rooms/classroom-controller';
 import { findWindow } from '../rooms/find-window';
 import { showHome } from '../rooms/home-return';
 import type { MainWindow } from '../rooms/main-window';
 import { roomManager } from '../rooms/room-manager';
 import type { ExitRoomRequest } from './stage-machine';
-
-/** By then the last lines of the class are in the log. */
-const LOG_DELAY = 2000;
 
 interface PageExit {
   /** The ids of the page that asks. */
@@ -63,7 +60,7 @@ async function leaveOlderRoom(list: unknown[], done: string): Promise<void> {
   } catch (error) {
     GoClassRoomLog.error('退出教室异常', error);
   }
-  reportLog();
+  uploadClassLog();
   backToIndexPage();
 }
 
@@ -84,7 +81,7 @@ async function leaveByPage({ config, v2MainWindow: room }: PageExit): Promise<vo
   } catch (error) {
     GoClassRoomLog.error('退出教室异常', error);
   }
-  reportLog();
+  uploadClassLog();
 }
 
 async function leaveByWindow({ liveRoomWindow: window }: { liveRoomWindow: Window }): Promise<void> {
@@ -109,10 +106,6 @@ function syncExitRoom(data: unknown): void {
   const name = 'OnExitVideoShow';
   const channel = windowAdapter.bwManager ? `invoke_${name}` : name;
   home?.page.send(channel, { name, arg: data, fromid: home.id });
-}
-
-function reportLog(): void {
-  setTimeout(() => inBackground('日志上报异常: ', loggerHelper._exit()), LOG_DELAY).unref();
 }
 
 export const exitRoomEntry = new ExitRoomEntry();

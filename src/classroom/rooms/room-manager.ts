@@ -1,6 +1,5 @@
 import { inBackground } from '../../base/log/background';
 import { GoClassRoomLog } from '../../base/log/logger';
-import { loggerHelper } from '../../monitoring/uploads/log-archives';
 import { grayControl } from '../../settings/gray-control';
 import type { Window } from '../../shell/types';
 import { IAPPStageEnum, IEntryEnum, OSKAL_KEY } from '../../vocabulary';
@@ -8,6 +7,7 @@ import { refuse, showBrokenRequest } from '../entry/refusals';
 import type { RoomOptions } from '../entry/room-request';
 import { neighbours } from '../neighbours';
 import { bizTypeOf } from './biz-line';
+import { uploadClassLog } from './class-log';
 import { displayAwake } from './display-awake';
 import { hideHome, showHome } from './home-return';
 import { roomLaunch } from './launch-splash';
@@ -15,8 +15,6 @@ import type { MainWindow } from './main-window';
 import { layOut, openRoomWindow } from './room-window';
 import { mixRoomDataInit } from './second-generation';
 
-/** By then the last lines of the lesson are in the log. */
-const LOG_DELAY = 2000;
 /** The page has painted by then. */
 const SPLASH_AFTER_LOAD = 1000;
 
@@ -81,7 +79,7 @@ export class RoomManager {
     this.room = undefined;
     neighbours.pageChannels._destroy();
     if (room) inBackground('offline room', room.close(true));
-    setTimeout(() => inBackground('日志上报异常: ', loggerHelper._exit()), LOG_DELAY).unref();
+    uploadClassLog();
   }
 }
 
