@@ -1,0 +1,75 @@
+/**
+ * Writes the sounds of the pages, each from its notes. Run by hand after a change here:
+ * `npx tsx scripts/artwork/sounds.ts [part of a name ...]`, all of them when none is named. Needs ffmpeg.
+ */
+import { execFileSync } from 'node:child_process';
+import { mkdirSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { type Note, played, wave } from './synthesizer';
+
+interface Tune {
+  seconds: number;
+  notes: readonly Note[];
+}
+
+/** A run of notes, `step` seconds apart. */
+const run = (from: number, step: number, pitches: readonly number[], loudness?: number): Note[] =>
+  pitches.map((pitch, at) => [from + at * step, pitch, loudness]);
+const chord = (at: number, pitches: readonly number[], loudness = 0.45): Note[] =>
+  run(at, 0, pitches, loudness);
+/** Bars of wood that keep time. */
+const steps = (from: number, step: number, pitches: readonly number[]): Note[] =>
+  pitches.map((pitch, at) => [from + at * step, pitch, 0.5, 'wood']);
+
+/** By the file's place below `pages`. */
+const TUNES: Readonly<Record<string, Tune>> = {
+  // The AI room's short word on an answer.
+  'overlays/ai/public/assets/right-8aa7e3c9.mp3': { seconds: 1.3, notes: run(0, 0.09, [72, 76, 79, 84]) },
+  'overlays/ai/public/assets/wrong-cd5ed9fa.mp3': {
+    seconds: 1.1,
+    notes: [...steps(0, 0.2, [67, 64]), ...chord(0.4, [60, 67], 0.25)],
+  },
+  // Its long ones, which tell how long the panel stays.
+  'overlays/ai/public/assets/right-efd4c7e8.mp3': {
+    seconds: 4.7,
+    notes: [
+      ...run(0, 0.11, [67, 72, 76, 79]),
+      ...chord(0.5, [72, 76, 84], 0.6),
+      ...steps(0.9, 0.2, [60, 67, 72, 67, 65, 69, 72, 69]),
+      ...run(0.9, 0.4, [79, 81, 77, 81]),
+      ...run(2.5, 0.1, [79, 81, 83]),
+      ...chord(2.85, [72, 76, 79, 84], 0.6),
+      ...run(3.1, 0.09, [88, 91, 96, 100], 0.25),
+    ],
+  },
+  'overlays/ai/public/assets/wrong-f05bd457.mp3': {
+    seconds: 3.5,
+    notes: [
+      ...steps(0, 0.24, [67, 64, 62]),
+      ...run(0.95, 0.3, [60, 64, 67], 0.5),
+      ...chord(1.95, [65, 69, 72], 0.35),
+      ...chord(2.4, [64, 67, 72], 0.4),
+    ],
+  },
+  'overlays/ai/public/assets/join-0e4b87a5.mp3': {
+    seconds: 4.7,
+    notes: [
+      ...steps(0, 0.2, [60, 67, 64, 67, 60, 67, 64, 67, 65, 69, 67, 71]),
+      ...run(0.2, 0.4, [76, 79, 76, 84]),
+      ...run(1.9, 0.2, [81, 79, 77]),
+      ...chord(2.6, [72, 76, 79], 0.6),
+      ...run(2.9, 0.1, [84, 88, 91], 0.3),
+    ],
+  },
+};
+
+const pages = fileURLToPath(new URL('../../pages/', import.meta.url));
+const named = process.argv.slice(2);
+for (const [place, { notes, seconds }] of Object.entries(TUNES)) {
+  if (named.length > 0 && !named.some(name => place.includes(name))) continue;
+  const file = pages + place;
+  mkdirSync(dirname(file), { recursive: true });
+  const encode = ['-y', '-loglevel', 'error', '-i', '-', '-codec:a', 'libmp3lame', '-b:a', '64k', file];
+  execFileSync('ffmpeg', encode, { input: wave(played(notes, seconds)) });
+}
