@@ -16,6 +16,8 @@ import {
 import { downloadManager } from '../src/classroom/courseware/download-manager';
 import { lectureActionBus } from '../src/classroom/lecture/update-channel';
 import { theme } from '../src/courseware/lesson-themes';
+import { removeOffLineLectureFiles } from '../src/courseware/offline/lesson-store';
+import { createTempM3U8File } from '../src/courseware/offline/playable-playlist';
 import { preDownload } from '../src/courseware/pre-download';
 import { connectDownloads } from '../src/downloads/neighbours';
 import { connectHomeWindow, windowAdapter } from '../src/home';
@@ -25,6 +27,7 @@ import { cdnRetryService, localLoadManager } from '../src/network';
 import { realTimeClient, signalNotices } from '../src/signalling';
 import { containerManager, lectureManager, preload, stopPreload } from './class-services';
 import type { SignInServices } from './core-listeners';
+import { lectureDownloads, startOfflineLessons } from './offline-lessons';
 
 export const appManager = new AppBusinessManager({
   goClassRoom: goClassRoomEntry,
@@ -52,7 +55,11 @@ connectDownloads({ cdn: cdnRetryService });
 
 connectHomeWindow({
   // Before the home page can call: its calls have somebody to answer them.
-  startPageActions: () => (windowAdapter.bwManager ? isolatedInit() : ipcInit()),
+  startPageActions() {
+    if (windowAdapter.bwManager) isolatedInit();
+    else ipcInit();
+    startOfflineLessons();
+  },
   classroomReady: () => EV2AppInit.setup(),
 });
 
@@ -78,4 +85,7 @@ connectBridge({
   entryHandle: (entry, args) => inBackground('class entry', appManager.entryHandle(entry, args)),
   localModules: localLoadManager,
   notices: signalNotices,
+  lectureDownloads,
+  removeOffLineLectureFiles,
+  createTempM3U8File,
 });

@@ -15,6 +15,7 @@ import { homeSteps } from './home';
 import { lessonSteps } from './lesson';
 import { monitoringSteps } from './monitoring';
 import { networkSteps } from './network';
+import { offlineSteps } from './offline';
 import { HOME_PAGE, type Road, requested, type Step } from './road';
 import { windowSteps } from './windows';
 
@@ -35,6 +36,7 @@ export const steps: Step[] = [
   ['a second start hands its link to the first', startAgain],
   ['the window grows and shrinks back', maximise],
   ...homeSteps,
+  ...offlineSteps,
   ...classroomSteps,
   ...lessonSteps,
   ...windowSteps,
@@ -138,7 +140,7 @@ async function lookAround({ client, photograph }: Road) {
   await client.until(id, `document.querySelectorAll('main li').length === 3`);
   await photograph('practice');
   await client.click(id, 'nav .section:nth-of-type(3)');
-  await client.until(id, `document.body.innerText.includes('还没有下载的课程')`);
+  await client.until(id, `document.querySelectorAll('main li').length === 2`);
   await photograph('downloads');
   await client.click(id, 'nav .section:nth-of-type(1)');
 }

@@ -1,15 +1,32 @@
 /** The desktop client, as far as the home page uses it. In a plain browser there is none, and the page says so. */
 import type { DacetClientApi } from '../../src/bridge/page/api';
+import type { Film } from '../peers/films';
 import type { Lesson } from '../week';
 
 const dacet = (globalThis as { DacetClient?: DacetClientApi }).DacetClient;
 
+/** What the client has of a lesson: `status` is a number of its own list. */
 export interface DownloadedLesson {
   id: string;
-  name?: string;
+  lessonName?: string;
   current: number;
   total: number;
+  status: number;
 }
+/** What the client tells while it fetches a lesson. */
+export interface DownloadNews {
+  type?: 'progress' | 'done';
+  code: number;
+  errmsg?: string;
+  current?: number;
+  total?: number;
+}
+
+/** Ready objects in one kind of page, classes in the other. */
+const made = (name: 'FileManager' | 'LectureDownloadManager') =>
+  dacet?.openContextBridge ? dacet[name] : dacet && new dacet[name]();
+let files: ReturnType<typeof made>;
+let lessons: ReturnType<typeof made>;
 
 /** What the desktop's own frame may take of the screen. */
 const FRAME = 60;
@@ -51,10 +68,24 @@ export const client = {
   downloads: (uid: string) =>
     new Promise<DownloadedLesson[]>(resolve => {
       if (!dacet) return resolve([]);
-      const files = dacet.openContextBridge ? dacet.FileManager : new dacet.FileManager();
+      files ??= made('FileManager');
       files.getLectureTotalCache(
         { uid, type: 'list' },
         (answer: { data?: { fileList?: DownloadedLesson[] } }) => resolve(answer.data?.fileList ?? []),
       );
+    }),
+  download(film: Film, listener: (news: DownloadNews) => void) {
+    lessons ??= made('LectureDownloadManager');
+    // The record is data of the page's framework, which can't travel.
+    lessons?.startDownload(JSON.parse(JSON.stringify(film)), listener);
+  },
+  pauseDownload(id: string, listener: () => void) {
+    lessons ??= made('LectureDownloadManager');
+    lessons?.stopDownload(id, listener);
+  },
+  removeDownload: (uid: string, id: string) =>
+    new Promise<void>(resolve => {
+      files ??= made('FileManager');
+      files?.removeLecture({ uid, fileList: [id] }, () => resolve());
     }),
 };

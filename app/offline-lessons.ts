@@ -1,0 +1,48 @@
+/** Lessons that the student downloads for later: the home page's requests, and answers to it. */
+
+import { downloadEvent } from '../src/base/events/event-bus';
+import { globalEventHub, IAppGlobalEventEnumV2 } from '../src/base/events/lifecycle-hub';
+import { inBackground } from '../src/base/log/background';
+import { transferOldPath } from '../src/bridge/main/old-folders';
+import { LectureDownloadManager } from '../src/courseware/offline/download-manager';
+import { windowAdapter } from '../src/home';
+import { apmTool } from '../src/monitoring/senders/apm';
+import { systemAdapter } from '../src/monitoring/system/system';
+import { grayControl } from '../src/settings/gray-control';
+import { OFFLINE_EVENT, OSKAL_KEY } from '../src/vocabulary';
+
+let manager: LectureDownloadManager | undefined;
+
+/** With the home window: downloads of the last run are put in order before the page asks. */
+export function startOfflineLessons(): void {
+  manager ??= createManager();
+}
+
+function createManager(): LectureDownloadManager {
+  const created = new LectureDownloadManager({
+    send: (channel, message) => windowAdapter.beforeClassMainWindow()?.page.send(channel, message),
+    retriesFailed: () => grayControl.queryGrayConfig(OSKAL_KEY.PC_CDN_RETRY),
+    foldersAreKnown: transferOldPath,
+    async report(figures) {
+      const { cpuUsage: cpu, memoryPercentage: memory } = (await systemAdapter.queryPerfromance()) ?? {};
+      apmTool._log2APMV2({ point: 'lecture_download_metrics', ...figures, cpu, memory });
+    },
+  });
+  globalEventHub.on(IAppGlobalEventEnumV2.APP_QUIT, () => created.setAllStop());
+  downloadEvent.on(OFFLINE_EVENT.OFF_NEED_STOP, isNeeded => {
+    if (isNeeded) created.setAllStop();
+  });
+  return created;
+}
+
+type Request = 'startDownload' | 'stopDownload' | 'downloadNotes';
+const handOn = (method: Request) => (data: unknown) => {
+  startOfflineLessons();
+  inBackground('offline lessons', manager![method](data as never));
+};
+
+export const lectureDownloads = {
+  startDownload: handOn('startDownload'),
+  stopDownload: handOn('stopDownload'),
+  downloadNotes: handOn('downloadNotes'),
+};

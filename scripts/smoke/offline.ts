@@ -1,0 +1,62 @@
+/** The student downloads lessons for later. Begins and ends with the student signed in on the home page. */
+import { strict as assert } from 'node:assert';
+import { readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { setFaults } from '../../service/peers/package-files';
+import { HOME_PAGE, type Road, type Step } from './road';
+
+export const offlineSteps: Step[] = [
+  ['a past lesson is downloaded, paused and taken up again', downloadLesson],
+  ['a lesson that the network loses says so, and the next try brings the rest', recoverLesson],
+  ['the downloaded lessons are there when the page is opened again', findLessons],
+];
+
+const CARD = (at: number) => `main li:nth-of-type(${at})`;
+const stateIs = (at: number, state: string) =>
+  `document.querySelector('${CARD(at)}')?.dataset.state === '${state}'`;
+const SLOW = { speed: 30_000 };
+
+async function downloadLesson({ client, photograph }: Road) {
+  const { id } = await client.page(HOME_PAGE);
+  await client.click(id, 'nav .section:nth-of-type(3)');
+  await client.until(id, `document.querySelectorAll('main li').length === 2`);
+  setFaults({ '*': SLOW });
+  await client.click(id, `${CARD(1)} .button`);
+  await client.until(id, `document.querySelector('${CARD(1)} progress')?.value > 0`);
+  await photograph('lesson-coming');
+  await client.click(id, `${CARD(1)} .quiet`);
+  await client.until(id, stateIs(1, 'paused'));
+  await photograph('lesson-paused');
+  setFaults({});
+  await client.click(id, `${CARD(1)} .button`);
+  await client.until(id, stateIs(1, 'there'));
+}
+
+async function recoverLesson({ client, photograph }: Road) {
+  const { id } = await client.page(HOME_PAGE);
+  setFaults({ 'seg-3.ts': { status: 404 } });
+  await client.click(id, `${CARD(2)} .button`);
+  await client.until(id, stateIs(2, 'failed'), 40_000);
+  await photograph('lesson-failed');
+  setFaults({});
+  await client.click(id, `${CARD(2)} .button`);
+  await client.until(id, stateIs(2, 'there'));
+  await photograph('lessons-there');
+}
+
+async function findLessons({ client, home }: Road) {
+  const { id } = await client.page(HOME_PAGE);
+  await client.run(id, 'location.reload()');
+  await client.until(id, `document.querySelector('nav .section:nth-of-type(3)') !== null`);
+  await client.click(id, 'nav .section:nth-of-type(3)');
+  await client.until(id, `${stateIs(1, 'there')} && ${stateIs(2, 'there')}`);
+  await client.click(id, 'nav .section:nth-of-type(1)');
+  const files = (await readdir(home, { recursive: true })).filter(path => path.includes('offlineFiles'));
+  assert.equal(files.filter(path => /seg-\d\.ts$/.test(path)).length, 14, 'both films are whole');
+  assert.deepEqual(
+    files.filter(path => path.endsWith('.part')),
+    [],
+    'nothing half-written is left',
+  );
+  return join('offlineFiles', 'video');
+}

@@ -1,0 +1,73 @@
+/** How far each lesson's download is, as the student sees it. */
+import { reactive } from 'vue';
+import type { Film } from '../peers/films';
+import { client, type DownloadNews } from './client';
+
+export type FilmState = 'none' | 'waiting' | 'going' | 'pausing' | 'paused' | 'failed' | 'there';
+export interface FilmDownload {
+  state: FilmState;
+  /** 0 to 1. */
+  part: number;
+  /** What went wrong, and what to do. */
+  fault: string;
+}
+
+/** The client's numbers. */
+const STATES: Record<number, FilmState> = {
+  1: 'going',
+  2: 'waiting',
+  3: 'paused',
+  4: 'failed',
+  5: 'paused',
+  6: 'there',
+};
+const DONE = 200;
+const PAUSED = 201;
+const FAULTS: Record<number, string> = {
+  203: '网络不太稳定，已经下载的部分会保留，请稍后继续',
+  204: '电脑空间不够了，清理一些文件后再继续',
+};
+
+/** Kept while the student looks at other pages. */
+const downloads = reactive(new Map<string, FilmDownload>());
+const partOf = (current = 0, total = 0) => (total > 0 ? Math.min(current / total, 1) : 0);
+
+export function downloadOf(id: string): FilmDownload {
+  return downloads.get(id) ?? { state: 'none', part: 0, fault: '' };
+}
+
+function change(id: string, news: Partial<FilmDownload>): void {
+  downloads.set(id, { ...downloadOf(id), ...news });
+}
+
+/** What the client has from earlier runs. */
+export async function readDownloads(uid: string): Promise<void> {
+  for (const { id, status, current, total } of await client.downloads(uid)) {
+    change(id, { state: STATES[status] ?? 'none', part: partOf(current, total) });
+  }
+}
+
+export function startDownload(film: Film): void {
+  change(film.id, { state: 'waiting', fault: '' });
+  client.download(film, news => hear(film.id, news));
+}
+
+function hear(id: string, { type, code, errmsg, current, total }: DownloadNews): void {
+  if (type === 'progress') {
+    if (downloadOf(id).state !== 'pausing') change(id, { state: 'going', part: partOf(current, total) });
+  } else if (code === DONE) change(id, { state: 'there', part: 1 });
+  else if (code === PAUSED) change(id, { state: 'paused' });
+  else change(id, { state: 'failed', fault: FAULTS[code] ?? errmsg ?? '' });
+}
+
+export function pauseDownload(id: string): void {
+  const isWaiting = downloadOf(id).state === 'waiting';
+  // A lesson that waits for its turn is told of only when the turn comes.
+  change(id, { state: isWaiting ? 'paused' : 'pausing' });
+  client.pauseDownload(id, () => change(id, { state: 'paused' }));
+}
+
+export async function removeDownload(uid: string, id: string): Promise<void> {
+  await client.removeDownload(uid, id);
+  downloads.delete(id);
+}

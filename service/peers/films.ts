@@ -1,0 +1,93 @@
+/** Recordings of past lessons, which students download to see them without a network. */
+import { readdirSync, readFileSync } from 'node:fs';
+import { fileURLToPath } from 'node:url';
+import type { Peer, ServiceRequest } from '../server';
+import { weekOf } from '../week';
+import { zipOf } from '../zip';
+import { signedIn } from './home';
+import { addPackageFile } from './package-files';
+
+const FILM = fileURLToPath(new URL('../offline/film/', import.meta.url));
+const PLAYLIST = readFileSync(`${FILM}index.m3u8`, 'utf8');
+/** On this disk under an ending of their own: ".ts" is what programs end in here. */
+const SEGMENT_FILES = readdirSync(FILM).filter(name => name.endsWith('.mpegts'));
+const SMALL_GROUP_LESSON = 2;
+const UI_CONFIG = 9;
+const ROOM_THEME = 11;
+
+let size = 0;
+const sides: Record<number, { path: string; digest: string }> = {};
+
+/** Segments and packages lie where the content network has all its files, with its faults. */
+async function publish(): Promise<void> {
+  size = 0;
+  for (const name of SEGMENT_FILES) {
+    size += addPackageFile(name.replace('.mpegts', '.ts'), readFileSync(FILM + name)).size;
+  }
+  const layout = JSON.stringify({ room: { ratio: '1080:700' } });
+  sides[UI_CONFIG] = addPackageFile('film-layout.zip', await zipOf({ 'pc.json': layout }));
+  const theme = JSON.stringify({ common: { globalBgColor: '#1f6168' } });
+  sides[ROOM_THEME] = addPackageFile('film-theme.zip', await zipOf({ 'config.json': theme }));
+}
+
+const sideOf = (sourceType: number, origin: string) => ({
+  sourceType,
+  digest: sides[sourceType]!.digest,
+  url: origin + sides[sourceType]!.path,
+  cdnUrlList: [{ url: origin + sides[sourceType]!.path }],
+});
+
+/** Everything that the client needs to fetch the lesson. */
+function filmsOf(uid: string, { origin }: ServiceRequest) {
+  const now = Date.now();
+  return weekOf(new Date(now), origin)
+    .filter(({ end }) => end < now)
+    .map(({ lessonId, courseId, title, subject, teacher, start }) => ({
+      id: lessonId,
+      type: SMALL_GROUP_LESSON,
+      url: `${origin}/films/${lessonId}.m3u8`,
+      rust: 0,
+      extInfo: {
+        uid,
+        lessonId: Number(lessonId),
+        courseId: Number(courseId),
+        lessonName: title,
+        subject,
+        mainTeacherName: teacher,
+        startTime: start,
+        fileSize: size,
+        VideoSize: Math.max(1, Math.round(size / 1024 / 1024)),
+        uiConfigData: sideOf(UI_CONFIG, origin),
+        themeConfigData: sideOf(ROOM_THEME, origin),
+      },
+    }));
+}
+export type Film = ReturnType<typeof filmsOf>[number];
+
+export const peer: Peer = {
+  name: 'films',
+  async start() {
+    await publish();
+    return () => {};
+  },
+  routes: [
+    {
+      method: 'GET',
+      path: '/student/api/films',
+      answer(request) {
+        const student = signedIn(request);
+        if (!student) return { body: { errNo: 3, errMsg: '请先登录' } };
+        return { body: { errNo: 0, data: filmsOf(student.uid, request) } };
+      },
+    },
+    {
+      // Segment lines are whole addresses, as content networks hand them out.
+      method: 'GET',
+      path: /^\/films\/\d+\.m3u8$/,
+      answer: ({ origin }) => ({
+        headers: { 'content-type': 'application/vnd.apple.mpegurl' },
+        body: PLAYLIST.replace(/^seg-.*$/gm, name => `${origin}/package-files/${name}`),
+      }),
+    },
+  ],
+};

@@ -1,0 +1,323 @@
+/** The home page's downloads for later: lessons one after the other, and single files beside them. */
+import { mkdir } from 'node:fs/promises';
+import { existenceKind } from '../../base/files/file-system';
+import { freeMegabytes } from '../../base/files/file-utils';
+import { inBackground } from '../../base/log/background';
+import { OfflineLog } from '../../base/log/logger';
+import { appState, STATE } from '../../base/store/state-hub';
+import { messageOf } from '../../base/tools/failures';
+import { type Throttled, throttle } from '../../base/tools/throttle';
+import type { Downloader } from '../../downloads/downloader';
+import {
+  BusEvent,
+  IInnerDownloadChannel,
+  ILectureDownloadCodeNo,
+  ILectureDownloadListStatus,
+  LectureDownloadType,
+} from '../../vocabulary';
+import {
+  LectureDownloader,
+  type LessonEnd,
+  type LessonFailure,
+  type LessonProgress,
+  threadsOf,
+} from './lesson-download';
+import {
+  cacheOfflineData2LocalData,
+  getOfflineDataFromLocalData,
+  isOfflineTransferDone,
+  scanLocalOffLineFile,
+  setOfflineTransferDone,
+} from './lesson-store';
+import { DISK_MIN_SIZE, offlinePaths } from './offline-paths';
+import { compatibleSanLiveFiles } from './old-lessons';
+import type { LessonInfo, OfflineLectureRecord, OfflineLectureRequest } from './records';
+import { type FileListener, NotesDownload, type NotesRequest, saveFile } from './single-files';
+
+type Answer = Record<string, unknown>;
+
+export interface DownloadManagerNeeds {
+  /** To the home page; nobody hears when it isn't there. */
+  send(channel: string, message: unknown): void;
+  /** Whether the page tries a failed lesson again by itself. */
+  retriesFailed(): unknown;
+  /** Folders that an older client had chosen are known. */
+  foldersAreKnown(): Promise<void>;
+  /** Takes the figures of a finished lesson, and adds those of the computer. */
+  report(figures: Answer): Promise<void>;
+}
+
+interface Lesson {
+  record: Partial<OfflineLectureRecord>;
+  status: ILectureDownloadListStatus;
+}
+interface Run {
+  download: LectureDownloader;
+  startedAt: number;
+  hasPaused: boolean;
+}
+
+const { ING, PENDING, STOP, ERROR, USERPAUSE, FINISH } = ILectureDownloadListStatus;
+const { SUCCESS, UserPause, DISKError } = ILectureDownloadCodeNo;
+const STORE_INTERVAL = 2000;
+const MEGABYTE = 1024 * 1024;
+const rounded = (value: number) => Number(value.toFixed(2));
+
+export class LectureDownloadManager {
+  private readonly ready: Promise<void>;
+  private diskSize = 0;
+  /** Ends when every lesson that was asked for has had its turn. */
+  private queue: Promise<void> = Promise.resolve();
+  private readonly lessons = new Map<string, Lesson>();
+  private readonly runs = new Map<string, Run>();
+  private readonly files = new Set<Downloader>();
+  private readonly notes = new NotesDownload();
+  /** After a failure nobody hears of progress until the page asks for a lesson again. */
+  private hasError = false;
+  private readonly storeProgress: Throttled<LessonProgress & { id: string }>;
+
+  constructor(private readonly needs: DownloadManagerNeeds) {
+    this.storeProgress = throttle(STORE_INTERVAL, ({ id, type: _type, speed: _speed, ...progress }) => {
+      const lesson = this.lessons.get(id);
+      if (lesson && lesson.status !== FINISH)
+        this.store(id, { ...lesson.record, ...progress }, lesson.status);
+    });
+    this.ready = this.init();
+  }
+
+  async startDownload(request: OfflineLectureRequest): Promise<void> {
+    await this.ready;
+    this.hasError = false;
+    if (request.type === LectureDownloadType.NORMAL) return this.downloadNormal(request);
+    OfflineLog.info('Starting download ', request.id);
+    const stored = getOfflineDataFromLocalData(appState.getState(STATE.USER.UID))[request.id];
+    const extInfo = { ...request.extInfo, ...stored?.extInfo };
+    this.updateIDStatus(request.id, PENDING, { ...request, ...stored, extInfo });
+    this.queue = this.queue.then(() => this.startOne(request));
+  }
+
+  async stopDownload({ id }: { id: string }): Promise<void> {
+    await this.ready;
+    this.handleNowPause(id);
+  }
+
+  async downloadNotes(request: NotesRequest): Promise<void> {
+    await this.ready;
+    await this.notes.start(request, this.telling({ _nid: request._nid }));
+  }
+
+  /** When the client quits, or somebody needs the line. */
+  setAllStop(): void {
+    for (const [id, lesson] of this.lessons) {
+      if (lesson.status === PENDING) lesson.status = STOP;
+      else if (lesson.status === ING) this.handleNowPause(id, STOP);
+    }
+    for (const file of this.files) file.stop();
+    this.notes.stop();
+  }
+
+  private async init(): Promise<void> {
+    await this.needs.foldersAreKnown();
+    const { getOfflineNotesPath, getOfflineVideoPath, getOfflineNormalPath } = offlinePaths;
+    try {
+      for (const folder of [getOfflineNotesPath(), getOfflineVideoPath(), getOfflineNormalPath()]) {
+        await mkdir(folder, { recursive: true });
+      }
+    } catch (error) {
+      OfflineLog.error('init 创建目录失败', messageOf(error));
+    }
+    await this.checkDiskSpace();
+    await scanLocalOffLineFile(appState.getState(STATE.USER.UID)).catch(error =>
+      OfflineLog.error('初始化 检测本地离线文件失败', messageOf(error)),
+    );
+    if (!isOfflineTransferDone()) inBackground('older lessons', this.takeOverOldLessons());
+  }
+
+  /** The flag stands when all have moved: a client that is killed meanwhile goes on at its next start. */
+  private async takeOverOldLessons(): Promise<void> {
+    OfflineLog.info('迁移旧数据');
+    try {
+      await compatibleSanLiveFiles();
+      setOfflineTransferDone(true);
+    } catch (error) {
+      setOfflineTransferDone(false);
+      OfflineLog.error('迁移旧数据失败', messageOf(error));
+    }
+  }
+
+  private async startOne(request: OfflineLectureRequest): Promise<void> {
+    const { id } = request;
+    OfflineLog.info(`start queue: ${id}`);
+    const status = this.lessons.get(id)?.status;
+    if (status === STOP) return;
+    if (status === USERPAUSE) {
+      this.fail(request, { ...request, code: UserPause, errmsg: '用户主动停止下载' });
+    } else if (this.diskSize < DISK_MIN_SIZE) {
+      const needed = request.extInfo.VideoSize;
+      const errmsg = `磁盘空间小于${DISK_MIN_SIZE}MB, 本次下载需要${needed}`;
+      this.fail(request, { code: DISKError, errmsg });
+    } else {
+      this.updateIDStatus(id, ING, request);
+      await this.run(request);
+    }
+    await this.checkDiskSpace();
+  }
+
+  /** Settles when the lesson has ended, failed or stopped. */
+  private run(request: OfflineLectureRequest): Promise<void> {
+    const { id } = request;
+    return new Promise(over => {
+      const download = new LectureDownloader(request, {
+        progress: progress => this.tellProgress(id, progress),
+        info: info => this.keepInfo(request, info),
+        end: end => {
+          this.complete(request, end);
+          over();
+        },
+        error: failure => {
+          this.fail(request, { ...failure });
+          over();
+        },
+        stop: () => {
+          OfflineLog.info('download stop ', id);
+          this.answer('JSAPI_SUB_STOP_RECALL', { code: SUCCESS, id });
+          over();
+        },
+      });
+      this.runs.set(id, { download, startedAt: Date.now(), hasPaused: false });
+      inBackground('lesson download', download.start());
+    });
+  }
+
+  private tellProgress(id: string, progress: LessonProgress): void {
+    if (this.hasError) return;
+    this.sendProgress({ id, ...progress });
+    this.storeProgress({ id, ...progress });
+  }
+
+  private keepInfo(request: OfflineLectureRequest, info: Partial<LessonInfo>): void {
+    const { id, extInfo } = request;
+    const status = this.lessons.get(id)?.status ?? ING;
+    this.updateIDStatus(id, status, { ...request, extInfo: { ...extInfo, ...info } });
+  }
+
+  private complete(request: OfflineLectureRequest, end: LessonEnd): void {
+    const { id } = request;
+    OfflineLog.info('end downloading', id);
+    this.storeProgress.cancel();
+    this.updateIDStatus(id, FINISH, { ...request, ...end, id });
+    this.sendResult({ id, errmsg: '下载完成', ...end });
+    inBackground('lesson figures', this.report(request, end));
+  }
+
+  private fail(request: OfflineLectureRequest, failure: LessonFailure & Answer): void {
+    const { id } = request;
+    OfflineLog.error('download error ', id, failure.code, failure.errmsg);
+    this.hasError = true;
+    this.updateIDStatus(id, ERROR, { ...request, ...failure, id });
+    this.sendResult({ ...failure, id });
+  }
+
+  private handleNowPause(id: string, status: ILectureDownloadListStatus = USERPAUSE): void {
+    const lesson = this.lessons.get(id);
+    const run = this.runs.get(id);
+    OfflineLog.info('handleNowPause', id, status);
+    if (lesson?.status === ING && run) {
+      run.hasPaused = true;
+      run.download.stop();
+    } else if (lesson?.status === ERROR) {
+      this.answer('JSAPI_SUB_STOP_RECALL', { code: SUCCESS, id });
+    }
+    this.lessons.set(id, { record: lesson?.record ?? {}, status });
+  }
+
+  /** What is known of the lesson grows; each step is stored. */
+  private updateIDStatus(
+    id: string,
+    status: ILectureDownloadListStatus,
+    news: Partial<OfflineLectureRecord>,
+  ): void {
+    const known = this.lessons.get(id)?.record;
+    const extInfo = { ...known?.extInfo, ...news.extInfo } as LessonInfo;
+    const record = { ...known, ...news, extInfo };
+    this.lessons.set(id, { record, status });
+    this.store(id, record, status);
+  }
+
+  private store(id: string, record: Partial<OfflineLectureRecord>, status: ILectureDownloadListStatus): void {
+    const { current = 0, total = 0, extInfo = { uid: '' } } = record;
+    cacheOfflineData2LocalData({ ...record, id, extInfo, status, current, total });
+  }
+
+  /** Beside the queue, and nowhere recorded. */
+  private downloadNormal({ id, url, path }: OfflineLectureRequest): void {
+    const folder = path && existenceKind(path) === 'dir' ? path : offlinePaths.getOfflineNormalPath();
+    const listener = this.telling({ id });
+    const done = () => this.files.delete(file);
+    const file = saveFile(
+      { url, folder },
+      {
+        progress: listener.progress,
+        end: saved => {
+          done();
+          listener.end(saved);
+        },
+        error: done,
+      },
+    );
+    this.files.add(file);
+  }
+
+  private telling(whose: Answer): FileListener {
+    return {
+      progress: stats => this.sendProgress({ ...whose, ...stats, speed: Math.round(stats.speed / 1024) }),
+      end: ({ filePath: path, totalSize: total }) =>
+        this.sendResult({ ...whose, code: SUCCESS, path, total, current: total }),
+      error: () => {},
+    };
+  }
+
+  /** On the drive of the lessons. One that can't be measured is believed to have enough. */
+  private async checkDiskSpace(): Promise<void> {
+    this.diskSize = (await freeMegabytes(offlinePaths.getOfflineVideoPath())) || DISK_MIN_SIZE;
+  }
+
+  /** Figures of a lesson that came in one go. */
+  private async report(request: OfflineLectureRequest, { total }: LessonEnd): Promise<void> {
+    const run = this.runs.get(request.id);
+    const { rust, extInfo } = request;
+    if (rust === undefined || rust === null) {
+      OfflineLog.info('lecture_download_metrics 此次任务没有rust参数，不打点');
+    } else if (!run || run.hasPaused) {
+      OfflineLog.info('lecture_download_metrics 此次任务暂停过 不打点', request.id);
+    } else {
+      const costTime = rounded((Date.now() - run.startedAt) / 1000);
+      const totalSize = rounded(total / MEGABYTE);
+      await this.needs.report({
+        lessonId: extInfo.lessonId,
+        name: 'lecture_download_metrics',
+        downloadType: rust ? 'rust' : 'node',
+        avgSpeed: rounded(totalSize / Math.max(costTime, 0.01)),
+        costTime,
+        totalSize,
+        threadNum: threadsOf(request),
+      });
+    }
+  }
+
+  private sendResult(fields: Answer): void {
+    this.answer('JSAPI_SUB_DONE_RECALL', { code: SUCCESS, ...fields, type: 'done' });
+  }
+
+  private sendProgress(fields: Answer): void {
+    this.answer('JSAPI_SUB_PROGRESS_RECALL', { code: SUCCESS, type: 'progress', speed: 1000, ...fields });
+  }
+
+  private answer(subEvent: keyof typeof IInnerDownloadChannel, data: Answer): void {
+    this.needs.send(BusEvent.IpcLectureDownloadChannel, {
+      event: IInnerDownloadChannel.JSAPI_RECALL,
+      data: { subEvent: IInnerDownloadChannel[subEvent], data },
+      openCdnRetry: this.needs.retriesFailed(),
+    });
+  }
+}

@@ -1,0 +1,72 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { cpSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { peer as films } from '../../../service/peers/films';
+import { peer as files, setFaults } from '../../../service/peers/package-files';
+import { Service } from '../../../service/server';
+import { bundle } from '../../downloads/testing';
+import { ILectureDownloadListStatus } from '../../vocabulary';
+import { decodeM3u8, getTsList } from './playlists';
+import type { OfflineLectureRecord } from './records';
+
+const ROUNDS = Number(process.env.KILL_ROUNDS ?? 6);
+const service = new Service([films, files]);
+const root = mkdtempSync(join(tmpdir(), 'velmora-kill-lessons-'));
+const sizes = new Map<string, number>();
+
+beforeAll(async () => {
+  await service.start();
+  cpSync('config', join(root, 'config'), { recursive: true });
+  bundle('src/downloads/child.ts', join(root, 'child/downloads.js'));
+  bundle('test/support/busy-lesson.ts', join(root, 'busy.mjs'));
+  const film = 'service/offline/film';
+  for (const name of readdirSync(film)) {
+    sizes.set(name.replace('.mpegts', '.ts'), statSync(join(film, name)).size);
+  }
+});
+afterAll(async () => {
+  await service.close();
+  rmSync(root, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
+});
+
+/** What the killed client has stored, as its next start finds it. */
+function storedLesson(): OfflineLectureRecord | undefined {
+  const store = readdirSync(root, { recursive: true, encoding: 'utf8' }).find(
+    path => path.endsWith('config.json') && !path.startsWith('config'),
+  );
+  return store && JSON.parse(readFileSync(join(root, store), 'utf8')).OFFLINE_CACHE_DATA?.['7']?.lesson;
+}
+
+test('a killed client leaves no lesson that counts as downloaded and is not whole', {
+  timeout: 20_000 + ROUNDS * 5000,
+}, async () => {
+  setFaults({ '*': { speed: 400_000 } });
+  let finished = 0;
+  for (let round = 0; round < ROUNDS; round++) {
+    const client = spawn(process.execPath, [join(root, 'busy.mjs'), `${service.origin}/films/1.m3u8`], {
+      env: { ...process.env, VELMORA_APP_ROOT: root, HOME: root, APPDATA: root, XDG_CONFIG_HOME: root },
+      stdio: ['ignore', 'pipe', 'inherit'],
+    });
+    const ended = once(client, 'exit');
+    await Promise.race([once(client.stdout, 'data'), ended]);
+    await sleep(Math.random() * 1500);
+    client.kill('SIGKILL');
+    expect((await ended)[1]).toBe('SIGKILL');
+
+    const lesson = storedLesson();
+    // Without its playlist the next start doesn't count it as downloaded.
+    if (lesson?.status !== ILectureDownloadListStatus.FINISH || !existsSync(lesson.path!)) continue;
+    finished += 1;
+    const content = readFileSync(lesson.path!, 'utf8');
+    const segments = getTsList(decodeM3u8({ content, filename: 'x' }));
+    expect(segments).toHaveLength(7);
+    for (const name of segments) {
+      expect(statSync(join(dirname(lesson.path!), name)).size).toBe(sizes.get(name));
+    }
+  }
+  expect(finished).toBeGreaterThan(0);
+});

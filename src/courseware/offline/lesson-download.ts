@@ -1,0 +1,257 @@
+/** Fetches one lesson for offline viewing: its playlist, its film in segments, and what it needs beside them. */
+import { mkdir, readdir, readFile, stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { OfflineLog } from '../../base/log/logger';
+import { writeWhole } from '../../base/store/whole-files';
+import { messageOf } from '../../base/tools/failures';
+import { rm } from '../../base/tools/held-files';
+import { type Throttled, throttle } from '../../base/tools/throttle';
+import { BatchDownload, type BatchEntry } from '../../downloads/batch-download';
+import { Downloader } from '../../downloads/downloader';
+import { ILectureDownloadCodeNo } from '../../vocabulary';
+import { folderSize, makeVideoPathByData } from './lesson-store';
+import {
+  decodeM3u8,
+  encodeM3u8,
+  getM3U8FileNameFromURL,
+  getTsList,
+  replaceTSList,
+  segmentName,
+} from './playlists';
+import type { LessonInfo, OfflineLectureRequest } from './records';
+import { justDownloadUIConfig, justDownloadUITheme } from './side-packages';
+
+export interface LessonProgress {
+  type: 'progress';
+  /** The playlist. */
+  path: string;
+  /** Bytes. */
+  total: number;
+  current: number;
+  /** Bytes a millisecond. */
+  speed: number;
+}
+export interface LessonEnd {
+  code: ILectureDownloadCodeNo;
+  path: string;
+  total: number;
+  current: number;
+}
+export interface LessonFailure {
+  code: ILectureDownloadCodeNo;
+  errmsg: string;
+}
+/** Each start ends with exactly one of `end`, `error` and `stop`. */
+export interface LessonListener {
+  progress(progress: LessonProgress): void;
+  /** A package beside the film has arrived, or can't be had. Comes before the end. */
+  info(info: Pick<LessonInfo, 'uiConfig' | 'themeConfig'>): void;
+  end(end: LessonEnd): void;
+  error(failure: LessonFailure): void;
+  stop(): void;
+}
+
+const { SUCCESS, ProgramError, Failed } = ILectureDownloadCodeNo;
+const PLAYLIST_SILENCE = 10_000;
+const STOP_TIME = 2000;
+const PROGRESS_INTERVAL = 1000;
+/** Segments on their way at once. */
+export const threadsOf = ({ rust }: Pick<OfflineLectureRequest, 'rust'>) => (rust ? 10 : 2);
+
+class LessonError extends Error {
+  constructor(
+    readonly code: ILectureDownloadCodeNo,
+    message: string,
+  ) {
+    super(message);
+  }
+}
+const unreadable = () => new LessonError(ProgramError, '解密m3u8文件出错!');
+const unwritable = () => new LessonError(ProgramError, '下载完成，写入文件出错!');
+
+export class LectureDownloader {
+  private readonly folder: string;
+  private readonly playlist: string;
+  private readonly progress: Throttled<LessonProgress>;
+  private transfer: { stop(): void } | undefined;
+  private needStop = false;
+  private isOver = false;
+  /** Bytes that are there: of earlier runs, then of this one as well. */
+  private found = 0;
+  private bytes = 0;
+  private firstSegmentAt = 0;
+
+  constructor(
+    private readonly request: OfflineLectureRequest,
+    private readonly listener: LessonListener,
+  ) {
+    const { extInfo, id, url } = request;
+    this.folder = makeVideoPathByData(extInfo?.uid, id);
+    this.playlist = nameOf(url);
+    this.progress = throttle(PROGRESS_INTERVAL, progress => this.isOver || listener.progress(progress));
+  }
+
+  /** Settles when all is told. Files that are whole stay for the next start. */
+  async start(): Promise<void> {
+    try {
+      const path = await this.makeFolder();
+      const sides = this.bringSides();
+      const text = await this.bringPlaylist();
+      await this.bringSegments(text);
+      await this.storePlaylist(path, text);
+      await sides;
+      const size = Math.max(await folderSize(this.folder), this.request.extInfo.fileSize ?? 0);
+      this.finish(() => this.listener.end({ code: SUCCESS, path, total: size, current: size }));
+    } catch (error) {
+      const code = error instanceof LessonError ? error.code : Failed;
+      OfflineLog.error('download error ', this.request.id, messageOf(error));
+      this.finish(() => this.listener.error({ code, errmsg: messageOf(error) }));
+    }
+  }
+
+  /** Told a moment later, when nothing writes to the lesson's folder any more. */
+  stop(): void {
+    if (this.needStop || this.isOver) return;
+    this.needStop = true;
+    this.progress.cancel();
+    this.transfer?.stop();
+    setTimeout(() => {
+      this.isOver = true;
+      this.listener.stop();
+    }, STOP_TIME);
+  }
+
+  private finish(tell: () => void): void {
+    if (this.needStop || this.isOver) return;
+    this.isOver = true;
+    this.progress.cancel();
+    tell();
+  }
+
+  private async makeFolder(): Promise<string> {
+    const { folder, playlist } = this;
+    try {
+      if (!folder || !playlist) throw new Error('the lesson names no place of its own');
+      await mkdir(folder, { recursive: true });
+      // What a killed run has left half-written.
+      const partials = (await readdir(folder)).filter(name => name.endsWith('.part'));
+      for (const name of partials) await rm(join(folder, name), { force: true });
+      return join(folder, playlist);
+    } catch (error) {
+      OfflineLog.error('创建目录失败', folder);
+      throw new LessonError(ProgramError, `创建目录失败，${messageOf(error)}`);
+    }
+  }
+
+  /** Never fails: a lesson can be seen without them. */
+  private async bringSides(): Promise<void> {
+    const { uiConfigData, themeConfigData } = this.request.extInfo;
+    const isGiven = (side?: object) => side && Object.keys(side).length > 0;
+    const tell = (info: Parameters<LessonListener['info']>[0]) => this.isOver || this.listener.info(info);
+    await Promise.all([
+      isGiven(uiConfigData) &&
+        justDownloadUIConfig(uiConfigData!).then(found => tell({ uiConfig: found ?? {} })),
+      isGiven(themeConfigData) &&
+        justDownloadUITheme(themeConfigData!).then(themeConfig => tell({ themeConfig })),
+    ]);
+  }
+
+  /** Beside the stored one, which stays playable until the lesson is whole again. */
+  private async bringPlaylist(): Promise<string> {
+    const fileName = `${this.playlist}.new`;
+    const settings = { fileName, override: true, timeout: PLAYLIST_SILENCE };
+    const transfer = new Downloader(this.request.url, this.folder, settings);
+    this.transfer = transfer;
+    const file = await transfer.start();
+    if (!file) return '';
+    const content = await readFile(file.filePath, 'utf8');
+    await rm(file.filePath, { force: true });
+    this.bytes = file.totalSize;
+    const text = decodeM3u8({ content, filename: this.playlist });
+    if (text) return text;
+    OfflineLog.error('decodeM3u8 content length 0');
+    throw unreadable();
+  }
+
+  private async bringSegments(text: string): Promise<void> {
+    if (this.needStop) return;
+    const entries = this.segmentsOf(text);
+    const missing: BatchEntry[] = [];
+    for (const entry of entries) {
+      const facts = await stat(join(this.folder, entry.fileName)).catch(() => undefined);
+      if (facts?.size) this.found += facts.size;
+      else missing.push(entry);
+    }
+    this.bytes += this.found;
+    OfflineLog.info('download ts file ', entries.length, `${missing.length} files need download`, this.found);
+    if (missing.length > 0 && !this.needStop) await this.fetchAll(missing);
+  }
+
+  private segmentsOf(text: string): BatchEntry[] {
+    const entries = new Map<string, BatchEntry>();
+    for (const line of getTsList(text)) {
+      const fileName = segmentName(line);
+      const url = line.trim();
+      if (!fileName || !URL.canParse(url)) throw unreadable();
+      entries.set(fileName, { url, fileName, targetPath: this.folder });
+    }
+    return [...entries.values()];
+  }
+
+  private async fetchAll(missing: BatchEntry[]): Promise<void> {
+    let failure: Error | undefined;
+    const batch = new BatchDownload(
+      missing,
+      { parallel: threadsOf(this.request), whenErrorStop: true },
+      {
+        onEndSingle: ({ downloadedSize }) => this.count(downloadedSize),
+        onError: error => {
+          failure ??= new LessonError(Failed, messageOf(error));
+        },
+      },
+    );
+    this.transfer = batch;
+    await batch.start();
+    if (failure) throw failure;
+  }
+
+  /** Progress goes by whole segments. */
+  private count(downloaded: number): void {
+    const now = Date.now();
+    const isFirst = this.firstSegmentAt === 0;
+    if (isFirst) this.firstSegmentAt = now;
+    this.bytes += downloaded;
+    const fetched = this.bytes - this.found;
+    this.progress({
+      type: 'progress',
+      path: join(this.folder, this.playlist),
+      total: this.request.extInfo.fileSize ?? 0,
+      current: this.bytes,
+      speed: isFirst ? 0 : Math.round(fetched / Math.max(now - this.firstSegmentAt, 1)),
+    });
+  }
+
+  private async storePlaylist(path: string, text: string): Promise<void> {
+    if (this.needStop) return;
+    const local = replaceTSList(text, line => segmentNameIn(line) || line);
+    const content = encodeM3u8({ content: local, filename: this.playlist });
+    if (!content) throw unwritable();
+    try {
+      await writeWhole(path, content);
+      OfflineLog.info('fs write done');
+    } catch (error) {
+      OfflineLog.error('fs write failed ', path, messageOf(error));
+      throw unwritable();
+    }
+  }
+}
+
+const segmentNameIn = (line: string) => (line.includes('.ts') ? segmentName(line) : '');
+
+function nameOf(url: string): string {
+  try {
+    return getM3U8FileNameFromURL(url);
+  } catch {
+    return '';
+  }
+}

@@ -1,0 +1,143 @@
+/** What the client remembers of offline lessons, for each student. */
+import { readdir, stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { existenceKind } from '../../base/files/file-system';
+import { isPlainName } from '../../base/files/plain-names';
+import { removeFolder } from '../../base/files/whole-folders';
+import { OfflineLog } from '../../base/log/logger';
+import { localData } from '../../base/store/local-data';
+import { ILectureDownloadListStatus, LectureDownloadType, LocalDataKey } from '../../vocabulary';
+import { offlinePaths } from './offline-paths';
+import type { OfflineLectureRecord } from './records';
+
+type Lessons = Record<string, OfflineLectureRecord>;
+type Change = Partial<OfflineLectureRecord> & Pick<OfflineLectureRecord, 'id' | 'extInfo'>;
+
+const { ING, STOP, FINISH, USERPAUSE } = ILectureDownloadListStatus;
+
+const readAll = () => (localData.get(LocalDataKey.OFFLINE_CACHE_DATA) ?? {}) as Record<string, Lessons>;
+const readLessons = (uid: unknown): Lessons => {
+  const all = readAll();
+  return Object.hasOwn(all, String(uid)) ? all[String(uid)]! : {};
+};
+const writeLessons = (uid: unknown, lessons: Lessons) =>
+  localData.set(LocalDataKey.OFFLINE_CACHE_DATA, { ...readAll(), [String(uid)]: lessons });
+
+/** The folder of a lesson; empty when student and lesson don't make a plain name. */
+export function makeVideoPathByData(uid: unknown, id: unknown): string {
+  const name = `${uid}_${id}`;
+  return isPlainName(name) ? join(offlinePaths.getOfflineVideoPath(), name) : '';
+}
+
+/** Only names of exactly two parts are lessons. */
+export function parseVideoPath(name: string): { uid?: string; id?: string } {
+  const [uid, id, ...more] = name.split('_');
+  return uid && id && more.length === 0 ? { uid, id } : {};
+}
+
+export const getOfflineDataFromLocalData = (uid: unknown): Lessons => readLessons(uid);
+
+/** Lays the record over what is known of the lesson. `extInfo` is replaced whole. */
+export function cacheOfflineData2LocalData(record: Change): void {
+  if (record.type === LectureDownloadType.NORMAL) return;
+  try {
+    const { uid } = record.extInfo;
+    const lessons = readLessons(uid);
+    const known = Object.hasOwn(lessons, record.id) ? lessons[record.id] : undefined;
+    writeLessons(uid, { ...lessons, [record.id]: { ...known, ...record } as OfflineLectureRecord });
+  } catch (error) {
+    OfflineLog.error('cacheOfflineData2LocalData error', error);
+  }
+}
+
+/**
+ * Lessons that the last run was fetching are not being fetched any more, and those whose files are gone are forgotten.
+ */
+export async function scanLocalOffLineFile(uid: unknown): Promise<true> {
+  const onDisk = await lessonsOnDisk(String(uid));
+  if (!onDisk) return true;
+  const lessons = readLessons(uid);
+  // A lesson gets its playlist last, so a finished one without it isn't whole.
+  const isWhole = ({ path }: OfflineLectureRecord) => !path || existenceKind(path) === 'file';
+  const isStale = (lesson: OfflineLectureRecord) =>
+    lesson.status === FINISH
+      ? !onDisk.has(String(lesson.id)) || !isWhole(lesson)
+      : lesson.status === USERPAUSE && !onDisk.has(String(lesson.id));
+  const stale = Object.values(lessons).filter(isStale);
+  const broken = Object.values(lessons).filter(({ status }) => status === ING);
+  if (stale.length === 0 && broken.length === 0) {
+    OfflineLog.info('离线课程下载模块V2，前置检测完成');
+    return true;
+  }
+  if (stale.length > 0)
+    OfflineLog.info('离线课程下载模块V2：数据表明下载完成，但本地文件不存在: ', stale.map(summary));
+  const kept = Object.entries(lessons)
+    .filter(([, lesson]) => !isStale(lesson))
+    .map(([id, lesson]) => [id, lesson.status === ING ? { ...lesson, status: STOP } : lesson]);
+  writeLessons(uid, Object.fromEntries(kept));
+  OfflineLog.info('离线课程下载模块V2： 更新本地数据');
+  return true;
+}
+
+const summary = ({ id, path, status, current, total, extInfo }: OfflineLectureRecord) => ({
+  id,
+  path,
+  status,
+  current,
+  total,
+  courseId: extInfo?.courseId,
+  lessonId: extInfo?.lessonId,
+});
+
+/** Ids of the student's lessons with something in their folders; nothing when no lesson was ever fetched. */
+async function lessonsOnDisk(wanted: string): Promise<Set<string> | undefined> {
+  const root = offlinePaths.getOfflineVideoPath();
+  const names = await readdir(root).catch(() => undefined);
+  if (!names) return undefined;
+  const found = new Set<string>();
+  for (const name of names) {
+    const { uid, id } = parseVideoPath(name);
+    if (uid === wanted && id && (await folderSize(join(root, name))) > 0) found.add(id);
+  }
+  return found;
+}
+
+/** Bytes of all files below the folder; 0 when it isn't one. */
+export async function folderSize(folder: string): Promise<number> {
+  const entries = await readdir(folder, { recursive: true }).catch(() => []);
+  let size = 0;
+  for (const entry of entries) {
+    const facts = await stat(join(folder, entry)).catch(() => undefined);
+    if (facts?.isFile()) size += facts.size;
+  }
+  return size;
+}
+
+/** Answers the ids of the lessons that are gone now. */
+export async function removeOffLineLectureFiles(uid: string, ids: unknown[]): Promise<unknown[]> {
+  OfflineLog.info('removeOffLineLectureFiles ', uid, ids);
+  if (Object.keys(readLessons(uid)).length === 0) return [];
+  const removed: unknown[] = [];
+  for (const id of ids) {
+    const folder = makeVideoPathByData(uid, id);
+    if (!folder) continue;
+    OfflineLog.info('removeOffLineLectureFiles pathStr', folder);
+    try {
+      await removeFolder(folder);
+      removed.push(id);
+    } catch (error) {
+      OfflineLog.error('delete offline files failed', folder, error);
+    }
+  }
+  const gone = new Set(removed.map(String));
+  const kept = Object.entries(readLessons(uid)).filter(([id]) => !gone.has(id));
+  writeLessons(uid, Object.fromEntries(kept));
+  return removed;
+}
+
+/** Whether the lessons of the older client have moved. */
+export const isOfflineTransferDone = (): boolean =>
+  Boolean(Number(localData.get(LocalDataKey.OFFLINE_TRANSFER_DONE)) || 0);
+
+export const setOfflineTransferDone = (isDone: boolean): void =>
+  localData.set(LocalDataKey.OFFLINE_TRANSFER_DONE, Number(isDone));

@@ -1,0 +1,207 @@
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { peer as films } from '../../../service/peers/films';
+import { peer as files, setFaults } from '../../../service/peers/package-files';
+import { Service } from '../../../service/server';
+import { localData } from '../../base/store/local-data';
+import { StoreDocument } from '../../base/store/store-document';
+import { heavyWork } from '../../downloads/heavy-work';
+import { LocalDataKey } from '../../vocabulary';
+import { LectureDownloadManager } from './download-manager';
+import { makeVideoPathByData, removeOffLineLectureFiles, scanLocalOffLineFile } from './lesson-store';
+import { offlinePaths } from './offline-paths';
+import { compatibleSanLiveFiles } from './old-lessons';
+import { createTempM3U8File } from './playable-playlist';
+import { getM3U8FileNameFromURL, segmentName } from './playlists';
+import type { OfflineLectureRecord, OfflineLectureRequest } from './records';
+
+vi.mock('../../downloads/heavy-work', async () => {
+  const { sourceProcess } = await import('../../downloads/testing');
+  return { heavyWork: sourceProcess() };
+});
+vi.mock('../../shell', async () => (await import('../../../test/support/fake-shell')).fakeShell);
+
+const service = new Service([films, files]);
+const root = mkdtempSync(join(tmpdir(), 'offline-lessons-'));
+const store = new StoreDocument({});
+
+beforeAll(async () => {
+  await service.start();
+  vi.spyOn(localData, 'get').mockImplementation(key => store.get(key));
+  vi.spyOn(localData, 'set').mockImplementation((key, value) => store.set(key, value));
+  vi.spyOn(offlinePaths, 'getOfflineDataPath').mockReturnValue(root);
+  vi.spyOn(offlinePaths, 'getOfflinePlayM3U8FilePath').mockReturnValue(join(root, 'played'));
+});
+afterAll(async () => {
+  heavyWork.end();
+  await service.close();
+  rmSync(root, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
+});
+beforeEach(() => {
+  setFaults({});
+  service.requests.length = 0;
+  store.set(LocalDataKey.OFFLINE_TRANSFER_DONE, 1);
+});
+
+type Message = { data: { subEvent: string; data: Record<string, unknown> } };
+
+function manager() {
+  const messages: Message[] = [];
+  const send = (_channel: string, message: unknown) => void messages.push(message as Message);
+  const reports: unknown[] = [];
+  const downloads = new LectureDownloadManager({
+    send,
+    retriesFailed: () => 0,
+    foldersAreKnown: async () => {},
+    report: async figures => void reports.push(figures),
+  });
+  const told = (id: string, subEvent = 'doneCallback') =>
+    vi.waitFor(
+      () => {
+        const found = messages.findLast(({ data }) => data.subEvent === subEvent && data.data.id === id);
+        expect(found).toBeDefined();
+        return found!.data.data;
+      },
+      { timeout: 15_000 },
+    );
+  return { downloads, messages, reports, told };
+}
+
+const lesson = (id: string, more: Partial<OfflineLectureRequest> = {}): OfflineLectureRequest => ({
+  id,
+  type: 2,
+  url: `${service.origin}/films/8106.m3u8`,
+  rust: 0,
+  extInfo: { uid: 7, lessonId: 8106, fileSize: 100 },
+  ...more,
+});
+const folderOf = (id: string) => makeVideoPathByData(7, id);
+const stored = (id: string) =>
+  (store.get(LocalDataKey.OFFLINE_CACHE_DATA) as Record<string, Record<string, OfflineLectureRecord>>)['7']![
+    id
+  ]!;
+const segmentsAsked = () => service.requests.filter(({ path }) => path.endsWith('.ts')).length;
+
+test('a lesson comes whole and can be played; what is there is not fetched again', async () => {
+  const { downloads, reports, told } = manager();
+  await downloads.startDownload(lesson('a'));
+  expect(await told('a')).toMatchObject({ code: 200, errmsg: '下载完成' });
+  expect(stored('a')).toMatchObject({ status: 6, current: stored('a').total });
+  const played = readFileSync(await createTempM3U8File(stored('a').path!), 'utf8');
+  const names = played.split('\n').filter(line => line.endsWith('.ts'));
+  expect(names).toHaveLength(7);
+  expect(names.every(name => existsSync(name))).toBe(true);
+  await vi.waitFor(() => expect(reports).toMatchObject([{ downloadType: 'node', threadNum: 2 }]));
+
+  rmSync(join(folderOf('a'), 'seg-2.ts'));
+  service.requests.length = 0;
+  await downloads.startDownload(lesson('a'));
+  await vi.waitFor(() => expect(existsSync(join(folderOf('a'), 'seg-2.ts'))).toBe(true));
+  expect(segmentsAsked()).toBe(1);
+});
+
+test.each([
+  ['a segment that is not there', { 'seg-3.ts': { status: 404 } }, 203],
+  ['a network that breaks off', { 'seg-5.ts': { cutAfter: 1000 } }, 203],
+])('%s ends in an error, and the next start brings the rest', async (_name, faults, code) => {
+  const { downloads, told } = manager();
+  const id = `lost${Object.keys(faults)[0]!.replace('.ts', '')}`;
+  setFaults(faults);
+  await downloads.startDownload(lesson(id));
+  expect(await told(id)).toMatchObject({ code, type: 'done' });
+  const files = readdirSync(folderOf(id));
+  expect(files.filter(name => name.endsWith('.part') || name.endsWith('.m3u8'))).toEqual([]);
+  setFaults({});
+  await downloads.startDownload(lesson(id));
+  await vi.waitFor(() => expect(stored(id).status).toBe(6), 15_000);
+});
+
+test('a paused lesson ends quietly, and the next one in the queue has its turn', async () => {
+  const { downloads, messages, told } = manager();
+  setFaults({ '*': { speed: 20_000 } });
+  await downloads.startDownload(lesson('paused'));
+  await downloads.startDownload(lesson('waiting'));
+  await downloads.startDownload(lesson('next'));
+  await told('paused', 'progressCallback');
+  await downloads.stopDownload({ id: 'waiting' });
+  await downloads.stopDownload({ id: 'paused' });
+  setFaults({});
+  await told('paused', 'stopCallback');
+  expect(await told('waiting')).toMatchObject({ code: 201, errmsg: '用户主动停止下载' });
+  expect(await told('next')).toMatchObject({ code: 200 });
+  const done = messages.filter(({ data }) => data.subEvent === 'doneCallback' && data.data.id === 'paused');
+  expect(done).toEqual([]);
+});
+
+test('a lesson whose names lead elsewhere is refused, and nothing outside is touched', async () => {
+  const { downloads, told } = manager();
+  await downloads.startDownload(lesson('../../outside'));
+  expect(await told('../../outside')).toMatchObject({ code: 202 });
+  expect(existsSync(join(root, '../outside'))).toBe(false);
+  expect(await removeOffLineLectureFiles('7', ['a', '../../etc'])).toEqual(['a']);
+  expect(existsSync(folderOf('a'))).toBe(false);
+});
+
+test('lessons that are gone from the disk are forgotten, and none is still coming after a start', async () => {
+  const record = (id: string, status: number) => ({ [id]: { ...lesson(id), status } });
+  mkdirSync(folderOf('half'), { recursive: true });
+  writeFileSync(join(folderOf('half'), 'seg-0.ts'), 'film');
+  const half = { half: { ...lesson('half'), status: 6, path: join(folderOf('half'), '1.m3u8') } };
+  const records = { ...record('gone', 6), ...half, ...record('broken', 1), ...record('failed', 4) };
+  store.set(LocalDataKey.OFFLINE_CACHE_DATA, { 7: records, 8: record('other', 6) });
+  await scanLocalOffLineFile(7);
+  const left = store.get(LocalDataKey.OFFLINE_CACHE_DATA) as Record<
+    string,
+    Record<string, { status: number }>
+  >;
+  expect(left).toMatchObject({
+    7: { broken: { status: 3 }, failed: { status: 4 } },
+    8: { other: { status: 6 } },
+  });
+  expect(Object.keys(left['7']!)).toEqual(['broken', 'failed']);
+});
+
+test('lessons of the older client move once; what cannot be read stays', async () => {
+  const old = join(root, 'CacheFiles');
+  const parameters = Buffer.from(JSON.stringify({ uid: 7, lessonId: 5, url: 'u' })).toString('base64');
+  const write = (id: string, description: string) => {
+    mkdirSync(join(old, id), { recursive: true });
+    for (const [name, text] of [
+      ['prop', description],
+      ['x.m3u8', '#EXTM3U'],
+      ['1.ts', 'film'],
+      ['props', ''],
+    ]) {
+      writeFileSync(join(old, id, name!), text!);
+    }
+  };
+  write('11', `current=9\r\ntotal=9\r\nAllParams=${parameters}`);
+  write('12', 'current=9\r\ntotal=9\r\nAllParams=!!!');
+  await compatibleSanLiveFiles(old);
+  expect(readdirSync(folderOf('11')).sort()).toEqual(['1.ts', 'x.m3u8']);
+  expect(stored('11')).toMatchObject({ status: 6, _convert: true, path: join(folderOf('11'), 'x.m3u8') });
+  expect(readdirSync(old)).toEqual(['12']);
+});
+
+test.each([
+  ['https://h/p/lesson%20one.m3u8?k=1', 'lesson one.m3u8'],
+  ['C:\\films\\abc.m3u8', 'abc.m3u8'],
+  ['abc.m3u8', ''],
+  ['https://h/p%5C..%5Cx.m3u8', 'x.m3u8'],
+])('the playlist of %s is called %j', (url, name) => expect(getM3U8FileNameFromURL(url)).toBe(name));
+
+test.each([
+  ['https://cdn.tsx.example/a/seg-1.ts?sign=2', 'seg-1.ts'],
+  ['seg-1.ts', 'seg-1.ts'],
+  ['..\\seg-1.ts', ''],
+])('the segment of %s is called %j', (line, name) => expect(segmentName(line)).toBe(name));

@@ -1,0 +1,42 @@
+/** Where offline lessons lie. Asked anew each time, since the student may choose another folder. */
+import { isAbsolute, join } from 'node:path';
+import { userSettingManager } from '../../base/files/user-settings';
+import {
+  APP_TEMP_PATH,
+  APP_USER_LOCAL_OFFLINE_PATH,
+  APP_USER_LOCAL_SANLIVE_OFFLINE_PATH,
+  runtimeConfig,
+} from '../../config';
+import { FILE_DIR } from '../../vocabulary';
+
+/** Megabytes that must be free before a lesson is fetched. */
+export const DISK_MIN_SIZE = 500;
+export const OLD_OFFLINE_DATA_PATH = APP_USER_LOCAL_SANLIVE_OFFLINE_PATH;
+
+const below = (name: string) => () => join(offlinePaths.getOfflineDataPath(), name);
+
+export const offlinePaths = {
+  getOfflineDataPath(): string {
+    try {
+      return userSettingManager.getSetting(FILE_DIR.cacheVideo) || APP_USER_LOCAL_OFFLINE_PATH;
+    } catch (error) {
+      console.warn('Failed to get cache video path from userSettingManager, using default:', error);
+      return APP_USER_LOCAL_OFFLINE_PATH;
+    }
+  },
+  getOfflineVideoPath: below('video'),
+  getOfflineNotesPath: below('notes'),
+  getOfflineNormalPath: below('normal'),
+  /** For the one playlist that is being played. */
+  getOfflinePlayM3U8FilePath: () => join(APP_TEMP_PATH, runtimeConfig.appName ?? ''),
+
+  isPathValid(kind: 'video' | 'notes' | 'normal' | 'data'): boolean {
+    const paths = {
+      video: offlinePaths.getOfflineVideoPath,
+      notes: offlinePaths.getOfflineNotesPath,
+      normal: offlinePaths.getOfflineNormalPath,
+      data: offlinePaths.getOfflineDataPath,
+    };
+    return Object.hasOwn(paths, kind) && isAbsolute(paths[kind]());
+  },
+};

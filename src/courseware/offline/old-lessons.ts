@@ -1,0 +1,89 @@
+/** Lessons that an older client has downloaded move to where this one keeps them. */
+import { readdir, readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { copyPath, existenceKind } from '../../base/files/file-system';
+import { OfflineLog } from '../../base/log/logger';
+import { messageOf } from '../../base/tools/failures';
+import { rm } from '../../base/tools/held-files';
+import { ILectureDownloadListStatus, LectureDownloadType } from '../../vocabulary';
+import { cacheOfflineData2LocalData, makeVideoPathByData } from './lesson-store';
+import { OLD_OFFLINE_DATA_PATH } from './offline-paths';
+import type { LessonInfo, OfflineLectureRecord } from './records';
+
+const DESCRIPTION = 'prop';
+const isFilm = (name: string) => name.includes('.m3u8') || name.includes('.ts');
+
+/** Never fails. What can't be read stays where it is. */
+export async function compatibleSanLiveFiles(root = OLD_OFFLINE_DATA_PATH): Promise<void> {
+  if (existenceKind(root) !== 'dir') return;
+  const names = (await readdir(root)).sort((a, b) => a.localeCompare(b));
+  if (names.length === 0) OfflineLog.info('迁移数据：无数据需要迁移 ');
+  for (const name of names) {
+    const lesson = await readLesson(root, name);
+    if (lesson) await move(join(root, name), lesson);
+  }
+}
+
+interface OldLesson {
+  record: OfflineLectureRecord;
+  files: string[];
+}
+
+async function readLesson(root: string, id: string): Promise<OldLesson | undefined> {
+  const folder = join(root, id);
+  const files = (await readdir(folder).catch(() => [])).sort((a, b) => a.localeCompare(b));
+  if (!files.includes(DESCRIPTION) || !files.some(name => name.includes('.m3u8'))) return undefined;
+  const description = await readFile(join(folder, DESCRIPTION), 'utf8').catch(error => {
+    OfflineLog.error('compatible_ getPathJson ', messageOf(error));
+    return '';
+  });
+  const extInfo = parametersOf(description);
+  if (!extInfo?.uid || !extInfo.lessonId) return undefined;
+  const [current, total] = [numberOf(description, 'current='), numberOf(description, 'total=')];
+  const { FINISH, STOP } = ILectureDownloadListStatus;
+  const record = {
+    id,
+    type: LectureDownloadType.SANLIVE,
+    url: String(extInfo.url ?? ''),
+    extInfo,
+    current,
+    total,
+    status: current === total ? FINISH : STOP,
+    _convert: true,
+  };
+  return { record, files: files.filter(isFilm) };
+}
+
+/** Copied first, so that a lesson is whole in one of the two places whenever the client dies. */
+async function move(from: string, { record, files }: OldLesson): Promise<void> {
+  const to = makeVideoPathByData(record.extInfo.uid, record.id);
+  if (!to) return;
+  try {
+    for (const name of files) await copyPath(join(from, name), join(to, name));
+    const path = join(to, files.find(name => name.includes('.m3u8'))!);
+    cacheOfflineData2LocalData({ ...record, path });
+    await rm(from, { recursive: true, force: true });
+    OfflineLog.info('迁移数据完成 ', path);
+  } catch (error) {
+    OfflineLog.error('copy file  failed', from, to, messageOf(error));
+  }
+}
+
+/** What stands between the first and the second "=" of the line. */
+function fieldOf(description: string, key: string): string | undefined {
+  const line = description.split('\r\n').find(each => each.includes(key));
+  return line?.split('=')[1];
+}
+
+const numberOf = (description: string, key: string) => Number(fieldOf(description, key) ?? 0);
+
+function parametersOf(description: string): LessonInfo | undefined {
+  const text = fieldOf(description, 'AllParams=');
+  if (!text) return undefined;
+  try {
+    return JSON.parse(Buffer.from(text, 'base64').toString('utf8'));
+  } catch (error) {
+    OfflineLog.error('compatible_ decodeAllParams failed: ', messageOf(error));
+    return undefined;
+  }
+}

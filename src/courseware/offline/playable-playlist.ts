@@ -1,0 +1,51 @@
+/** A downloaded lesson's playlist in a form that players take. */
+import { randomInt } from 'node:crypto';
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { OfflineLog } from '../../base/log/logger';
+import { rm } from '../../base/tools/held-files';
+import { offlinePaths } from './offline-paths';
+import { decodeM3u8, isSegment, playlistNameOfPath, replaceTSList } from './playlists';
+
+const PLAYED = 'qeloffline.m3u8';
+/** Without those that look like another. */
+const LETTERS = 'ABCDEFGHJKMNPQRSTWXYZabcdefhijkmnprstwxyz123456789';
+
+export const randomString = (): string =>
+  Array.from({ length: 4 }, () => LETTERS[randomInt(LETTERS.length)]).join('');
+
+/** Answers where it stands; an empty text when the lesson can't be played. */
+export async function createTempM3U8File(path: string): Promise<string> {
+  if (!path?.includes('.m3u8')) return '';
+  try {
+    const content = decodeM3u8({ content: await readFile(path, 'utf8'), filename: playlistNameOfPath(path) });
+    if (!content) throw new Error('the playlist is empty');
+    const folder = dirname(path);
+    const absolute = (line: string) => (isSegment(line) ? join(folder, line).replaceAll('\\', '/') : line);
+    const written = await write(replaceTSList(content, absolute));
+    OfflineLog.info('createTempM3U8File write done', written);
+    return written;
+  } catch (error) {
+    OfflineLog.error(' create temp m3u8 file failed', error);
+    return '';
+  }
+}
+
+/** A player may still hold the last one. */
+async function write(text: string): Promise<string> {
+  const folder = offlinePaths.getOfflinePlayM3U8FilePath();
+  await mkdir(folder, { recursive: true });
+  const file = join(folder, PLAYED);
+  try {
+    await writeFile(file, text);
+    return file;
+  } catch {
+    const other = join(folder, randomString());
+    OfflineLog.info('createTempM3U8File write error, write a new file', other);
+    await writeFile(other, text);
+    await rm(file, { force: true }).catch(error =>
+      OfflineLog.error('createTempM3U8File fs.rmSync error', error),
+    );
+    return other;
+  }
+}

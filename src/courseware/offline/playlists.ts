@@ -1,0 +1,63 @@
+/** Texts of HLS playlists: their names, their lines, and the form in which they are stored. */
+import { basename } from 'node:path';
+import { fileUtils } from '../../base/files/file-utils';
+import { isPlainName } from '../../base/files/plain-names';
+import { OfflineLog } from '../../base/log/logger';
+import { messageOf } from '../../base/tools/failures';
+
+const ENDING = '.m3u8';
+const SEGMENT = '.ts';
+const PLAIN = '#EXTM3U';
+
+interface Playlist {
+  content: string;
+  filename: string;
+}
+
+/** As the service delivers it, or as this client has stored it. Empty when it is neither. */
+export function decodeM3u8(playlist: Playlist): string {
+  if (playlist.content.trimStart().startsWith(PLAIN)) return playlist.content;
+  try {
+    const text = fileUtils.m3u8Decode(playlist);
+    return text.trimStart().startsWith(PLAIN) ? text : '';
+  } catch (error) {
+    OfflineLog.error('try decodeM3u8 failed:', error);
+    return '';
+  }
+}
+
+export function encodeM3u8(playlist: Playlist): string {
+  try {
+    return fileUtils.m3u8Encode(playlist);
+  } catch (error) {
+    OfflineLog.error(`try encoding M3u8 failed: ${messageOf(error)}`);
+    return '';
+  }
+}
+
+/** Empty for an address that names no playlist, or one that is no plain file name. */
+export function getM3U8FileNameFromURL(url: string): string {
+  const [path] = decodeURIComponent(url).split(ENDING);
+  const start = Math.max(path!.lastIndexOf('/'), path!.lastIndexOf('\\'));
+  return start < 0 ? '' : plain(`${path!.slice(start + 1)}${ENDING}`);
+}
+
+/** A path of this computer is no address: a "%" in it is just that. */
+export const playlistNameOfPath = (path: string): string =>
+  path.includes(ENDING) ? basename(path.replaceAll('\\', '/')) : '';
+
+export const getTsList = (text: string): string[] => text.split('\n').filter(isSegment);
+
+export const replaceTSList = (text: string, replace: (line: string) => string): string =>
+  text.split('\n').map(replace).join('\n');
+
+export const isSegment = (line: string) => line.includes(SEGMENT);
+
+/** The file that a segment line names: the part of its path with the ending. Empty when that is no plain name. */
+export function segmentName(line: string): string {
+  const address = line.trim();
+  const path = URL.canParse(address) ? new URL(address).pathname : address.split(/[?#]/, 1)[0]!;
+  return plain(path.split('/').find(isSegment) ?? '');
+}
+
+const plain = (name: string) => (isPlainName(name) ? name : '');

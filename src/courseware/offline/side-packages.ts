@@ -1,0 +1,110 @@
+/** The packages that a lesson needs beside its film: how its room is laid out, and its theme. */
+import { mkdir, readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { existenceKind } from '../../base/files/file-system';
+import { isPlainName } from '../../base/files/plain-names';
+import { OfflineLog } from '../../base/log/logger';
+import { messageOf } from '../../base/tools/failures';
+import { rm } from '../../base/tools/held-files';
+import { APP_USER_LOCAL_TEMP_PATH } from '../../config';
+import { Downloader } from '../../downloads/downloader';
+import { unpackPackage, withPackage } from '../../downloads/package-store';
+import { sourceNameNoMap, sourceTypeConfig } from '../../vocabulary';
+import type { SidePackage } from './records';
+
+const { UI_CONFIG, THEME_ROOM } = sourceNameNoMap;
+/** The lesson goes on without a package that takes longer (ms). */
+const LIMITS = { [UI_CONFIG]: 20_000, [THEME_ROOM]: 15_000 };
+
+interface Place {
+  url: string;
+  zip: string;
+  folder: string;
+  digest: string;
+}
+
+/** The parsed `pc.json`; an empty record when it can't be read, null when the package can't be had. */
+export function justDownloadUIConfig(side: Partial<SidePackage>): Promise<object | null> {
+  return within(LIMITS[UI_CONFIG], null, async () => {
+    const place = placeOf(side, UI_CONFIG);
+    const read = () => readRecord(join(place.folder, 'pc.json'));
+    const known = await read();
+    if (known) return known;
+    await bring(place);
+    return (await read()) ?? {};
+  });
+}
+
+/** The folder of the unpacked theme; empty when it can't be had. */
+export function justDownloadUITheme(side: Partial<SidePackage>): Promise<{ path: string }> {
+  return within(LIMITS[THEME_ROOM], { path: '' }, async () => {
+    const place = placeOf(side, THEME_ROOM);
+    if (existenceKind(place.folder) !== 'dir') await bring(place);
+    return { path: place.folder };
+  });
+}
+
+function placeOf({ sourceType, digest, url, cdnUrlList }: Partial<SidePackage>, kind: number): Place {
+  const type = sourceTypeConfig[String(sourceType)];
+  if (!type || !isPlainName(digest)) throw new Error('the package names no place of its own');
+  const address = cdnUrlList?.[0]?.url ?? url;
+  if (!address) throw new Error('the package has no address');
+  return {
+    url: address,
+    digest,
+    zip: join(APP_USER_LOCAL_TEMP_PATH, 'download', String(kind), `${digest}.zip`),
+    folder: join(APP_USER_LOCAL_TEMP_PATH, 'lecture', type, `${kind}_${digest}`),
+  };
+}
+
+/** From the cache where it is good, else from the service. A zip that doesn't unpack is not kept. */
+async function bring({ url, zip, folder, digest }: Place): Promise<void> {
+  await withPackage(zip, async () => {
+    const targetFolder = join(zip, '..');
+    await mkdir(targetFolder, { recursive: true });
+    if (existenceKind(zip) === 'file' && (await unpacked(zip, folder))) return;
+    await new Downloader(url, targetFolder, {
+      fileName: `${digest}.zip`,
+      override: true,
+      timeout: 15_000,
+      digest,
+    }).start();
+    if (!(await unpacked(zip, folder))) throw new Error('the package is damaged');
+  });
+}
+
+async function unpacked(zip: string, folder: string): Promise<boolean> {
+  try {
+    await unpackPackage(zip, folder);
+    return true;
+  } catch (error) {
+    OfflineLog.error('unzip failed', messageOf(error));
+    await rm(zip, { force: true });
+    return false;
+  }
+}
+
+async function readRecord(file: string): Promise<object | undefined> {
+  try {
+    const value: unknown = JSON.parse(await readFile(file, 'utf8'));
+    return typeof value === 'object' && value !== null ? value : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+/** What arrives too late is there the next time. */
+async function within<Answer>(
+  limit: number,
+  otherwise: Answer,
+  work: () => Promise<Answer>,
+): Promise<Answer> {
+  const late = new Promise<Answer>(resolve => {
+    setTimeout(resolve, limit, otherwise).unref();
+  });
+  const found = work().catch(error => {
+    OfflineLog.error('download uiconfig failed ', messageOf(error));
+    return otherwise;
+  });
+  return Promise.race([found, late]);
+}

@@ -1,0 +1,43 @@
+/** Downloads a lesson for later without end, for a test that kills it: `<address of the playlist> <bytes>`. */
+import { userSettingManager } from '../../src/base/files/user-settings';
+import { LectureDownloader } from '../../src/courseware/offline/lesson-download';
+import {
+  cacheOfflineData2LocalData,
+  removeOffLineLectureFiles,
+} from '../../src/courseware/offline/lesson-store';
+import { ILectureDownloadListStatus, LectureDownloadType } from '../../src/vocabulary';
+
+const [url = '', fileSize = '0'] = process.argv.slice(2);
+const request = {
+  id: 'lesson',
+  type: LectureDownloadType.MIXROOM,
+  url,
+  extInfo: { uid: 7, fileSize: Number(fileSize) },
+};
+
+await userSettingManager.initialize();
+console.log('ready');
+for (let round = 0; ; round++) {
+  await new Promise<void>(over => {
+    const { FINISH, ERROR } = ILectureDownloadListStatus;
+    const store = (status: ILectureDownloadListStatus, more = {}) =>
+      cacheOfflineData2LocalData({ ...request, ...more, status });
+    const download = new LectureDownloader(request, {
+      progress: () => {},
+      info: () => {},
+      stop: over,
+      end: end => {
+        store(FINISH, end);
+        console.log('whole');
+        over();
+      },
+      error: () => {
+        store(ERROR);
+        over();
+      },
+    });
+    void download.start();
+  });
+  // Now and then the next one begins with nothing.
+  if (round % 3 === 2) await removeOffLineLectureFiles('7', ['lesson']);
+}
