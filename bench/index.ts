@@ -61,6 +61,20 @@ const GROUPS: Record<string, () => Promise<Row[]>> = {
       { name: "a page's call meanwhile, 99 of 100", value: call, unit: 'ms', limit: LIMITS.call },
     ];
   },
+  async lesson() {
+    const { LIMITS, measureLesson } = await import('./lesson');
+    const { ours, bare, memory, load } = await measureLesson();
+    return [
+      {
+        name: `a signal in the courseware (bare socket ${bare.toFixed(1)})`,
+        value: ours,
+        unit: 'ms',
+        limit: LIMITS.signal,
+      },
+      { name: 'main process in a class with courseware', value: memory, unit: 'MB', limit: LIMITS.memory },
+      { name: 'the same, at work', value: load, unit: '% of a core', limit: LIMITS.load },
+    ];
+  },
   async network() {
     const { LIMIT, measureNetwork } = await import('./network');
     const { comparisons } = await measureNetwork();

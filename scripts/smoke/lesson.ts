@@ -35,6 +35,12 @@ const answerTo = (interactId: number) => answers.handedIn.filter(answer => answe
 const courseware = ({ client }: Road, name: CoursewareName, types = sourceTypes) =>
   client.page(`/${types[name]}_`, 30_000);
 
+/** It has got its place on the board, and been painted there. */
+async function isSeen({ client }: Road, page: number): Promise<void> {
+  await client.until(page, 'innerWidth > 400');
+  await client.run(page, 'new Promise(done => requestAnimationFrame(() => setTimeout(done, 500)))');
+}
+
 async function closeQuestion({ client }: Road, name: CoursewareName): Promise<void> {
   teacher().send(close(name));
   await waitFor('the end of the question', 10_000, async () => {
@@ -55,7 +61,8 @@ async function followPages(road: Road) {
   await joinClass(road);
   const { id } = await courseware(road, 'pages');
   teacher().send(turnTo(1));
-  await client.until(id, `innerWidth > 400 && document.body.innerText.includes('小蚂蚁')`);
+  await client.until(id, `document.body.innerText.includes('小蚂蚁')`);
+  await isSeen(road, id);
   await photograph('lesson-page');
   teacher().send(turnTo(2));
   await client.until(id, `document.body.innerText.includes('量一量')`);
@@ -155,6 +162,7 @@ async function answerInAiClass(road: Road) {
   const room = await client.page(CLASSROOM, 30_000);
   const { id } = await courseware(road, 'drag', aiSourceTypes);
   await client.until(id, `document.querySelectorAll('.thing').length === ${basketQuestion.things.length}`);
+  await isSeen(road, id);
   await photograph('ai-question');
   const [window] = (await client.windows()).filter(({ views }) => views.some(view => view.id === room.id));
   await client.close(window!.id);

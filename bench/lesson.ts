@@ -1,0 +1,113 @@
+/** What a lesson costs: how late the teacher's signal is in the courseware, and what the client needs meanwhile. */
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import { WebSocketServer } from 'ws';
+import type { DrivenClient } from '../driver/client';
+import { startStandIn } from '../scripts/stand-in';
+import { sourceTypes } from '../service/courseware/catalogue';
+import { ask, basketQuestion, fenceQuestion, solve, turnTo } from '../service/courseware/lesson';
+import { classServer } from '../service/peers/class';
+import { openClient } from './client';
+
+/** Milliseconds more than over a bare socket; MB and percent of a core of the main process. */
+export const LIMITS = { signal: 8, memory: 150, load: 2 };
+
+const SIGNALS = 60;
+const REST = 10_000;
+
+const now = () => performance.timeOrigin + performance.now();
+const median = (times: number[]) => times.sort((a, b) => a - b)[Math.floor(times.length / 2)]!;
+
+export async function measureLesson() {
+  const folder = mkdtempSync(join(tmpdir(), 'bench-lesson-'));
+  const service = await startStandIn(join(folder, 'runtime.json'));
+  const client = openClient(folder);
+  try {
+    const question = await openLesson(client);
+    const room = await teacher(client);
+    const ours = await arrivals(client, question, () =>
+      room.send(solve('choice', { solution: 1 }), 'NORMAL'),
+    );
+    const bare = await overBareSocket(client, question);
+    return { ours, bare, ...(await atRest(client.process.pid!)) };
+  } finally {
+    await client.quit();
+    await service.close();
+    rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
+  }
+}
+
+async function teacher(client: DrivenClient) {
+  const { url } = await client.page('/student/room/class', 30_000);
+  return classServer.room(new URL(url).searchParams.get('liveRoomId')!);
+}
+
+/** With three pieces of courseware; answers the page of the question. */
+async function openLesson(client: DrivenClient): Promise<number> {
+  const { id } = await client.page('/student/home');
+  await client.type(id, '[name=tel]', '13800138006');
+  await client.type(id, '[name=code]', '2468');
+  await client.click(id, 'form .button');
+  await client.click(id, 'li.open[data-kind=live] .button');
+  const room = await teacher(client);
+  await client.page(`/${sourceTypes.pages}_`, 30_000);
+  room.stop();
+  room.send(turnTo(1));
+  room.send(ask('drag', { interactId: 1, question: basketQuestion }));
+  room.send(ask('choice', { interactId: 2, question: fenceQuestion }));
+  await client.page(`/${sourceTypes.drag}_`, 30_000);
+  const question = await client.page(`/${sourceTypes.choice}_`, 30_000);
+  await client.until(question.id, `document.querySelector('label') !== null`);
+  await client.run(
+    question.id,
+    `globalThis.heard = []; globalThis.note = () => heard.push(performance.timeOrigin + performance.now());
+const receive = receiveSignal; globalThis.receiveSignal = signals => { note(); receive(signals); }; true`,
+  );
+  return question.id;
+}
+
+/** How long it takes until the page's script hears, at the median. */
+async function arrivals(client: DrivenClient, page: number, send: () => void): Promise<number> {
+  await client.run(page, 'heard.length = 0');
+  const sent: number[] = [];
+  for (let count = 0; count < SIGNALS; count++) {
+    sent.push(now());
+    send();
+    await delay(50);
+  }
+  await client.until(page, `heard.length >= ${SIGNALS}`);
+  const heard = await client.run(page, 'heard');
+  return median((heard as number[]).slice(0, SIGNALS).map((at, place) => at - sent[place]!));
+}
+
+async function overBareSocket(client: DrivenClient, page: number): Promise<number> {
+  const server = new WebSocketServer({ host: '127.0.0.1', port: 0 });
+  await new Promise(resolve => server.once('listening', resolve));
+  const { port } = server.address() as { port: number };
+  const connected = new Promise(resolve => server.once('connection', resolve));
+  await client.run(page, `new WebSocket('ws://127.0.0.1:${port}').onmessage = note; true`);
+  await connected;
+  try {
+    return await arrivals(client, page, () => {
+      for (const socket of server.clients) socket.send('{}');
+    });
+  } finally {
+    for (const socket of server.clients) socket.terminate();
+    server.close();
+  }
+}
+
+/** The main process while nobody does anything. */
+async function atRest(pid: number): Promise<{ memory: number; load: number }> {
+  const ticks = () => {
+    const fields = readFileSync(`/proc/${pid}/stat`, 'utf8').split(') ')[1]!.split(' ');
+    return Number(fields[11]) + Number(fields[12]);
+  };
+  const before = ticks();
+  await delay(REST);
+  const load = (ticks() - before) / (REST / 1000);
+  const [, kilobytes] = /VmRSS:\s+(\d+)/.exec(readFileSync(`/proc/${pid}/status`, 'utf8'))!;
+  return { memory: Number(kilobytes) / 1024, load };
+}
