@@ -3,10 +3,11 @@ import { appGlobalEvent } from '../../base/events/event-bus';
 import { globalEventHub, IAppGlobalEventEnumV2 } from '../../base/events/lifecycle-hub';
 import { appState, STATE } from '../../base/store/state-hub';
 import { RoomType } from '../../vocabulary';
+import type { PermanentStatus } from '../containers/class-containers';
 import type { MainWindow } from '../rooms/main-window';
 import { LectureManager } from './lecture-manager';
 import { aiRoomConfig, type LectureOptions, mixRoomConfig } from './room-config';
-import { type LectureServices, type PermanentStatus, RoomLecture } from './room-lecture';
+import { type LectureServices, RoomLecture } from './room-lecture';
 
 vi.mock('../../base/store/local-data', () => ({ localData: { set: vi.fn() } }));
 

@@ -3,9 +3,10 @@ import { GoClassRoomLog } from '../../base/log/logger';
 import { localData } from '../../base/store/local-data';
 import { appState, STATE } from '../../base/store/state-hub';
 import { ILectureUpdateEventName, type LectureUpdateMessage, LocalDataKey, RoomType } from '../../vocabulary';
+import type { PermanentStatus } from '../containers/class-containers';
 import type { MainWindow } from '../rooms/main-window';
 import type { LectureOptions } from './room-config';
-import type { PermanentStatus, RoomLecture } from './room-lecture';
+import type { RoomLecture } from './room-lecture';
 
 const { ROOM } = STATE;
 const STATE_OF_A_ROOM = [

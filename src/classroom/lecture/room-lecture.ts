@@ -1,11 +1,9 @@
 import { inBackground } from '../../base/log/background';
 import { GoClassRoomLog } from '../../base/log/logger';
 import type { LectureRoomConfig } from '../../vocabulary';
+import type { PermanentStatus } from '../containers/class-containers';
 import type { MainWindow } from '../rooms/main-window';
 import type { LectureOptions } from './room-config';
-
-/** By source type: whether the container that stays for the whole class has started. */
-export type PermanentStatus = Record<string, boolean>;
 
 /** Something that runs as long as a class. Stopping what doesn't run is harmless. */
 export interface LectureService {
