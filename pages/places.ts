@@ -8,4 +8,5 @@ export const PLACES: Readonly<Record<string, string>> = {
   'offline-home': 'static/common_resource/new-front-win-client',
   'older-launch': 'static/qellaunch',
   'older-update': 'static/update',
+  'overlays/live': 'static/common_resource/COMMON_UI_MIX_ROOM',
 };

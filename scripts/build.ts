@@ -9,6 +9,7 @@ import vue from '@vitejs/plugin-vue';
 import * as esbuild from 'esbuild';
 import * as vite from 'vite';
 import { COMMON_PLACE, PLACES } from '../pages/places';
+import { CommonUIConfig } from '../pages/room/vocabulary/overlays';
 import { coursewareNames, signalIndex } from '../service/courseware/catalogue';
 
 const root = fileURLToPath(new URL('..', import.meta.url));
@@ -123,6 +124,8 @@ export async function pages(target: string): Promise<void> {
       buildPages(`pages/${folder}`, all.filter(isIn(folder)), join(target, PLACES[folder]!)),
     ),
   ]);
+  // A classroom page compares these versions with those of the overlays that are online.
+  await writeFile(join(target, PLACES['overlays/live']!, 'config.json'), JSON.stringify(CommonUIConfig));
 }
 
 /**
@@ -160,7 +163,10 @@ async function buildPages(folder: string, input: string[], outDir: string): Prom
       outDir,
       emptyOutDir: false,
       target: 'chrome100',
-      rolldownOptions: { input: input.map(path => join(root, path)), checks: { pluginTimings: false } },
+      rolldownOptions: {
+        input: input.map(path => join(root, path)),
+        checks: { pluginTimings: false, eval: false },
+      },
     },
   });
 }

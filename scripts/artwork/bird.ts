@@ -37,7 +37,7 @@ const MOODS = {
   awake: ROUND_EYES + BEAK,
   cheering: line('M78 100q16-22 32 0M130 100q16-22 32 0', 8) + OPEN_BEAK,
   smiling: line('M78 100q16-20 32 0M130 100q16-20 32 0', 8) + BEAK,
-  thinking: `${ROUND_EYES}${line('M78 66l24 8M162 62l-24 4', 7)}${BEAK}`,
+  thinking: `${ROUND_EYES}${line('M76 72l22-10M164 72l-22-10', 7)}${BEAK}`,
   asleep: line('M78 94q16 14 32 0M130 94q16 14 32 0', 7) + BEAK,
   loving: `${[96, 144].map(x => heart(x, 96, 1.5)).join('')}${OPEN_BEAK}`,
 };

@@ -28,8 +28,8 @@ const rows = Math.ceil(MOMENTS / COLUMNS);
 const height = films.reduce((sum, film) => sum + rows * (heightOf(film) + 8), 0);
 
 const play = (film: (typeof films)[number], at: number) => {
-  const count = film.op - film.ip;
   // The last moment is what weak computers see.
+  const count = film.op - film.ip - 1;
   const frame = Math.round((at * count) / (MOMENTS - 1));
   return `<div style="width:${WIDTH}px;height:${heightOf(film)}px" data-film="${films.indexOf(film)}" data-frame="${frame}"></div>`;
 };

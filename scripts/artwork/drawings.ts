@@ -1,6 +1,7 @@
 /** The client's own drawings as SVG text: one bird, and the places it is seen in. */
 
 import { bird, MINT, type Palette } from './bird';
+import { letters } from './letters';
 
 const BOOK = `<path d="M64 168q28-10 56 4 28-14 56-4v40q-28-10-56 4-28-14-56-4z" fill="#fff"/>
   <path d="M64 168q28-10 56 4v40q-28-14-56-4z" fill="#ffe3a3"/>
@@ -104,3 +105,20 @@ export const guarded = () => `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0
     <path d="M48 5c12 9 24 13 37 13v28c0 22-14 37-37 46C25 83 11 68 11 46V18C24 18 36 14 48 5z" fill="#ffc84a"/>
     <path d="M48 5c12 9 24 13 37 13v28c0 22-14 37-37 46z" fill="#ffb23e"/>
     <path d="M48 28v25" stroke="#17393b" stroke-width="8" stroke-linecap="round"/><circle cx="48" cy="68" r="5" fill="#17393b"/></svg>`;
+
+/** A few words as a picture, so that they look the same on every computer. */
+export const caption = (
+  words: string,
+  [width, height]: readonly [number, number],
+  color: string,
+  edge = '',
+) =>
+  `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 ${width} ${height}" width="${width}" height="${height}">${letters(
+    words,
+    {
+      size: height * 0.86,
+      at: [width / 2, height * 0.8],
+      fill: color,
+      edge: edge ? { color: edge, width: height * 0.16 } : undefined,
+    },
+  )}</svg>`;

@@ -70,7 +70,7 @@ function cast(feedback: Feedback, { at, end, scale }: { at: Point; end: number; 
 /** A large board with room for the reward. */
 export function rewardPanel(feedback: Feedback, end: number) {
   const { headline, look, isParty } = feedback;
-  const place: Point = [648, 386];
+  const place: Point = [655, 386];
   const twinkling: Point[] = [
     [330, 150],
     [962, 140],
@@ -81,14 +81,14 @@ export function rewardPanel(feedback: Feedback, end: number) {
     [1002, 520],
   ];
   return animation({ size: STAGE, rate: 20, frames: [0, end] }, [
-    ...(isParty ? confetti([648, 190], { from: 10, length: 46, reach: [420, 170], count: 22 }) : []),
+    ...(isParty ? confetti([655, 190], { from: 10, length: 46, reach: [420, 170], count: 22 }) : []),
     ...sparkles(twinkling, { from: 8, until: end }),
-    ribbon(headline, RIBBONS[look], { at: [648, 188], scale: popping(3, 10) }),
+    ribbon(headline, RIBBONS[look], { at: [655, 188], scale: popping(3, 10) }),
     ...(isParty ? ([0, 1] as const) : []).map(first =>
       picture(lamps(BOARD, first), BOARD, { at: place, opacity: blinking(end, first) }),
     ),
     picture(board(BOARD, RIBBONS[look].color), BOARD, { at: place }),
-    cast(feedback, { at: [648, 104], end, scale: 70 }),
+    cast(feedback, { at: [655, 104], end, scale: 70 }),
   ]);
 }
 

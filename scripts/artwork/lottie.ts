@@ -34,6 +34,8 @@ export interface Placing {
   /** The frames in which the layer is seen; all when absent. */
   from?: number;
   until?: number;
+  /** The element of the page gets this id. */
+  id?: string;
   /** The layer moves with this one, which stands in the same list. */
   parent?: Layer;
 }
@@ -134,14 +136,14 @@ class Assets {
     return {
       ddd: 0,
       ind: index + 1,
+      ln: placing.id,
       parent,
       sr: 1,
       st: 0,
       bm: 0,
       ao: 0,
       ip: placing.from ?? 0,
-      // Weak computers are shown the frame after the last one: it has to be the same picture.
-      op: placing.until ?? this.end + 1,
+      op: placing.until ?? this.end,
       ks: transform(placing, size, parent ? placing.parent!.size : around),
       ...this.content(layer),
     };

@@ -9,7 +9,7 @@ import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { findBrowser } from '../../src/shell/engine/find-browser';
 import { MINT, type Palette } from './bird';
-import { evening, guarded, hop, lost, morning, searching, sign } from './drawings';
+import { caption, evening, guarded, hop, lost, morning, searching, sign } from './drawings';
 
 const LAUNCH_PALETTES: Record<string, Palette> = {
   Orvane: MINT,
@@ -38,6 +38,15 @@ const work = mkdtempSync(join(tmpdir(), 'artwork-'));
 mkdirSync(join(pages, 'kit/pictures'), { recursive: true });
 for (const [name, drawing] of Object.entries({ sign, lost, searching, guarded })) {
   writeFileSync(join(pages, `kit/pictures/${name}.svg`), drawing());
+}
+const captions = {
+  'label-title': caption('获得称号', [240, 56], '#ffe07a', '#a85c08'),
+  l_cuoti: caption('错题提醒', [112, 26], '#fff'),
+  l_hudong: caption('互动提醒', [112, 26], '#fff'),
+};
+mkdirSync(join(pages, 'overlays/live/pictures'), { recursive: true });
+for (const [name, drawing] of Object.entries(captions)) {
+  writeFileSync(join(pages, `overlays/live/pictures/${name}.svg`), drawing);
 }
 
 for (const [edition, palette] of wanted(LAUNCH_PALETTES)) {

@@ -22,8 +22,50 @@ const chord = (at: number, pitches: readonly number[], loudness = 0.45): Note[] 
 const steps = (from: number, step: number, pitches: readonly number[]): Note[] =>
   pitches.map((pitch, at) => [from + at * step, pitch, 0.5, 'wood']);
 
+/** The higher the title, the longer the way up to it. */
+const titleTune = (level: number): Tune => ({
+  seconds: 2.5 + level * 0.12,
+  notes: [
+    ...run(0, 0.12, [72, 76, 79, 84, 88, 91, 96].slice(0, 3 + level)),
+    ...chord(0.5 + level * 0.12, [72, 79, 84, 88, 91]),
+  ],
+});
+
 /** By the file's place below `pages`. */
 const TUNES: Readonly<Record<string, Tune>> = {
+  // The live room's words on an answer, and its praise.
+  'overlays/live/sounds/right.mp3': {
+    seconds: 1.5,
+    notes: [...run(0, 0.11, [72, 76, 79]), ...chord(0.34, [84, 88, 91])],
+  },
+  'overlays/live/sounds/wrong.mp3': { seconds: 1.2, notes: run(0, 0.2, [76, 72, 74]) },
+  'overlays/live/sounds/join.mp3': {
+    seconds: 1.5,
+    notes: [...run(0, 0.13, [72, 79, 76]), ...chord(0.42, [79, 84])],
+  },
+  'overlays/live/sounds/noJoin.mp3': { seconds: 1.2, notes: run(0, 0.26, [74, 69]) },
+  'overlays/live/sounds/keepTrying.mp3': {
+    seconds: 1.5,
+    notes: [...run(0, 0.16, [72, 74, 76]), ...chord(0.5, [79, 83])],
+  },
+  'overlays/live/sounds/join-video-speech.mp3': {
+    seconds: 1.7,
+    notes: [...run(0, 0.09, [72, 76, 79, 84]), ...chord(0.4, [88, 91, 96])],
+  },
+  'overlays/live/sounds/praise.mp3': {
+    seconds: 2,
+    notes: [...run(0, 0.1, [79, 81, 84, 88, 91]), ...chord(0.55, [84, 91, 96])],
+  },
+  // The teacher's skills: three knocks on the board, as in the picture; and a great flash.
+  'overlays/live/sounds/qiaoheiban.mp3': { seconds: 1.2, notes: steps(0, 0.36, [55, 55, 55]) },
+  'overlays/live/sounds/dazhao.mp3': {
+    seconds: 2.2,
+    notes: [...run(0, 0.06, [48, 55, 60, 67, 72, 79, 84]), ...chord(0.5, [48, 60, 72, 76, 79, 84])],
+  },
+  'overlays/live/sounds/label-1.mp3': titleTune(1),
+  'overlays/live/sounds/label-2.mp3': titleTune(2),
+  'overlays/live/sounds/label-3.mp3': titleTune(3),
+  'overlays/live/sounds/label-4.mp3': titleTune(4),
   // The AI room's short word on an answer.
   'overlays/ai/public/assets/right-8aa7e3c9.mp3': { seconds: 1.3, notes: run(0, 0.09, [72, 76, 79, 84]) },
   'overlays/ai/public/assets/wrong-cd5ed9fa.mp3': {

@@ -12,17 +12,19 @@ interface Settings {
   loop?: boolean;
   speed?: number;
   autoplay?: boolean;
+  /** Weak computers have an easier time without pictures between the frames. */
+  wholeFrames?: boolean;
 }
 
 /** The player changes the data that it is given, so each player gets a copy. */
 export async function createLottieAnimation(
   container: Element,
   animationData: VectorAnimation,
-  { loop = true, speed = 0.5, autoplay = true }: Settings = {},
+  { loop = true, speed = 0.5, autoplay = true, wholeFrames = true }: Settings = {},
 ): Promise<AnimationItem> {
   const player = (await import('lottie-web/build/player/lottie_svg')).default as Player;
-  // Settings of the whole player: weak computers draw whole frames only.
-  player.setSubframeRendering(false);
+  // Settings of the whole player, which each animation takes over when it is made.
+  player.setSubframeRendering(!wholeFrames);
   player.setQuality('low');
   const data = structuredClone(animationData);
   const animation = player.loadAnimation({ container, renderer: 'svg', loop, autoplay, animationData: data });

@@ -2,7 +2,7 @@
  * The page behind every overlay of a live classroom. The classroom page opens it in a transparent view and hands it
  * what to show through the global function `UIInject`.
  */
-import { nextTick, reactive, watch } from 'vue';
+import { reactive, watch } from 'vue';
 import { EV2ClientHandle, type RoomHost } from '../../room/kernel/host';
 import { RoomLogger } from '../../room/kernel/logger';
 import type { Bounding } from '../../room/overlays/areas';
@@ -12,19 +12,18 @@ import {
   COMMON_UI_KEY_CODE_RESET,
   COMMON_UI_RESIDENT_MULTIPLE,
   CommonUIEvent,
-  type CommonUIType,
+  CommonUIType,
   residentSingleNames,
 } from '../../room/vocabulary/overlays';
 import { RoomViewEvent } from '../../room/vocabulary/view-events';
 import type { Params } from './overlay';
-import { OVERLAYS } from './overlays';
 import { CommonUIQueue } from './queue';
 
 /** One overlay on the screen. A new showing of its kind takes its place. */
 export interface Showing {
   type: CommonUIType;
   key: number;
-  componentName?: string;
+  componentName: string;
   data: Params;
 }
 /** Dialogs and toasts stand in the page by themselves. */
@@ -32,7 +31,7 @@ export interface Notices {
   openDialog(params: Params): void;
   closeDialogs(componentName?: string): string | undefined;
   openToast(params: Params | string): void;
-  /** How many are still to be seen. */
+  /** How many are to be seen; watchers follow it. */
   readonly open: number;
 }
 
@@ -63,6 +62,7 @@ export class OverlayRoot {
   ) {
     this.listen();
     watch(() => this.commonUIQueue.number, this.onQueue);
+    watch(() => this.showings.size + notices.open, this.leaveWhenEmpty);
   }
 
   UIInject = (name: string, type: CommonUIType | '', params: unknown): void => {
@@ -71,6 +71,8 @@ export class OverlayRoot {
     const wasShared = this.isShared;
     this.currentCommonUIName = name;
     if (this.isShared && !wasShared) this.armEmergencyReset();
+    this.leaveWhenEmpty();
+    if (params === undefined || params === null) return;
     const data = readParams(params);
     this.bounding = data.bounding as Bounding | undefined;
     if (data.__reset === true) {
@@ -78,8 +80,17 @@ export class OverlayRoot {
       this.reset();
     }
     if (type) this.show(type, data, params);
-    this.leaveWhenEmpty();
   };
+
+  showingsOf(type: CommonUIType): Showing[] {
+    const showing = this.showings.get(type);
+    return showing ? [showing] : [];
+  }
+
+  /** An overlay that has ended; a newer one of its kind stays. */
+  close(showing: Showing): void {
+    if (this.showings.get(showing.type)?.key === showing.key) this.handlerClose(showing.type);
+  }
 
   /** Takes one kind off the screen, or all. */
   handlerClose = (type: CommonUIType | 'all'): void => {
@@ -95,7 +106,6 @@ export class OverlayRoot {
       this.showings.delete(type);
       this.commonUIQueue.removeByType(type);
     }
-    this.leaveWhenEmpty();
   };
 
   reset(): void {
@@ -117,6 +127,8 @@ export class OverlayRoot {
   }
 
   private show(type: CommonUIType, data: Params, given: unknown): void {
+    // An unknown kind would hold a view open in which there is nothing to see.
+    if (!(type in CommonUIType)) return;
     const componentName = data.componentName as string | undefined;
     this.commonUIQueue.add({ type, componentName });
     if (type === 'Preload') {
@@ -124,9 +136,9 @@ export class OverlayRoot {
       setTimeout(() => this.host.invokeEmitOn.emit(CommonUIEvent.onCloseClick, closed), PRELOAD_TIME);
     } else if (type === 'Dialog') this.notices.openDialog(data);
     else if (type === 'Toast') this.notices.openToast(typeof given === 'string' ? given : data);
-    else if (type in OVERLAYS) {
+    else {
       this.lastKey = Math.max(Date.now(), this.lastKey + 1);
-      this.showings.set(type, { type, key: this.lastKey, componentName, data });
+      this.showings.set(type, { type, key: this.lastKey, componentName: componentName ?? '', data });
     }
   }
 
@@ -154,7 +166,7 @@ export class OverlayRoot {
    * A view of one showing is taken away by whoever opened it. If nobody does, the empty view would lie over the lesson
    * and swallow every click, so it goes by itself.
    */
-  private leaveWhenEmpty(): void {
+  private readonly leaveWhenEmpty = (): void => {
     clearTimeout(this.lonely);
     if (this.isResident || !this.currentCommonUIName) return;
     this.lonely = setTimeout(() => {
@@ -163,7 +175,7 @@ export class OverlayRoot {
       const { currentCommonUIName: name } = this;
       this.host.bvManager.destroyBrowserView({ name }).catch(error => console.error('[common-ui]', error));
     }, LONELY_TIME);
-  }
+  };
 
   private listen(): void {
     const { invokeEmitOn } = this.host;
@@ -211,10 +223,4 @@ function readParams(params: unknown): Params {
   } catch {
     return {};
   }
-}
-
-/** Errors of an overlay end it: a broken one must not lie over the lesson. */
-export async function endBroken(root: OverlayRoot, type: CommonUIType | undefined): Promise<void> {
-  await nextTick();
-  if (type) root.handlerClose(type);
 }

@@ -1,0 +1,39 @@
+import {
+  animation,
+  type Key,
+  type Layer,
+  type Point,
+  picture,
+  repeated,
+} from '../../../../scripts/artwork/lottie';
+import { PARTY } from '../../../../scripts/artwork/stage';
+
+const FLAGS = 9;
+
+/** A rope with flags between two points of the upper edge. */
+function rope(left: number, right: number, sag: number, first: number): Layer {
+  const width = right - left;
+  const height = sag + 90;
+  const flags = Array.from({ length: FLAGS }, (_, at) => {
+    const way = (at + 0.5) / FLAGS;
+    const x = way * width;
+    const y = 4 * sag * way * (1 - way);
+    const tilt = (0.5 - way) * ((sag / width) * 200);
+    return `<path transform="translate(${x} ${y}) rotate(${tilt})" d="M-26 0h52L0 62z" fill="${PARTY[(at + first) % 5]}"/>`;
+  });
+  const line = `<path d="M0 0q${width / 2} ${sag * 2} ${width} 0" fill="none" stroke="#fff" stroke-width="5"/>`;
+  const falling: Key<Point>[] = [
+    [first * 3, [(left + right) / 2, -height], 'spring'],
+    [first * 3 + 14, [(left + right) / 2, -6]],
+  ];
+  return picture(flags.join('') + line, [width, height], {
+    anchor: [width / 2, 0],
+    at: falling,
+    turn: repeated([-0.7, 0.7], { until: 70, step: 14 }),
+  });
+}
+
+export default animation({ size: [1280, 720], rate: 20, frames: [0, 70] }, [
+  rope(-30, 650, 74, 0),
+  rope(630, 1310, 74, 2),
+]);

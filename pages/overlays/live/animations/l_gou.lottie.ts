@@ -1,0 +1,15 @@
+import { animation, picture } from '../../../../scripts/artwork/lottie';
+import { notebook } from '../../../../scripts/artwork/props';
+
+export default animation({ size: [100, 100], rate: 15, frames: [20, 30] }, [
+  picture(notebook(50, 50), [100, 100], {
+    opacity: [
+      [20, 0],
+      [27, 100],
+    ],
+    scale: [
+      [20, 70, 'spring'],
+      [27, 100],
+    ],
+  }),
+]);

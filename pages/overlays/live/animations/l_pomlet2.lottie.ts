@@ -1,0 +1,15 @@
+import { animation, repeated } from '../../../../scripts/artwork/lottie';
+import { notebook } from '../../../../scripts/artwork/props';
+import { actor, popping } from '../../../../scripts/artwork/stage';
+
+/** The bird has his notebook with it. */
+export default animation({ size: [224, 174], rate: 15, frames: [0, 60] }, [
+  actor({
+    mood: 'smiling',
+    with: notebook(176, 168, 0.9, 10),
+    wings: repeated([0, 26], { from: 8, until: 60, step: 8 }),
+    turn: repeated([-3, 3], { from: 8, until: 60, step: 13 }),
+    at: [112, 96],
+    scale: popping(0, 8, 68),
+  }),
+]);

@@ -1,0 +1,3 @@
+import { titleAward } from '../../../../scripts/artwork/title-award';
+
+export default titleAward(4);

@@ -1,0 +1,7 @@
+import { dreams } from '../../../../scripts/artwork/props';
+import { resultCard } from '../../../../scripts/artwork/result-card';
+
+export default resultCard(
+  { headline: '没有作答', mood: 'asleep', look: 'mint', card: '#e6f6f2', with: dreams(196, 50) },
+  { size: [583, 590], rate: 20, frames: [12, 28] },
+);

@@ -1,0 +1,83 @@
+/**
+ * The camera for one picture. The classroom page shows the student's own video, so it is asked to lend the camera
+ * before each attempt, and gets it back at the end.
+ */
+import { ref } from 'vue';
+import { EV2ClientHandle } from '../../room/kernel/host';
+import { RoomLogger } from '../../room/kernel/logger';
+import { HybridActionName } from '../../room/vocabulary/hybrid-actions';
+import type { classroomRequests } from './classroom-requests';
+import type { useTimers } from './overlay';
+
+export const CAPTURE = { width: 484, height: 272 } as const;
+const WANTED = { audio: false, video: { ...CAPTURE, facingMode: 'user' } } as const;
+const ATTEMPTS = 4;
+const LENDING_TIME = 1000;
+/** A classroom page that doesn't answer won't lend it. */
+const PATIENCE = 15_000;
+const HEAD = '[common-ui] [CameraUpload]';
+const log = (...values: unknown[]) => RoomLogger.info('pages', ...values);
+
+export function useCamera(
+  { ask }: Pick<ReturnType<typeof classroomRequests>, 'ask'>,
+  { after, clear }: ReturnType<typeof useTimers>,
+  giveUp: () => void,
+) {
+  /** The classroom has lent the camera. */
+  const isLent = ref(false);
+  const stream = ref<MediaStream>();
+  let failures = 0;
+  let isOver = false;
+
+  function occupy(): void {
+    clear();
+    after(PATIENCE, giveUp);
+    ask(HybridActionName.CameraOccupy, { isOccupy: true }, () => {
+      if (isOver) return;
+      clear();
+      isLent.value = true;
+      after(LENDING_TIME, open);
+    });
+  }
+
+  async function open(): Promise<void> {
+    try {
+      if (!navigator.mediaDevices?.getUserMedia) {
+        log(`${HEAD} 摄像头异常, mediaDevices 没有 getUserMedia 方法`);
+        throw new Error('This page has no cameras');
+      }
+      const opened = await navigator.mediaDevices.getUserMedia(WANTED);
+      if (isOver) stop(opened);
+      else if (opened.getVideoTracks().length === 0) throw new Error('没有摄像头');
+      else {
+        stream.value = opened;
+        log(`${HEAD} 开启摄像头完成！开始拍照`);
+      }
+    } catch (error) {
+      if (isOver) return;
+      log(`${HEAD} 开启摄像头失败, 错误为 `, String(error), `进行重试，目前重试次数 ${failures}`);
+      if (++failures < ATTEMPTS) occupy();
+      else giveUp();
+    }
+  }
+
+  /** Also for a student who closes before the camera is there. */
+  function release(): void {
+    if (isOver) return;
+    isOver = true;
+    EV2ClientHandle.invokeEmitOn.emit(HybridActionName.CameraRelease, {
+      isOccupy: false,
+      useSupportEmitOnCbk: true,
+    });
+    if (stream.value) {
+      log(`${HEAD} 摄像头关闭成功，进行归还 `);
+      stop(stream.value);
+    }
+  }
+
+  return { isLent, stream, occupy, release };
+}
+
+function stop(stream: MediaStream): void {
+  for (const track of stream.getTracks()) track.stop();
+}

@@ -1,0 +1,60 @@
+/** The groups of a class and their energy, as rows in the order in which they are shown. */
+export interface EnergyGroup {
+  groupId: number | string;
+  groupName: string;
+  score: number;
+  totalScore?: number;
+}
+export interface EnergyData {
+  /** The student's own group. */
+  groupId?: number | string;
+  data?: { isFinish?: number; groupInfo?: EnergyGroup[] };
+}
+export interface EnergyRow {
+  groupId: number | string;
+  groupName: string;
+  score: number;
+  /** Since the record before. */
+  addScore: number;
+  /** Of the bar; the own group's is gold, and those that come late have none. */
+  color: string;
+  percent: number;
+  /** 0 for the best; equal scores share a rank. */
+  rankIndex: number;
+}
+
+const COLORS = ['#e77f59', '#5cf1d1', '#c05af1', '#55aaff', '#94e373'];
+
+export class EnergyRanking {
+  private readonly known = new Map<string, EnergyRow>();
+  private colorsUsed = 0;
+
+  /** Groups keep their colour, and a score never falls. */
+  update(groups: readonly EnergyGroup[], ownGroup: unknown): EnergyRow[] {
+    const isOwn = ({ groupId }: EnergyRow) => groupId === ownGroup;
+    const rows = groups.map(group => this.row(group, ownGroup));
+    rows.sort((a, b) => b.score - a.score || Number(isOwn(b)) - Number(isOwn(a)));
+    let rank = 0;
+    return rows.map((row, at) => {
+      if (at > 0 && row.score !== rows[at - 1]!.score) rank++;
+      return { ...row, rankIndex: rank };
+    });
+  }
+
+  private row({ groupId, groupName, score, totalScore }: EnergyGroup, ownGroup: unknown): EnergyRow {
+    const percent = percentOf(score, totalScore);
+    const row = this.known.get(String(groupId));
+    if (!row) {
+      const color = groupId === ownGroup ? '' : (COLORS[this.colorsUsed++] ?? '');
+      const created = { groupId, groupName, score, addScore: 0, color, percent, rankIndex: 0 };
+      this.known.set(String(groupId), created);
+      return created;
+    }
+    if (score >= row.score) Object.assign(row, { addScore: score - row.score, score, percent });
+    return row;
+  }
+}
+
+function percentOf(score: number, total = 0): number {
+  return total > 0 ? Math.min(100, Math.floor((score / total) * 100)) : 0;
+}

@@ -1,0 +1,151 @@
+/** What the student is told of his answer, worked out from the record that the classroom page sends. */
+
+import { clipByDisplayWidth } from '../../room/data/text-width';
+import type { VectorAnimation } from '../../room/themes/theme-files';
+import { getSkinLottie, handlerTipsContent } from '../kit/animation';
+import { shippedAnimation } from './shipped';
+import { ANSWER_CLIP_WIDTH, AnswerType, LabelLevel, LabelPosition } from './words';
+
+export interface Title {
+  id?: number | string;
+  url?: string;
+}
+/** How far the student is on the way to his next title. */
+export interface TitleProgress {
+  current: Title;
+  next: Title;
+  leftUrl?: string;
+  rightUrl?: string;
+  /** 1 when this answer brought a title. */
+  labelChanged?: number | string;
+  currentLabelSize?: number | string;
+  currentLabelPreRightNum?: number | string;
+  currentLabelRightNum?: number | string;
+}
+interface TitleFields {
+  labelInfo?: Partial<TitleProgress>;
+  currentLabel?: number | string;
+  currentLabelUrl?: string;
+  currentLabelName?: string;
+  nextLabel?: number | string;
+  nextLabelUrl?: string;
+  nextLabelName?: string;
+}
+export interface AnswerData extends TitleFields {
+  type?: number;
+  creditClerk?: number | string;
+  tipsContent?: string;
+  rightAnswer?: string;
+  selfAnswer?: string;
+  isPlayBack?: boolean;
+  label?: number;
+  labelPosition?: number;
+  hasThemePath?: string;
+  skinOptions?: Record<string, string>;
+  isEnhancedLabel?: boolean;
+  isLowDevice?: boolean;
+  isAIAccompany?: boolean;
+  bizExtData?: TitleFields & { aiRemind?: { multiCorrect?: { num?: number | string } } };
+}
+
+interface Kind {
+  /** Under this name a theme has a board of its own. */
+  skin?: string;
+  panel: string;
+  sound: string;
+  /** The board says it all: no credit, no title. */
+  isPlain?: boolean;
+  isDark?: boolean;
+}
+export const KINDS: Partial<Record<number, Kind>> = {
+  [AnswerType.AnswerRight]: { skin: 'right', panel: 'right', sound: 'right' },
+  [AnswerType.NotPartake]: { skin: 'noJoin', panel: 'noJoin', sound: 'noJoin' },
+  [AnswerType.NotAnswer]: { skin: 'noJoin', panel: 'noJoin', sound: 'noJoin' },
+  [AnswerType.Partake]: { skin: 'join', panel: 'join', sound: 'join' },
+  [AnswerType.AnswerWrong]: { skin: 'wrong', panel: 'wrong', sound: 'wrong' },
+  [AnswerType.KeepTrying]: { skin: 'keepTrying', panel: 'keepTrying', sound: 'keepTrying' },
+  [AnswerType.Partake_1]: { skin: 'join_1', panel: 'join_1', sound: 'join', isPlain: true },
+  [AnswerType.NotPartake_1]: { skin: 'noJoin_1', panel: 'noJoin_1', sound: 'noJoin', isPlain: true },
+  [AnswerType.Partake_Video_Speech]: {
+    panel: 'join_video_speech',
+    sound: 'join-video-speech',
+    isPlain: true,
+    isDark: true,
+  },
+  [AnswerType.AnswerRightNoCredit]: {
+    skin: 'digital_right',
+    panel: 'right_no_credit',
+    sound: 'right',
+    isPlain: true,
+    isDark: true,
+  },
+  [AnswerType.AnswerWrongNoCredit]: {
+    skin: 'digital_wrong',
+    panel: 'wrong_no_credit',
+    sound: 'wrong',
+    isPlain: true,
+    isDark: true,
+  },
+};
+
+/** "+12" is 12. */
+export const creditOf = ({ creditClerk }: AnswerData): number =>
+  Number(String(creditClerk || 0).replace('+', ''));
+
+/** How many answers in a row were right, where the learning companion counts them. */
+export function streakOf({ isAIAccompany, type, bizExtData }: AnswerData): number | string {
+  const isCounted = isAIAccompany && type === AnswerType.AnswerRight;
+  return (isCounted && bizExtData?.aiRemind?.multiCorrect?.num) || 0;
+}
+
+/** The record's own fields win over those beside it, and where both have none the defaults hold. */
+export function titleOf(data: AnswerData) {
+  const { bizExtData = {} } = data;
+  const field = <Name extends keyof TitleFields>(name: Name) => data[name] || bizExtData[name];
+  const current: Title = { id: field('currentLabel'), url: field('currentLabelUrl') };
+  const next: Title = { id: field('nextLabel'), url: field('nextLabelUrl') };
+  const progress: TitleProgress = { current, next, ...field('labelInfo') };
+  const hasChanged = String(progress.labelChanged) === '1';
+  const name = (hasChanged && field('currentLabelName')) || field('nextLabelName');
+  return { current, progress, hasChanged, name };
+}
+
+export interface Tips {
+  text: string;
+  /** In place of the text: the student's answer beside the right one. */
+  answers?: { self: string; right: string };
+  title?: string;
+}
+
+export function tipsOf(data: AnswerData): Tips {
+  const { type, isPlayBack, rightAnswer, selfAnswer, label, labelPosition = LabelPosition.Back } = data;
+  const text = handlerTipsContent(data.tipsContent);
+  const { name } = titleOf(data);
+  const hasTitle = label !== LabelLevel.None && labelPosition === LabelPosition.Back && name;
+  const tips: Tips = { text: textFor(type, text), title: hasTitle ? `【${name}】` : undefined };
+  if (type === AnswerType.AnswerWrong && !isPlayBack && rightAnswer !== selfAnswer) {
+    const clipped = (answer?: string) => clipByDisplayWidth(String(answer ?? ''), 0, ANSWER_CLIP_WIDTH);
+    tips.answers = { self: clipped(selfAnswer), right: clipped(rightAnswer) };
+  }
+  return tips;
+}
+
+export const textFor = (type: number | undefined, text: string): string =>
+  type === AnswerType.NotAnswer ? text.replace('积极作答', '积极参与') : text;
+
+/** The theme's animation in this folder, where there is one. */
+export async function themed(hasThemePath?: string, folder?: string): Promise<VectorAnimation | undefined> {
+  return hasThemePath && folder ? getSkinLottie(`${hasThemePath}/${folder}`) : undefined;
+}
+
+/** The badge of a streak has the number in two layers, one for its edge. */
+export async function streakBadge(streak: number | string): Promise<VectorAnimation | undefined> {
+  const badge = structuredClone(await shippedAnimation('multi-correct'));
+  const layers = badge?.layers as { t?: { d: { k: { s: { t: string } }[] } } }[] | undefined;
+  for (const place of [1, 2]) {
+    const words = layers?.[place]?.t?.d.k[0]?.s;
+    if (!words) throw new Error('The badge has no number');
+    words.t = String(streak);
+  }
+  return badge;
+}

@@ -1,0 +1,21 @@
+/** Developers open an overlay without data by the page's address, as in "common-ui.html#/HelpCenter". */
+import type { CommonUIType } from '../../room/vocabulary/overlays';
+
+const ROUTES: Partial<Record<string, CommonUIType>> = {
+  '#/HelpCenter': 'HelpCenter',
+  '#/EnergyShow': 'EnergyShow',
+  '#/ScreenshotAnimation': 'ScreenshotAnimation',
+  '#/ResultFeedback': 'ResultFeedback',
+  '#/CameraUpload': 'CameraUpload',
+  '#/SinglePraise': 'SinglePraise',
+  '#/Knockblackboard': 'Knockblackboard',
+  '#/BigSkill': 'BigSkill',
+  '#/AITip': 'AiTips',
+};
+
+/** Any other address leads to the empty page that waits for overlays. */
+export function routedOverlay(): CommonUIType | undefined {
+  const overlay = ROUTES[location.hash];
+  if (!overlay && location.hash !== '#/') history.replaceState(null, '', '#/');
+  return overlay;
+}

@@ -1,0 +1,50 @@
+/** The older feedback on an answer: the bird above a card on which the page writes. It goes round and round. */
+import type { Mood } from './bird';
+import { animation, type Film, type Layer, type Point, picture, scene } from './lottie';
+import { actor, beams, RIBBONS, ribbon } from './stage';
+
+interface Result {
+  headline: string;
+  mood: Mood;
+  look: keyof typeof RIBBONS;
+  card: string;
+  with?: string;
+  isParty?: boolean;
+}
+const STAGE: Point = [715, 715];
+
+export function resultCard({ headline, mood, look, card, with: thing, isParty }: Result, film: Film) {
+  const [first, end] = film.frames;
+  const middle = (first + end) / 2;
+  const there = <Value>(value: Value, other: Value) =>
+    [
+      [first, value],
+      [middle, other],
+      [end, value],
+    ] as const;
+  const paper = `<rect width="640" height="430" rx="56" fill="${RIBBONS[look].color}"/><rect x="12" y="12" width="616" height="406" rx="46" fill="${card}"/>`;
+  const layers: Layer[] = [
+    ribbon(headline, RIBBONS[look], { at: [357, 288], scale: 108 }),
+    picture(paper, [640, 430], { at: [357, 478] }),
+    actor({
+      mood,
+      with: thing,
+      wings: isParty ? there(95, 130) : there(0, 8),
+      at: there<Point>([357, 150], [357, 138]),
+      scale: 116,
+    }),
+    ...(isParty
+      ? [
+          beams(350, {
+            at: [357, 250],
+            turn: [
+              [first, 0, 'linear'],
+              [end, 30],
+            ],
+          }),
+        ]
+      : []),
+  ];
+  const scale = (Math.min(...film.size) / STAGE[0]) * 100;
+  return animation(film, [scene(layers, STAGE, { scale })]);
+}
