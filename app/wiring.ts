@@ -21,6 +21,7 @@ import { createTempM3U8File } from '../src/courseware/offline/playable-playlist'
 import { preDownload } from '../src/courseware/pre-download';
 import { connectDownloads } from '../src/downloads/neighbours';
 import { connectHomeWindow, windowAdapter } from '../src/home';
+import { beforeClassContainerManager, exerciseBusiness } from '../src/home/exercise';
 import { handleLogin, handleLogout } from '../src/home/sign-in';
 import { apmTool } from '../src/monitoring/senders/apm';
 import { cdnRetryService, localLoadManager } from '../src/network';
@@ -88,4 +89,6 @@ connectBridge({
   lectureDownloads,
   removeOffLineLectureFiles,
   createTempM3U8File,
+  exerciseBook: exerciseBusiness,
+  homeContainers: beforeClassContainerManager,
 });

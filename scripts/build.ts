@@ -10,7 +10,7 @@ import * as esbuild from 'esbuild';
 import * as vite from 'vite';
 import { COMMON_PLACE, PLACES } from '../pages/places';
 import { CommonUIConfig } from '../pages/room/vocabulary/overlays';
-import { coursewareNames, signalIndex } from '../service/courseware/catalogue';
+import { coursewareNames, PRACTICE_GAME, signalIndex } from '../service/courseware/catalogue';
 
 const root = fileURLToPath(new URL('..', import.meta.url));
 export const APP_ROOT = join(root, 'build/app');
@@ -101,15 +101,17 @@ export async function servicePages(): Promise<void> {
   );
 }
 
-/** The packages that lessons of the stand-in download, each folder whole. */
+/** The packages that the stand-in's lessons and practice download, each folder whole. */
 export async function courseware(): Promise<void> {
+  const folderOf = (name: string) => join(root, 'build/service/courseware', name);
   await Promise.all(
-    coursewareNames.map(async name => {
-      const folder = join(root, 'build/service/courseware', name);
-      await buildPages(`service/courseware/${name}`, [`service/courseware/${name}/index.html`], folder);
-      await writeFile(join(folder, 'container-signal.json'), JSON.stringify(signalIndex(name)));
-    }),
+    [...coursewareNames, PRACTICE_GAME].map(name =>
+      buildPages(`service/courseware/${name}`, [`service/courseware/${name}/index.html`], folderOf(name)),
+    ),
   );
+  for (const name of coursewareNames) {
+    await writeFile(join(folderOf(name), 'container-signal.json'), JSON.stringify(signalIndex(name)));
+  }
 }
 
 /** Those with a place of their own are built alone, so that each folder is whole. */

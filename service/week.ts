@@ -14,15 +14,6 @@ export interface Lesson {
   enter: string;
 }
 
-export interface Practice {
-  id: string;
-  title: string;
-  subject: string;
-  minutes: number;
-  questions: number;
-  done: boolean;
-}
-
 const MINUTE = 60_000;
 const DAY = 24 * 60 * MINUTE;
 
@@ -62,11 +53,3 @@ function addressOf(origin: string, ids: Pick<Lesson, 'lessonId' | 'courseId'>, k
 
 /** A lesson's class has a number of its own. */
 export const liveRoomOf = (lessonId: string) => `9${lessonId}`;
-
-export function practiceOf(): Practice[] {
-  return [
-    { id: 'p1', subject: '数学', title: '周长小热身', minutes: 5, questions: 8, done: false },
-    { id: 'p2', subject: '英语', title: '动物单词听一听', minutes: 4, questions: 10, done: false },
-    { id: 'p3', subject: '语文', title: '古诗填空', minutes: 6, questions: 6, done: true },
-  ];
-}

@@ -16,6 +16,7 @@ import { lessonSteps } from './lesson';
 import { monitoringSteps } from './monitoring';
 import { networkSteps } from './network';
 import { offlineSteps } from './offline';
+import { practiceSteps } from './practice';
 import { HOME_PAGE, type Road, requested, type Step } from './road';
 import { windowSteps } from './windows';
 
@@ -33,6 +34,7 @@ export const steps: Step[] = [
   ['the student is still signed in', findSignedIn],
   ...networkSteps,
   ['the student looks at practice and downloads', lookAround],
+  ...practiceSteps,
   ['a second start hands its link to the first', startAgain],
   ['the window grows and shrinks back', maximise],
   ...homeSteps,

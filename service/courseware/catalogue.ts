@@ -26,3 +26,6 @@ export const signalIndex = (name: CoursewareName) => ({
     type: String(type),
   })),
 });
+
+/** The game of the practice before class has no signals: the home page drives it. */
+export const PRACTICE_GAME = 'practice';

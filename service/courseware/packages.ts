@@ -56,7 +56,7 @@ export async function pageCourseware(kind: string, origin: string, liveRoomId: s
   return new courseWareData().coursewareDataFormat(liveRoomId, await liveCourseware(origin, liveRoomId));
 }
 
-async function packageOf(
+export async function packageOf(
   origin: string,
   name: string,
   sourceType: number,
@@ -66,7 +66,8 @@ async function packageOf(
   return { sourceType, url: origin + path, digest, resourceSize: Math.ceil(size / 1024) };
 }
 
-async function builtFiles(name: string): Promise<Files> {
+/** A folder of courseware as it was built. */
+export async function builtFiles(name: string): Promise<Files> {
   const folder = join(BUILT, name);
   const entries = await readdir(folder, { recursive: true, withFileTypes: true });
   const paths = entries.filter(entry => entry.isFile()).map(entry => join(entry.parentPath, entry.name));

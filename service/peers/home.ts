@@ -2,7 +2,7 @@
 import { fileFrom, pageFrom } from '../bad-hosts';
 import { assetsOf, builtFile } from '../built-pages';
 import type { Peer, ServiceAnswer, ServiceRequest } from '../server';
-import { practiceOf, weekOf } from '../week';
+import { weekOf } from '../week';
 
 const SESSION = 'RIROVO';
 
@@ -45,12 +45,15 @@ export function signedIn(request: ServiceRequest) {
   return tel ? studentOf(tel) : null;
 }
 
-const forStudent =
+/** The answer's data, or that nobody is signed in. */
+export const forStudent =
   (answer: (uid: string, request: ServiceRequest) => unknown) =>
-  (request: ServiceRequest): ServiceAnswer => {
+  async (request: ServiceRequest): Promise<ServiceAnswer> => {
     const student = signedIn(request);
     return {
-      body: student ? { errNo: 0, data: answer(student.uid, request) } : { errNo: 3, errMsg: '请先登录' },
+      body: student
+        ? { errNo: 0, data: await answer(student.uid, request) }
+        : { errNo: 3, errMsg: '请先登录' },
     };
   };
 
@@ -77,6 +80,5 @@ export const peer: Peer = {
       path: '/student/api/week',
       answer: forStudent((_uid, request) => weekOf(new Date(), request.origin)),
     },
-    { method: 'GET', path: '/student/api/practice', answer: forStudent(() => practiceOf()) },
   ],
 };

@@ -9,7 +9,7 @@ import { IpcLog } from '../base/log/logger';
 import { localData } from '../base/store/local-data';
 import { appState, STATE } from '../base/store/state-hub';
 import { runtimeConfig } from '../config';
-import { type BVInstance, beforeClassBvManager, windowAdapter } from '../home';
+import { windowAdapter } from '../home';
 import { connectBridge } from './main/neighbours';
 import { ipcInit, isolatedInit } from './main/start';
 import { DacetClient } from './page/dacet-client';
@@ -43,10 +43,7 @@ beforeEach(() => {
   vi.spyOn(windowAdapter, 'beforeClassLoadURL').mockImplementation(() => {});
 });
 
-type Client = Pick<
-  DacetClient,
-  'invokeMethod' | 'invokeMethodV3' | 'localData' | 'close' | 'BeforeClassBvManager'
-> & {
+type Client = Pick<DacetClient, 'invokeMethod' | 'invokeMethodV3' | 'localData' | 'close'> & {
   currentWindow: Pick<DacetClient['currentWindow'], 'on'>;
   addEventListener(name: string, listener: (payload: unknown) => void): void;
 };
@@ -221,13 +218,10 @@ describe.each(['shared', 'isolated'] as const)('a page of the %s build', build =
     expect(refusalsIn(refusal)).toHaveLength(4);
   });
 
-  test('"back" on a blocked page over the home page closes that page, not the home window', async () => {
-    const client = builds[build](viewOver(home));
-    client.invokeMethod('ErrorRefresh');
-    client.BeforeClassBvManager.closeBV();
+  test('"back" on a blocked page over the home page does not close the home window', async () => {
+    builds[build](viewOver(home)).invokeMethod('ErrorRefresh');
     await settled();
     expect(home.isDestroyed).toBe(false);
-    expect(closedViews).toHaveBeenCalledExactlyOnceWith(70);
   });
 
   test('a page over the home page hears once that the window is hidden, also after a reload', () => {
@@ -240,13 +234,10 @@ describe.each(['shared', 'isolated'] as const)('a page of the %s build', build =
   });
 });
 
-const closedViews = vi.spyOn(beforeClassBvManager, 'destroyBrowserView').mockResolvedValue(true);
-
 function viewOver(window: FakeWindow): FakePage {
   const view = fakeShell.windows.createView();
   window.addView(view);
   view.page.url = HOME;
-  vi.spyOn(beforeClassBvManager, 'getAllBrowserViewsByType').mockReturnValue([{ id: 70 } as BVInstance]);
   return view.page;
 }
 

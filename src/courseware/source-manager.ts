@@ -16,6 +16,7 @@ import {
   UNKNOWN_SOURCE_TYPE,
 } from '../vocabulary';
 import { getDiskSize } from './disk-space';
+import { digestOf, downloadItem } from './download-items';
 import { decryptoAISource, handleHDSource } from './package-contents';
 import type { CoursewareDownloadItem, CoursewareDownloadResult } from './package-records';
 import {
@@ -25,7 +26,6 @@ import {
   isHD,
   isSource,
   queryContainerNameByType,
-  querySourceRangeNameByType,
 } from './source-rules';
 
 type LessonId = number | string;
@@ -152,9 +152,7 @@ export class SourceManager {
 
   private formatItem(item: ServerSourceItem, id: string, layout: LessonLayout): CoursewareDownloadItem {
     const sourceType = numberOf(item.sourceType) || UNKNOWN_SOURCE_TYPE;
-    const digest = item.digest || item.md5 || '';
-    const fileName = `${digest}.zip`;
-    const targetPath = join(this.zipPath, String(sourceType));
+    const digest = digestOf(item);
     const isShared = isHD(sourceType) && !layout.hdSourceCopy;
     const isSplit = Boolean(layout.reSourceSplit) && isSource(sourceType);
     const hasOwnFolder = isSplit && item.tid !== undefined;
@@ -163,26 +161,13 @@ export class SourceManager {
     const isSafe = [id, digest, ...(hasOwnFolder ? [String(item.tid)] : [])].every(isPlainName);
     const own = isSafe ? join(this.lecturePath, id, inLesson) : '';
     const targetUnzipPath = isShared && isSafe ? this.makeHDPath(id) : own;
-    return {
-      url: item.cdnUrlList?.length
-        ? item.cdnUrlList.map(entry => (typeof entry === 'string' ? entry : entry.url))
-        : [item.url as string],
-      targetPath,
-      fileName,
-      extData: {
-        ...item,
-        sourceType,
-        sourceTypeName: querySourceRangeNameByType(sourceType),
-        unzipRemovePath: !isShared,
-        tag_id: id,
-      },
-      fullPath: join(targetPath, fileName),
+    return downloadItem(item, {
+      lessonId: id,
+      isShared,
       targetUnzipPath,
-      tid: item.tid,
       sourceRootPath: isSplit ? folder(this.lecturePath, id) : targetUnzipPath,
       resourceSplitConfig: Boolean(layout.reSourceSplit),
-      resourceSize: item.resourceSize,
-    };
+    });
   }
 
   private entryOf(result: CoursewareDownloadResult, id: string): SourceTypePathEntry {

@@ -2,8 +2,12 @@ import { BeforeClassLog } from '../base/log/logger';
 import { messageOf } from '../base/tools/failures';
 import { runtimeConfig } from '../config';
 import type { Window } from '../shell/types';
+import { startExerciseBook } from './exercise';
 import { followHomePage } from './home-page';
 import { beforeClassBvManager, windowAdapter } from './index';
+import { CommonBVBIZ } from './views/common-views';
+
+const commonBVBIZ = new CommonBVBIZ(beforeClassBvManager, () => windowAdapter.bwManager);
 
 /** One of the services over the home window. The next begins when it has started. */
 export interface HomeService {
@@ -34,6 +38,8 @@ export class BeforeClassBiz {
 
 export const beforeClassBiz = new BeforeClassBiz([
   { name: 'views over the home page', start: window => beforeClassBvManager.bootstrap(window) },
+  { name: 'pages that the home page opens over itself', start: () => commonBVBIZ.bootstrap() },
+  { name: 'exercise book', start: startExerciseBook },
 ]);
 
 /** Opens the home window and starts what belongs to it; once in a process. */

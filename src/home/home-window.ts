@@ -9,10 +9,9 @@ import { isMac, isWindows } from '../base/tools/environment';
 import { runtimeConfig, STATIC_PATH } from '../config';
 import { perfManager, performanceInstance, pointName, tracingInstance } from '../monitoring/reports/reports';
 import { classifyAddress } from '../network';
-import { grayControl } from '../settings/gray-control';
 import { within } from '../shell/time-limit';
 import type { Window } from '../shell/types';
-import { CR_TYPE, CRASH_TYPE, OSKAL_KEY } from '../vocabulary';
+import { CR_TYPE, CRASH_TYPE } from '../vocabulary';
 import { formatUnCode } from '../windows/address';
 import { bridgeScript } from '../windows/bridge-scripts';
 import { endLaunchWindow } from '../windows/launch-window';
@@ -35,14 +34,11 @@ export interface HomeNeighbours {
   startPageActions(window: Window): void;
   /** The first document of the home page is ready: the classroom controller prepares itself. */
   classroomReady(): void;
-  /** Run in the page after each navigation: answers plug-in actions of the views over it. */
-  pluginActionReceiver(): string;
 }
 
 const neighbours: HomeNeighbours = {
   startPageActions: () => {},
   classroomReady: () => {},
-  pluginActionReceiver: () => '',
 };
 
 export function connectHomeWindow(others: Partial<HomeNeighbours>): void {
@@ -196,8 +192,6 @@ export class BeforeClassWindow extends WindowController {
       clearTimeout(this.picturesTimer);
       this.isDoneWithPage = false;
       BeforeClassLog.info('[课前页]bw-did-navigate');
-      const script = this.injectH5pluginActionSupport();
-      if (script) this._injectJavaScript(script);
     });
     page.on('did-finish-load', () => this.onLoaded(window));
     page.on('process-gone', ({ reason }) => this.onPageLost(reason));
@@ -313,10 +307,6 @@ export class BeforeClassWindow extends WindowController {
     }
     if (window.isMinimized()) window.restore();
     if (!window.isFocused()) window.focus();
-  }
-
-  injectH5pluginActionSupport(): string {
-    return grayControl.queryGrayConfig(OSKAL_KEY.PC_BW_MANAGER) ? neighbours.pluginActionReceiver() : '';
   }
 
   /** Only Windows has had embedded plug-ins that draw into the window. */

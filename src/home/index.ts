@@ -6,7 +6,6 @@ export {
   type WindowGeneration,
 } from './home-window';
 export { DRAWING_LIMIT_MS, showsSomething } from './page-arrival';
-export type { EventCentre } from './views/before-class-events';
 export {
   type BeforeClassBVConfig,
   type BeforeClassBVInfo,

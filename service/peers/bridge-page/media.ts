@@ -1,28 +1,10 @@
 /** Sounds and pictures made on the spot, and an ear for what is played. */
-
-const RATE = 8000;
+import { wavOf } from '../../wav';
 
 /** A tone as a WAV file in an address. */
 export function makeSound(seconds: number): string {
-  const samples = new Int16Array(RATE * seconds).map(
-    (_, at) => 12_000 * Math.sin((at * 2 * Math.PI * 440) / RATE),
-  );
-  const header = new DataView(new ArrayBuffer(44));
-  const text = (at: number, letters: string) =>
-    [...letters].forEach((letter, index) => void header.setUint8(at + index, letter.charCodeAt(0)));
-  text(0, 'RIFF');
-  header.setUint32(4, 36 + samples.byteLength, true);
-  text(8, 'WAVEfmt ');
-  header.setUint32(16, 16, true);
-  header.setUint16(20, 1, true);
-  header.setUint16(22, 1, true);
-  header.setUint32(24, RATE, true);
-  header.setUint32(28, RATE * 2, true);
-  header.setUint16(32, 2, true);
-  header.setUint16(34, 16, true);
-  text(36, 'data');
-  header.setUint32(40, samples.byteLength, true);
-  return URL.createObjectURL(new Blob([header, samples], { type: 'audio/wav' }));
+  const file = wavOf([{ pitch: 440, seconds }]);
+  return URL.createObjectURL(new Blob([file as BlobPart], { type: 'audio/wav' }));
 }
 
 /** Whether something is really played while `start` is under way: the element's own signal is measured. */

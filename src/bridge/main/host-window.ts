@@ -1,8 +1,7 @@
 /** What a page has of the window it lies in: it can close it, and hears when it is shown and hidden. */
-import { beforeClassBvManager, windowAdapter } from '../../home';
+import { windowAdapter } from '../../home';
 import { serve } from '../../network/serve-channels';
 import type { MessageEvent, Messages, Page } from '../../shell/types';
-import { BEFORE_BROWSERVIEW_TYPE } from '../../vocabulary';
 import type { Told } from '../../vocabulary/contracts/channel';
 import { type HostWindowPushes, hostWindowMessages } from '../../vocabulary/contracts/first-generation';
 
@@ -10,7 +9,6 @@ export function serveHostWindow(channels: Pick<Messages, 'on'>): void {
   serve(channels, hostWindowMessages, {
     'beforeClass:close': ({ window }) => window?.close(),
     'beforeClass:follow': follow,
-    CLOSE_BV: closeViews,
   });
 }
 
@@ -25,10 +23,4 @@ function follow({ page, window }: MessageEvent): void {
     const stop = window.on(name, () => tell(page, name));
     page.once('destroyed', stop);
   }
-}
-
-/** The web pages that were opened over the home page, topmost first. */
-function closeViews(): void {
-  const views = beforeClassBvManager.getAllBrowserViewsByType(BEFORE_BROWSERVIEW_TYPE.COMMON_BV);
-  for (const { id } of views.reverse()) void beforeClassBvManager.destroyBrowserView(id);
 }

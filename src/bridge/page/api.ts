@@ -1,4 +1,5 @@
 /** What a page may rely on in either build of `DacetClient`. Types only: pages import nothing else from here. */
+import type { createBeforeClassViews } from './before-class-views';
 import type { HostWindow } from './current-window';
 import type { CallV3 } from './page-methods';
 import type { PageStore } from './page-store';
@@ -11,6 +12,7 @@ export interface DacetClientApi {
   removeEventListener(name: string, listener: (payload: any) => void): void;
   invokeMethodV3: CallV3;
   localData: PageStore;
+  BeforeClassBvManager: ReturnType<typeof createBeforeClassViews>;
   currentWindow: Pick<HostWindow, 'on'>;
   close(): void;
   /** True: `FileManager` and `LectureDownloadManager` are ready objects. False: classes to construct, once. */

@@ -1,8 +1,135 @@
-import type { hostWindowMessages } from '../../vocabulary/contracts/first-generation';
-import type { TypedPort } from './typed-port';
+/** `BeforeClassBvManager`: the web pages that lie over the home page, as the home page and they themselves drive them. */
+import type { PagePort } from '../../shell/page';
+import { BEFORE_CLASS_COCOS_ALIAS, H5_PLUGIN_ACTION } from '../../vocabulary/before-class-views';
+import type { CommonBVLoadResult, ViewPlace } from '../../vocabulary/contracts/before-class-views';
+import { BEFORE_EVENT_NAME } from '../../vocabulary/views';
+import { PageEventsCenter } from './events-center';
+import {
+  type H5PluginActionMessage,
+  ownViewName,
+  type PluginAction,
+  sendPluginAction,
+} from './home-plugin-actions';
 
-/** The web pages that lie over the home page. */
-export const createBeforeClassViews = (port: Pick<TypedPort<typeof hostWindowMessages>, 'send'>) => ({
-  /** Closes them all. */
-  closeBV: () => port.send('CLOSE_BV'),
-});
+// biome-ignore lint/suspicious/noExplicitAny: every event has its own record
+type Listener = (...args: any[]) => void;
+type TransferHandler = (action: string, params: unknown, reply: (data: unknown) => void) => void;
+
+const MAIN = 'main';
+const { SEND, RETURN } = H5_PLUGIN_ACTION;
+
+export function createBeforeClassViews(port: PagePort) {
+  const events = new PageEventsCenter(port);
+  const callbacks = new CallbackRegistry();
+  const ask = (event: BEFORE_EVENT_NAME, ...args: unknown[]) => events.invokeTo(MAIN, event, ...args);
+  const tell = (event: BEFORE_EVENT_NAME, ...args: unknown[]) => events.emitTo(MAIN, event, ...args);
+
+  /** By default only the newest function is kept. */
+  const hearMain = (event: BEFORE_EVENT_NAME, listener: Listener, isAlone: boolean) => {
+    if (isAlone) events.off(MAIN, event);
+    events.on(MAIN, event, listener);
+  };
+  const stopHearing = (event: string, id: string) => {
+    for (const listener of callbacks.getCallback(id) ?? []) events.off(event, listener);
+    callbacks.removeCallback(id);
+  };
+
+  // Pages may also hear the messages of the others as messages to their window.
+  events.on(MAIN, BEFORE_EVENT_NAME.PASS_MESSAGE, message => postMessage(message, '*'));
+
+  return {
+    versionCode: 1,
+    CONTAINER_ALIAS: { COCOS: BEFORE_CLASS_COCOS_ALIAS },
+    _event: events.operations,
+    queryAllCallBack: () => callbacks.queryAllCallback(),
+
+    loadURLByCommonBV: (url: string, bounds?: ViewPlace) =>
+      ask('LOAD_URL_BY_COMMON_BV', url, bounds) as Promise<CommonBVLoadResult>,
+    closeBVByID: (id: number) => ask('CLOSE_BV_BYID', id) as Promise<boolean>,
+    triggerTopBVClose: () => ask('TRIGGER_CURRENT_BV_CLOSE') as Promise<{ hasNext: boolean } | false>,
+    setFrontBV: (idOrName: number | string) => ask('SET_FRONT_BV', idOrName) as Promise<true>,
+    setBackendBV: (idOrName: number | string) => ask('SET_BACKEND_BV', idOrName) as Promise<boolean>,
+    setBVFocus: (idOrName: number | string) => ask('SET_BV_FOCUS', idOrName) as Promise<true>,
+    getUserinfo: () => ask('GET_USER_INFO') as Promise<{ uid: number | string }>,
+
+    closeTopBV: async () => tell('CLOSE_CURRENT_BV'),
+    closeBV: (start?: number, deleteCount?: number) => tell('CLOSE_BV', start, deleteCount),
+    /** The page on top, whatever id is given. */
+    reloadTopBV: (id?: number) => events.emitTo('*', 'RELOAD_CURRENT_BV', id),
+    passMessage: (message: unknown) => tell('PASS_MESSAGE', message),
+
+    beforeBVOpen: (listener: Listener, isAlone = true) => hearMain('BEFORE_BV_OPEN', listener, isAlone),
+    /** From now on the page on top is asked before it is closed, and closes itself. */
+    beforeTopBVClose(listener: Listener, isAlone = true) {
+      tell('SET_BEFORE_CURRENT_BV_CLOSE_CALLBACK');
+      const hear = () => {
+        listener();
+        postMessage({ action: 'sendBack' }, '*');
+      };
+      hearMain('BEFORE_CURRENT_BV_CLOSE', hear, isAlone);
+    },
+    afterTopBVClose: (listener: Listener, isAlone = true) =>
+      hearMain('AFTER_BV_ACTIVATED', listener, isAlone),
+
+    onMessage(listener: Listener): string {
+      const id = callbacks.registerCallback(listener);
+      events.on(BEFORE_EVENT_NAME.PASS_MESSAGE, listener);
+      return id;
+    },
+    removeMessageListener: (id: string) => stopHearing(BEFORE_EVENT_NAME.PASS_MESSAGE, id),
+
+    /** Carries out plug-in actions of other pages, beside the home page. */
+    onTransferAction(actions: string[], handle: TransferHandler): string {
+      mustBeFunction(handle);
+      const hear = ({ action, params, cbKey, _sendFrom }: H5PluginActionMessage) => {
+        if (_sendFrom && _sendFrom === ownViewName()) {
+          console.log(' HACK_H5Plugin_RECEIVE : 来自本容器的调用 return', action);
+        } else if (actions.includes(action)) {
+          handle(action, params, data => {
+            if (cbKey) events.emitTo('*', RETURN, { cbKey, data });
+          });
+        }
+      };
+      const id = callbacks.registerCallback(hear);
+      events.on(SEND, hear);
+      return id;
+    },
+    removeTransferActionListener: (id: string) => stopHearing(SEND, id),
+    _proxyH5PluginAction: ((action, params, done) => {
+      console.log('HACK_H5Plugin_SEND_EVENT 2: ', action);
+      sendPluginAction(events, port, { action, params, _sendFrom: ownViewName() }, done);
+    }) as PluginAction,
+  };
+}
+
+function mustBeFunction(value: unknown): void {
+  if (typeof value !== 'function') throw new Error('Callback must be a function');
+}
+
+/** Functions that pages can take back by an id. */
+class CallbackRegistry {
+  private readonly callbacks = new Map<string, Set<Listener>>();
+
+  generateCallbackId(): string {
+    return `cb_${Date.now()}_${Math.floor(Math.random() * 1000)}`;
+  }
+
+  registerCallback(callback: Listener): string {
+    mustBeFunction(callback);
+    const id = this.generateCallbackId();
+    this.callbacks.set(id, (this.callbacks.get(id) ?? new Set()).add(callback));
+    return id;
+  }
+
+  removeCallback(id: string): boolean {
+    return this.callbacks.delete(id);
+  }
+
+  getCallback(id: string): Set<Listener> | undefined {
+    return this.callbacks.get(id);
+  }
+
+  queryAllCallback(): Map<string, Set<Listener>> {
+    return this.callbacks;
+  }
+}

@@ -9,9 +9,10 @@ import {
   restoreOfflineStorage,
   shareWithFrames,
 } from '../page/home-page-duties';
+import { type PluginPage, relayPluginActions } from '../page/home-plugin-actions';
 import type { FrameScope } from '../page/reply-routing';
 
-interface HomeGlobals extends FrameScope, CommonGlobals {
+interface HomeGlobals extends FrameScope, CommonGlobals, PluginPage {
   DacetClient?: DacetClient;
   /** Sends the page's local storage to the client, which keeps it for a start without a network. */
   shell_localStorage?: () => void;
@@ -26,6 +27,7 @@ shareWithFrames(page, port.isRootFrame);
 
 if (port.isRootFrame) {
   page.ele_winId = port.windowId;
+  relayPluginActions(client.BeforeClassBvManager._event, port, page);
   reportFailedLoad(client.invokeMethod.bind(client), port);
   restoreOfflineStorage(port);
   collectGarbage();

@@ -3,8 +3,8 @@ import type { Rectangle, Unsubscribe, Window } from '../../shell/types';
 import { BEFORE_BROWSERVIEW_TYPE, BEFORE_EVENT_NAME } from '../../vocabulary';
 import type { PageSettings } from '../../windows/page-settings';
 import { ViewStack } from '../../windows/view-stack';
-import { type EventCentre, noEventCentre } from './before-class-events';
 import { type BeforeClassBVConfig, type BeforeClassBVInfo, BVInstance } from './before-class-view';
+import { MainEventsCenter } from './events-center';
 
 /** Smaller changes of the window are left to the views' own following. */
 const RESIZE_STEP = 10;
@@ -13,7 +13,7 @@ const RESIZE_STEP = 10;
 export class BVPool {
   private readonly stack = new ViewStack<BVInstance>();
 
-  constructor(private readonly events: EventCentre) {}
+  constructor(private readonly events: MainEventsCenter) {}
 
   get size(): number {
     return this.stack.size;
@@ -75,14 +75,14 @@ export class BVPool {
 
 /** Opens, stacks and ends the views that lie over the home page. */
 export class BeforeClassBvManager {
-  events: EventCentre = noEventCentre;
+  readonly events = new MainEventsCenter();
   bvPoolManager = new BVPool(this.events);
   /** The home window. */
   bw: Window | null = null;
   private unwatch: Unsubscribe = () => {};
 
-  async bootstrap(window?: Window, events: EventCentre = noEventCentre): Promise<void> {
-    this.events = events;
+  async bootstrap(window?: Window): Promise<void> {
+    this.events.start();
     if (window) this.setBW(window);
   }
 

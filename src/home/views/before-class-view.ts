@@ -13,27 +13,22 @@ import {
   BV_PARENTID_FLAG,
   IStatus,
 } from '../../vocabulary';
+import type { ViewPlace } from '../../vocabulary/contracts/before-class-views';
 import { loadLocalPage } from '../../windows/address';
 import { pageOptions } from '../../windows/bridge-scripts';
 import type { PageSettings } from '../../windows/page-settings';
-import type { EventCentre } from './before-class-events';
+import type { MainEventsCenter } from './events-center';
 
 /** Below the header of the home page. */
 const HEADER_HEIGHT = 48;
 /** Where a container's view begins over the home window, and where one that is not in front is parked. */
 export const BVInitBounds: Readonly<Rectangle> = { x: 0, y: 47, width: 0, height: 0 };
 
-export interface BeforeClassBounds extends Partial<Rectangle> {
-  /** The manager leaves the view's size alone. */
-  staticSize?: boolean;
-  transparent?: boolean;
-}
-
 /** How a view over the home window is asked for. */
 export interface BeforeClassBVConfig {
   type: BEFORE_BROWSERVIEW_TYPE;
   /** Without a size the view fills the window below the header; `true` keeps it out of later resizing. */
-  bounds?: BeforeClassBounds | boolean;
+  bounds?: ViewPlace | boolean;
   alias?: string;
 }
 
@@ -69,7 +64,7 @@ export class BVInstance {
 
   constructor(
     private readonly window: Window,
-    private readonly events: EventCentre,
+    private readonly events: MainEventsCenter,
     settings: PageSettings,
     { type, bounds, alias }: BeforeClassBVConfig,
   ) {
@@ -181,17 +176,18 @@ export class BVInstance {
       bus_before_class_bv_html_consumed_milliseconds: Date.now() - this.traceID,
     });
     BvmLog.info('[课前_BV] did-navigate');
-    const sender = !this.isCodeType && this.isIsolated ? this.events.pluginActionSender() : '';
     this.page
-      .executeJavaScript(
-        `globalThis.ele_winId = ${this.window.page.id}; console.log('ele_winId set done!');\n${sender}`,
-      )
+      .executeJavaScript(`globalThis.ele_winId = ${this.window.page.id}; console.log('ele_winId set done!');`)
       .catch((error: Error) => BvmLog.error(`[课前_BV] ele_winId ${error.message}`));
   }
 
-  private report(progress: IStatus, fields: Record<string, unknown> = {}): void {
+  report(progress: IStatus, fields: Record<string, unknown> = {}): void {
+    this.reportVitals({ bus_before_class_bv_progress: progress, ...fields });
+  }
+
+  /** What its page has measured, or how far it is. */
+  reportVitals(fields: Record<string, unknown>): void {
     apmTool._log2APM({
-      bus_before_class_bv_progress: progress,
       bus_before_class_bv_url: this.url,
       bus_before_class_bv_trace: this.traceID,
       bus_before_class_bv_type: this.type,

@@ -9,15 +9,74 @@ import type {
 } from './second-generation';
 
 const { request } = askedBy('service');
-const acting = askedBy('trusted');
+/** They read packages. */
+const filing = askedBy('filing');
 
 export const beforeClassRequests = prefixed('PC_BEFORECLASS_V2:', {
   /** A game has finished a step of its life. */
   hookFinished: request<(report: HookReport) => true>(),
-  AssetsCheck: acting.request<(path: string) => { path: string; children: string[] }[]>(),
+  AssetsCheck: filing.request<(path: string) => { path: string; children: string[] }[]>(),
   HttpRequest:
     request<(form: ProxiedForm) => V2HandleResult<{ errorTips: string; errNo?: unknown; data?: unknown }>>(),
   CoreHttpRequest:
     request<(request: ProxiedRequest) => { errorTips: string; errCode: number; data: unknown }>(),
-  FileReader: acting.request<(file: TextReading) => V2HandleResult<{ content: string }>>(),
+  FileReader: filing.request<(file: TextReading) => V2HandleResult<{ content: string }>>(),
 });
+
+/** The channel of the named event centre, both ways. */
+export const EVENTS_CENTER = '__SHELL_EVENTS_CENTER__';
+
+/** Names of participants that are no page's own. */
+export const Participant = {
+  MAIN: 'main',
+  /** Any sender, or everybody. */
+  ALL: '*',
+  /** The sender, where he is the receiver too. */
+  SELF: '__SHELL_EVENTS_SELF__',
+} as const;
+
+/** What a page tells or asks others by name. */
+export interface EventsCenterRecord {
+  /** A question waits for the handlers' results. Anything but "NORMAL" is one. */
+  type?: 'NORMAL' | 'RESPONSIVE';
+  toName: string | string[];
+  eventName: string | string[];
+  /** Arguments of the listeners and handlers. */
+  payload: unknown[];
+  /** How long a page may take to answer (ms). */
+  timeout?: number;
+}
+
+/** The same, on its way to a page. */
+export interface EventsCenterPush extends Pick<EventsCenterRecord, 'type' | 'eventName' | 'payload'> {
+  fromName: string;
+  /** The channel on which this one question is answered. */
+  handlerName?: string;
+}
+
+export interface EventsCenterReply {
+  /** 200, or a failure. */
+  code: number;
+  message: string;
+  /** A result for each event. */
+  payload?: unknown[];
+}
+
+export const eventsCenterRequests = {
+  [EVENTS_CENTER]: request<(record: EventsCenterRecord) => unknown>(),
+};
+
+/** Where a view lies; without a size it fills the window below the home page's header. */
+export interface ViewPlace extends Partial<Record<'x' | 'y' | 'width' | 'height', number>> {
+  /** Stays as it is when the window grows. */
+  staticSize?: boolean;
+  transparent?: boolean;
+}
+
+/** Answers the wish to see a page over the home page. */
+export interface CommonBVLoadResult {
+  /** -1 when there is no view. */
+  id: number;
+  errNo: 0 | 1;
+  errMsg: string;
+}

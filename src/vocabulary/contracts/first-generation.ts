@@ -147,8 +147,6 @@ export const hostWindowMessages = {
   'beforeClass:close': message<() => void>(),
   /** From now on the page hears of the window's events. */
   'beforeClass:follow': message<() => void>(),
-  /** Closes the web pages over the home page. */
-  CLOSE_BV: message<() => void>(),
 };
 export interface HostWindowPushes {
   bwEvent(event: 'show' | 'hide'): void;

@@ -2,6 +2,7 @@
  * Page methods that never fail: when nobody has answered, the console tells, and the page gets what stands for the
  * answer. Which value that is differs from method to method, and pages rely on it.
  */
+import type { Given, Gotten } from '../../../vocabulary/contracts/channel';
 import type {
   PackageRequest,
   ProgramRequest,
@@ -14,7 +15,7 @@ import type {
 import type { PC_STAGE_ENUM } from '../../../vocabulary/rooms';
 import type { TypedPort } from '../typed-port';
 
-async function forgiven<Answer, Otherwise>(
+export async function forgiven<Answer, Otherwise>(
   label: string,
   otherwise: Otherwise,
   ask: () => Promise<Answer>,
@@ -34,6 +35,47 @@ const done = async (answer: Promise<unknown>) => {
   return true as const;
 };
 
+type Asking<Channel extends keyof typeof roomRequests> = (
+  ...args: Given<(typeof roomRequests)[Channel]>
+) => Promise<Awaited<Gotten<(typeof roomRequests)[Channel]>>>;
+
+export const requestByProxy =
+  (ask: Asking<'EV2CoreHttpRequest'>) =>
+  async (options: ProxiedRequest, callback?: (answer: object) => void) => {
+    const answer = await ask(options).then(
+      received => ({ ...received, errorTips: received.errorTips ?? '', data: received.data ?? null }),
+      error => ({ errorTips: messageOf(error), data: null, errCode: -1 }),
+    );
+    if (typeof callback === 'function') callback(answer);
+    return answer;
+  };
+
+export const readByProxy =
+  (label: string, ask: Asking<'EV2FileReader'>) =>
+  (
+    filePath: string,
+    opts?: TextReading['opts'] | null,
+    callback?: (data: { content: string } | undefined) => void,
+  ) =>
+    forgiven(label, '', async () => {
+      const { errNo, errMsg, data } = await ask({ filePath, opts: opts ?? {} });
+      if (errNo === 1) console.log('fileReader:  ', errMsg);
+      if (typeof callback !== 'function') return data;
+      callback(data);
+      return undefined;
+    });
+
+/** What the page has asked, and what it gets. */
+export function logForm({ url, params }: ProxiedForm, data: unknown): void {
+  const lines = [
+    `httpRequst代理请求-url:${url}`,
+    `httpRequst代理请求-params:${JSON.stringify(params)}`,
+    'httpRequst代理请求返回给业务方数据：',
+    JSON.stringify(data),
+  ];
+  console.log(lines.join('\n'));
+}
+
 export function createForgivingRequests(room: Pick<TypedPort<typeof roomRequests>, 'request'>) {
   const { request } = room;
   return {
@@ -41,37 +83,13 @@ export function createForgivingRequests(room: Pick<TypedPort<typeof roomRequests
     httpRequst: (options: ProxiedForm) =>
       forgiven('httpRequst代理请求失败', undefined, async () => {
         const data = await dataOf(request('EV2HttpRequest', options));
-        const lines = [
-          `httpRequst代理请求-url:${options.url}`,
-          `httpRequst代理请求-params:${JSON.stringify(options.params)}`,
-          'httpRequst代理请求返回给业务方数据：',
-          JSON.stringify(data),
-        ];
-        console.log(lines.join('\n'));
+        logForm(options, data);
         return data;
       }),
-    async core_httpRequest(options: ProxiedRequest, callback?: (answer: object) => void) {
-      const answer = await request('EV2CoreHttpRequest', options).then(
-        received => ({ ...received, errorTips: received.errorTips ?? '', data: received.data ?? null }),
-        error => ({ errorTips: messageOf(error), data: null, errCode: -1 }),
-      );
-      if (typeof callback === 'function') callback(answer);
-      return answer;
-    },
+    core_httpRequest: requestByProxy(options => request('EV2CoreHttpRequest', options)),
 
     // files
-    fileReader: (
-      filePath: string,
-      opts?: TextReading['opts'] | null,
-      callback?: (data: { content: string } | undefined) => void,
-    ) =>
-      forgiven('fileReader', '', async () => {
-        const { errNo, errMsg, data } = await request('EV2FileReader', { filePath, opts: opts ?? {} });
-        if (errNo === 1) console.log('fileReader:  ', errMsg);
-        if (typeof callback !== 'function') return data;
-        callback(data);
-        return undefined;
-      }),
+    fileReader: readByProxy('fileReader', file => request('EV2FileReader', file)),
     AssetsCheck: ({ path }: { path: string }) =>
       request('AssetsCheck', path).then(
         ([folder]) => {

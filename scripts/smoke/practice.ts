@@ -1,0 +1,123 @@
+/** Practice before class: every question, whatever fails on the way. These steps begin and end on the home page. */
+import { strict as assert } from 'node:assert';
+import { setTimeout as delay } from 'node:timers/promises';
+import { waitFor } from '../../driver/client';
+import { setFaults } from '../../service/peers/package-files';
+import { practiceRoom } from '../../service/peers/practice';
+import { practices } from '../../service/practice';
+import { HOME_PAGE, type Road, type Step } from './road';
+
+export const practiceSteps: Step[] = [
+  ['he practises: packages come, he plays, and is done', practise],
+  ['a package fails twice, then for good; he can go back', failPackages],
+  ["the game's page dies: he goes on where he was", loseGame],
+  ['without a network he plays on; answers arrive later', answerWithoutNetwork],
+];
+
+const [warmUp, words] = practices as [(typeof practices)[0], (typeof practices)[0]];
+/** The game engine's package, by its source type. */
+const GAME = '/352_';
+/** After growing to its size a view takes a moment to be drawn (ms). */
+const DRAWING = 400;
+
+const game = ({ client }: Road) => client.page(GAME, 30_000);
+const card = (practice: object) => `main li:nth-of-type(${practices.indexOf(practice as never) + 1})`;
+
+async function open({ client }: Road, practice: object): Promise<number> {
+  const { id } = await client.page(HOME_PAGE);
+  await client.click(id, 'nav .section:nth-of-type(2)');
+  await client.click(id, `${card(practice)} .button`);
+  return id;
+}
+
+/** Waits until the question can be seen. */
+async function findQuestion({ client }: Road, page: number, text: string): Promise<void> {
+  await client.until(page, `innerWidth > 400 && document.body.innerText.includes(${JSON.stringify(text)})`);
+  await delay(DRAWING);
+}
+
+const jumpTo = ({ client }: Road, page: number, option: number) =>
+  client.click(page, `.leaf:nth-of-type(${option + 1})`);
+
+function answersTo({ id }: { id: string }): Map<number, number> | undefined {
+  return [...practiceRoom.answers].find(([key]) => key.endsWith(id))?.[1];
+}
+
+async function practise(road: Road) {
+  const { client, photograph } = road;
+  const home = await open(road, warmUp);
+  await client.until(home, `document.querySelector('progress')?.value > 0`);
+  await photograph('practice-packages');
+  const { id } = await game(road);
+  for (const [at, { text, right }] of warmUp.questions.entries()) {
+    await findQuestion(road, id, text);
+    if (at === 0) await photograph('practice-question');
+    if (at === 1) await jumpTo(road, id, (right + 1) % 3);
+    await jumpTo(road, id, right);
+    if (at === 1) await photograph('practice-answered');
+  }
+  await client.until(id, `document.body.innerText.includes('全部完成')`);
+  await photograph('practice-done');
+  await client.click(id, '[role=dialog] .button');
+  await client.until(home, `document.querySelector('${card(warmUp)} .state')?.innerText === '已完成'`);
+  await photograph('practice-card');
+  assert.deepEqual(
+    [...answersTo(warmUp)!],
+    warmUp.questions.map(({ tid, right }, at) => [tid, at === 1 ? (right + 1) % 3 : right]),
+  );
+}
+
+async function failPackages(road: Road) {
+  const { client, photograph } = road;
+  const name = `practice-${words.questions[1]!.tid}.zip`;
+  setFaults({ [name]: { status: 503 } });
+  const home = await open(road, words);
+  await client.until(home, `document.body.innerText.includes('正在再试一次')`);
+  await photograph('practice-slow');
+  await client.until(home, `document.body.innerText.includes('练习没有下载完')`, 30_000);
+  await photograph('practice-failed');
+  await client.click(home, '[role=dialog] .back');
+  await client.until(home, `document.querySelector('[role=dialog]') === null`);
+  // Three requests make an attempt.
+  setFaults({ [name]: { failFirst: 6 } });
+  await open(road, words);
+  const { id } = await game(road);
+  await findQuestion(road, id, words.questions[0]!.text);
+  setFaults({});
+}
+
+async function loseGame(road: Road) {
+  const { client, photograph } = road;
+  const [first, second] = words.questions;
+  const before = await game(road);
+  await jumpTo(road, before.id, first!.right);
+  await findQuestion(road, before.id, second!.text);
+  await client.crash(before.id);
+  const { id } = (await waitFor('the game once more', 30_000, async () => {
+    const page = await game(road);
+    return page.id !== before.id && page;
+  })) as { id: number };
+  await findQuestion(road, id, second!.text);
+  await photograph('practice-again');
+}
+
+async function answerWithoutNetwork(road: Road) {
+  const { client, photograph } = road;
+  practiceRoom.isDown = true;
+  const { id } = await game(road);
+  for (const { text, right } of words.questions.slice(1)) {
+    await findQuestion(road, id, text);
+    await jumpTo(road, id, right);
+  }
+  await client.click(id, '[role=dialog] .button');
+  const home = await client.page(HOME_PAGE);
+  await client.until(
+    home.id,
+    `document.querySelector('${card(words)}').innerText.includes('连上网络就交给老师')`,
+  );
+  await photograph('practice-waiting');
+  practiceRoom.isDown = false;
+  await client.until(home.id, `document.querySelector('${card(words)} .state').innerText === '已完成'`);
+  assert.equal(answersTo(words)!.size, words.questions.length);
+  await client.click(home.id, 'nav .section:nth-of-type(1)');
+}

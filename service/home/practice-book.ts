@@ -1,0 +1,141 @@
+/** One practice from its card to the last question: fetches the packages, opens one question after the other. */
+import { reactive, ref } from 'vue';
+import type { ServerSourceItem } from '../../src/vocabulary';
+import type { Practice } from '../practice';
+import { handIn, waiting } from './practice-answers';
+import { book } from './practice-client';
+import { ask } from './service';
+
+export interface PracticeQuestionPackages {
+  tid: number;
+  source: ServerSourceItem;
+  bundle: ServerSourceItem;
+}
+
+export interface PracticeBook {
+  programs: ServerSourceItem[];
+  questions: PracticeQuestionPackages[];
+  /** Questions that have their answers. */
+  answered: number[];
+}
+
+interface Session {
+  uid: string;
+  practice: Practice;
+  stage: 'fetching' | 'playing' | 'failed';
+  /** What the child reads while he waits. */
+  word: string;
+  /** Per cent of the packages. */
+  progress: number;
+  book?: PracticeBook;
+  isBusy: boolean;
+}
+
+/** So often each package is asked for before the child is. */
+const ATTEMPTS = 3;
+const PAUSE_MS = 1500;
+const PREPARING = '正在准备练习…';
+
+/** The open practice. */
+export const session = ref<Session>();
+const isOpen = (mine: Session) => session.value === mine;
+
+export async function start(uid: string, practice: Practice): Promise<void> {
+  const mine: Session = reactive({
+    uid,
+    practice,
+    stage: 'fetching',
+    word: PREPARING,
+    progress: 0,
+    isBusy: false,
+  });
+  session.value = mine;
+  await prepare(mine);
+}
+
+/** Back to the home page, at any moment. What has been answered stays answered. */
+export async function leave(): Promise<void> {
+  session.value = undefined;
+  await book.close();
+}
+
+/** Fetches whatever is missing, then goes on where the child was. */
+export function prepare(mine: Session): Promise<void> {
+  return alone(mine, async () => {
+    Object.assign(mine, { stage: 'fetching', word: PREPARING, progress: 0 });
+    mine.book ??= await ask<PracticeBook>(`practice/${mine.practice.id}`);
+    const { questions } = mine.book;
+    const parts = [
+      () => book.fetchPrograms(mine.book!),
+      ...questions.map(one => () => book.fetchQuestion(one)),
+    ];
+    for (const [at, fetch] of parts.entries()) {
+      await fetchPart(mine, fetch);
+      mine.progress = Math.round((100 * (at + 1)) / parts.length);
+    }
+    if (isOpen(mine) && !(await openNext(mine))) throw new Error('练习没有打开，再试一次吧');
+    mine.stage = 'playing';
+  });
+}
+
+/** One thing at a time; a failure is told to the child. */
+async function alone(mine: Session, work: () => Promise<void>): Promise<void> {
+  if (mine.isBusy) return;
+  mine.isBusy = true;
+  try {
+    await work();
+  } catch (error) {
+    Object.assign(mine, { stage: 'failed', word: (error as Error).message });
+  }
+  mine.isBusy = false;
+}
+
+async function fetchPart(mine: Session, fetch: () => Promise<boolean>): Promise<void> {
+  for (let attempt = 1; isOpen(mine) && !(await fetch()); attempt++) {
+    if (attempt === ATTEMPTS) throw new Error('练习没有下载完，请检查网络后再试');
+    mine.word = '网络有点慢，正在再试一次…';
+    await new Promise(resolve => setTimeout(resolve, PAUSE_MS * attempt));
+  }
+  mine.word = PREPARING;
+}
+
+function unanswered({ uid, book: pages }: Session): PracticeQuestionPackages[] {
+  const kept = waiting.value.filter(answer => answer.uid === uid).map(({ tid }) => tid);
+  return pages!.questions.filter(({ tid }) => !pages!.answered.includes(tid) && !kept.includes(tid));
+}
+
+function openNext(mine: Session): Promise<boolean> {
+  const { questions } = mine.book!;
+  const next = unanswered(mine)[0] ?? questions[0]!;
+  const at = questions.indexOf(next) + 1;
+  return book.open({ tid: next.tid, title: mine.practice.title, at, total: questions.length });
+}
+
+/** Answers whether that was the last question; otherwise the next one opens. */
+function takeAnswer(mine: Session, { tid, value }: { tid: number; value: number }): { isLast: boolean } {
+  handIn({ uid: mine.uid, practice: mine.practice.id, tid, value });
+  mine.book!.answered.push(tid);
+  const isLast = unanswered(mine).length === 0;
+  if (!isLast) void goOn(mine);
+  return { isLast };
+}
+
+async function goOn(mine: Session): Promise<void> {
+  let isThere = true;
+  await alone(mine, async () => {
+    isThere = await openNext(mine);
+  });
+  if (!isThere && isOpen(mine)) await prepare(mine);
+}
+
+book.serveGame((action, params, done) => {
+  const mine = session.value;
+  if (action === 'practiceAnswer' && mine?.book) done?.(takeAnswer(mine, params as never));
+  if (action !== 'practiceLeave') return;
+  done?.({});
+  void leave();
+});
+
+book.onLost(() => {
+  if (session.value?.stage === 'playing') void prepare(session.value);
+});

@@ -1,0 +1,73 @@
+/** The exercise book of the desktop client, as the home page uses it. */
+import type { DacetClientApi } from '../../src/bridge/page/api';
+import type { PluginAction } from '../../src/bridge/page/home-plugin-actions';
+import { IOpenCocosResultType, ISourceListType, IViewModel } from '../../src/vocabulary/exercise-book';
+import type { PracticeBook, PracticeQuestionPackages } from './practice-book';
+
+const dacet = (globalThis as { DacetClient?: DacetClientApi }).DacetClient;
+const GAME = 'COCOS';
+/** A game that has not taken a question by then won't. */
+const OPENING_LIMIT_MS = 20_000;
+
+const CLOSING_LIMIT_MS = 3000;
+
+interface ViewInfo {
+  id: number;
+  alias: string;
+}
+type OpenAnswer = { data?: { result?: number } } | undefined;
+
+const after = (ms: number) => new Promise<undefined>(resolve => setTimeout(resolve, ms));
+
+async function call(method: string, request?: unknown): Promise<unknown> {
+  const answer = await dacet?.invokeMethodV3(method, request);
+  return answer?.errNo === 0 ? answer.data : undefined;
+}
+
+export const book = {
+  isThere: dacet !== undefined,
+
+  /** The game itself. */
+  fetchPrograms: async ({ programs }: PracticeBook) =>
+    (await call('exerciseBookProgramList', { data: programs })) === true,
+
+  fetchQuestion: async (question: PracticeQuestionPackages) =>
+    (await call('exerciseBookSourceList', {
+      data: { type: ISourceListType.EXAMPAPER, data: [question] },
+    })) === true,
+
+  /** Shows a question in the game; what is in `place` reaches the game with it. */
+  async open(place: { tid: number; title: string; at: number; total: number }): Promise<boolean> {
+    const opening = call('exerciseBookOpenCocos', { data: { ...place, viewModule: IViewModel.QUESTION } });
+    const answer = (await Promise.race([opening, after(OPENING_LIMIT_MS)])) as OpenAnswer;
+    if (answer?.data?.result === IOpenCocosResultType.SUCCESS) return true;
+    await this.takeAway();
+    return false;
+  },
+
+  /** The game says good-bye; one that doesn't goes all the same. */
+  async close(): Promise<void> {
+    await Promise.race([call('closeAllExerciseBook'), after(CLOSING_LIMIT_MS)]);
+    await this.takeAway();
+  },
+
+  async takeAway(): Promise<void> {
+    const views = dacet?.BeforeClassBvManager;
+    const all = (await views?._event.invokeTo('main', 'GET_ALL_BV_INFO')) as ViewInfo[] | undefined;
+    const game = all?.find(({ alias }) => alias === GAME);
+    if (game) await views?.closeBVByID(game.id);
+  },
+
+  /** The game's page has died. */
+  onLost(listener: () => void) {
+    dacet?.BeforeClassBvManager.afterTopBVClose((news: unknown) => {
+      const [view] = Array.isArray(news) ? news : [];
+      if (view?.alias === GAME) listener();
+    });
+  },
+
+  /** What the game asks of this page. */
+  serveGame(action: PluginAction) {
+    Object.assign(globalThis, { h5PluginAction: action });
+  },
+};

@@ -1,0 +1,93 @@
+/** Practice before class: the list, the packages of a practice, and the student's answers. */
+import { PRACTICE_GAME } from '../courseware/catalogue';
+import { builtFiles, packageOf } from '../courseware/packages';
+import { type PracticeAnswer, practices } from '../practice';
+import type { Peer, ServiceAnswer, ServiceRequest } from '../server';
+import { wavOf } from '../wav';
+import { forStudent } from './home';
+
+const GAME_ENGINE = 352;
+const BUNDLE = 20;
+const QUESTION = 2;
+
+/** What the game plays, as notes of a small bell. */
+const SOUNDS = {
+  'right.wav': [659, 784, 1047],
+  'wrong.wav': [311, 262],
+  'home.wav': [523, 659, 784, 1047, 784, 1047],
+};
+
+export const practiceRoom = {
+  /** By student and practice: the first choice for each question. */
+  answers: new Map<string, Map<number, number>>(),
+  /** Answers don't arrive. */
+  isDown: false,
+};
+
+function answersOf(uid: string, practice: string): Map<number, number> {
+  const key = `${uid} ${practice}`;
+  // One has been done already, for everybody.
+  const before =
+    practice === 'p3' ? practices[2]!.questions.map(({ tid, right }) => [tid, right] as const) : [];
+  const answers = practiceRoom.answers.get(key) ?? new Map(before);
+  practiceRoom.answers.set(key, answers);
+  return answers;
+}
+
+const listFor = (uid: string) =>
+  practices.map(({ questions, ...practice }) => ({
+    ...practice,
+    questions: questions.length,
+    answered: answersOf(uid, practice.id).size,
+  }));
+
+/** The game, and for each question its own package beside the sounds that all share. */
+async function bookFor(uid: string, { origin }: ServiceRequest, id: string) {
+  const plan = practices.find(practice => practice.id === id)!;
+  const notes = Object.entries(SOUNDS).map(([name, pitches]) => [
+    name,
+    Buffer.from(wavOf(pitches.map(pitch => ({ pitch, seconds: 0.14 })))),
+  ]);
+  const bundle = await packageOf(origin, 'practice-sounds', BUNDLE, Object.fromEntries(notes));
+  return {
+    programs: [await packageOf(origin, PRACTICE_GAME, GAME_ENGINE, builtFiles(PRACTICE_GAME))],
+    questions: await Promise.all(
+      plan.questions.map(async question => {
+        const { tid } = question;
+        const files = { 'question.json': JSON.stringify(question) };
+        return {
+          tid,
+          source: { ...(await packageOf(origin, `practice-${tid}`, QUESTION, files)), tid },
+          bundle,
+        };
+      }),
+    ),
+    answered: [...answersOf(uid, id).keys()],
+  };
+}
+
+function takeAnswer(request: ServiceRequest): ServiceAnswer | Promise<ServiceAnswer> {
+  if (practiceRoom.isDown) return { status: 503 };
+  return forStudent(uid => {
+    const { practice, tid, value } = request.json<PracticeAnswer>();
+    const answers = answersOf(uid, practice);
+    if (!answers.has(tid)) answers.set(tid, value);
+    return answers.size;
+  })(request);
+}
+
+export const peer: Peer = {
+  name: 'practice',
+  control(change) {
+    practiceRoom.isDown = Boolean(change.isDown);
+  },
+  routes: [
+    { method: 'GET', path: '/student/api/practice', answer: forStudent(listFor) },
+    {
+      method: 'GET',
+      path: /^\/student\/api\/practice\/(p\d)$/,
+      answer: (request, match) => forStudent(uid => bookFor(uid, request, match![1]!))(request),
+    },
+    { method: 'POST', path: '/student/api/practice/answer', answer: takeAnswer },
+  ],
+};

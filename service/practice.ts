@@ -1,0 +1,83 @@
+/** What the service has to practise before class. */
+import { type Figure, rectangle } from './courseware/questions';
+
+export interface PracticeQuestion {
+  tid: number;
+  text: string;
+  figure?: Figure;
+  options: string[];
+  /** The place of the right one. */
+  right: number;
+}
+
+export interface Practice {
+  id: string;
+  title: string;
+  subject: string;
+  minutes: number;
+  questions: number;
+  /** Answers that the service has. */
+  answered: number;
+}
+
+/** An answer on its way to the service, which counts a question once. */
+export interface PracticeAnswer {
+  practice: string;
+  tid: number;
+  /** What the child has chosen first. */
+  value: number;
+}
+
+interface PracticePlan extends Omit<Practice, 'questions' | 'answered'> {
+  questions: PracticeQuestion[];
+}
+
+const question = (tid: number, text: string, options: string[], right: number, figure?: Figure) => ({
+  tid,
+  text,
+  options,
+  right,
+  figure,
+});
+
+export const practices: readonly PracticePlan[] = [
+  {
+    id: 'p1',
+    subject: '数学',
+    title: '周长小热身',
+    minutes: 3,
+    questions: [
+      question(
+        4101,
+        '小鸟绕着方方的池塘飞一圈，飞了多少米？',
+        ['8 米', '16 米', '12 米'],
+        1,
+        rectangle(4, 4, '米'),
+      ),
+      question(4102, '这块长方形菜地的周长是多少？', ['14 米', '10 米', '7 米'], 0, rectangle(5, 2, '米')),
+      question(4103, '用 12 厘米的绳子围正方形，一条边有多长？', ['4 厘米', '6 厘米', '3 厘米'], 2),
+      question(4104, '哪一个的周长更长？', ['边长 5 厘米的正方形', '长 6、宽 3 厘米的长方形', '一样长'], 0),
+    ],
+  },
+  {
+    id: 'p2',
+    subject: '英语',
+    title: '动物单词找一找',
+    minutes: 2,
+    questions: [
+      question(4201, '“小鸟” 用英语怎么说？', ['bird', 'bear', 'bread'], 0),
+      question(4202, '谁会 “quack, quack”？', ['cat', 'duck', 'dog'], 1),
+      question(4203, '哪一种动物住在水里？', ['monkey', 'horse', 'fish'], 2),
+    ],
+  },
+  {
+    id: 'p3',
+    subject: '语文',
+    title: '古诗填空',
+    minutes: 2,
+    questions: [
+      question(4301, '两个黄鹂鸣翠柳，一行白鹭上＿＿。', ['青天', '青山', '蓝天'], 0),
+      question(4302, '小荷才露尖尖角，早有＿＿立上头。', ['蝴蝶', '蜻蜓', '小鸟'], 1),
+    ],
+  },
+];

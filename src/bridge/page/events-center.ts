@@ -1,0 +1,66 @@
+import { EventsCenter, noHandler, settled } from '../../base/events/named-events';
+import type { PagePort } from '../../shell/page';
+import {
+  EVENTS_CENTER,
+  type EventsCenterPush,
+  type EventsCenterReply,
+  type eventsCenterRequests,
+} from '../../vocabulary/contracts/before-class-views';
+import { typedPort } from './typed-port';
+
+type Names = string | string[];
+
+/** A page's end of the named events among the home page, the views over it and the main process. */
+export class PageEventsCenter extends EventsCenter {
+  private readonly port;
+
+  constructor(private readonly answers: Pick<PagePort, 'on' | 'request' | 'send' | 'requestSync'>) {
+    super();
+    this.port = typedPort<typeof eventsCenterRequests>(answers as PagePort);
+    answers.on(EVENTS_CENTER, push => void this.receive(push));
+  }
+
+  emitTo(toName: Names, eventName: Names, ...payload: unknown[]): void {
+    this.port
+      .request(EVENTS_CENTER, { type: 'NORMAL', toName, eventName, payload })
+      .catch(error => console.error(EVENTS_CENTER, String(eventName), error));
+  }
+
+  /** One target and one event get the handler's result, more of either a list. */
+  invokeTo(toName: Names, eventName: Names, ...payload: unknown[]): Promise<unknown> {
+    return this.port.request(EVENTS_CENTER, { type: 'RESPONSIVE', toName, eventName, payload });
+  }
+
+  /** The operations as functions that pages may copy and call by themselves. */
+  get operations() {
+    return {
+      on: this.on.bind(this),
+      once: this.once.bind(this),
+      off: this.off.bind(this),
+      emit: this.emit.bind(this),
+      emitTo: this.emitTo.bind(this),
+      invoke: this.invoke.bind(this),
+      invokeTo: this.invokeTo.bind(this),
+      handle: this.handle.bind(this),
+      handleOnce: this.handleOnce.bind(this),
+      removeHandler: this.removeHandler.bind(this),
+    };
+  }
+
+  private async receive({ type, fromName, eventName, payload, handlerName }: EventsCenterPush) {
+    const events = Array.isArray(eventName) ? eventName : [eventName];
+    if (type !== 'RESPONSIVE') {
+      for (const event of events) this.deliver(fromName, event, payload);
+    } else if (handlerName) {
+      await this.answers.request(handlerName, await this.answer(fromName, events, payload));
+    }
+  }
+
+  private async answer(from: string, events: string[], payload: unknown[]): Promise<EventsCenterReply> {
+    const handlers = events.map(event => ({ event, handler: this.handlerOf(from, event) }));
+    const missing = handlers.find(({ handler }) => !handler);
+    if (missing) return { code: 404, message: noHandler(missing.event) };
+    const results = handlers.map(({ event, handler }) => settled(event, handler!, payload));
+    return { code: 200, message: '', payload: await Promise.all(results) };
+  }
+}

@@ -1,0 +1,133 @@
+/** Sounds of a practice game. Each call answers a record; `multiCallback` hears when a sound is over. */
+
+interface AudioRecord {
+  /** 200 done, 202 the sound is over, 404 there is no such sound, 500 failure. */
+  code: 200 | 202 | 404 | 500;
+  name: string;
+  url: string;
+  audioId?: string;
+  data: object;
+}
+
+interface StartParams {
+  srcName: string;
+  /** A sound without an id goes by its address. */
+  audioId?: string;
+  /** Only 1 repeats the sound. */
+  loop?: number;
+  /** Seconds. */
+  position?: number;
+  multiCallback?: (record: AudioRecord) => void;
+}
+
+interface SoundParams {
+  srcName?: string;
+  audioId?: string;
+  position?: number;
+  speed?: number;
+}
+
+interface Entry {
+  audio: HTMLAudioElement;
+  tellEnd(): void;
+}
+
+/** An element that has only begun to load is given this time before it is paused (ms). */
+const LOADING_GRACE = 100;
+
+const textOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
+const within = (position: number | undefined, { duration }: HTMLAudioElement): position is number =>
+  position !== undefined && position > 0 && position < duration;
+
+export function createGameAudio() {
+  const playList = new Map<string, Entry>();
+
+  const stop = (key: string) => {
+    const entry = playList.get(key);
+    playList.delete(key);
+    if (entry) safelyPause(key, entry);
+  };
+
+  async function startAudio(params: StartParams): Promise<AudioRecord> {
+    const { srcName, audioId, loop = 0, position = 0, multiCallback } = params;
+    const key = audioId || srcName;
+    const about = { name: 'startAudio', url: srcName };
+    try {
+      stop(key);
+      const audio = new Audio(srcName);
+      audio.loop = loop === 1;
+      audio.addEventListener('loadedmetadata', () => {
+        if (within(position, audio)) audio.currentTime = position;
+      });
+      const tellEnd = () => multiCallback?.({ code: 202, ...about, data: {} });
+      const entry = { audio, tellEnd };
+      audio.addEventListener('ended', () => {
+        if (playList.get(key) === entry) playList.delete(key);
+        tellEnd();
+      });
+      playList.set(key, entry);
+      await audio.play();
+      console.log(`AudioManager_startAudio_success_{url: ${srcName}, audioId: ${key}}`);
+      return { code: 200, ...about, audioId: key, data: {} };
+    } catch (error) {
+      console.log('startAudio error:', error);
+      return { code: 500, ...about, audioId: key, data: { error: textOf(error) } };
+    }
+  }
+
+  /** A key that nobody has stops all sounds. */
+  async function closeAudio({ audioId, srcName = '' }: SoundParams): Promise<AudioRecord> {
+    const key = audioId || srcName;
+    const keys = playList.has(key) ? [key] : [...playList.keys()];
+    for (const one of keys) stop(one);
+    const message =
+      keys.length === 0 ? '未找到指定音频' : keys[0] === key ? '音频停止成功' : '所有音频停止成功';
+    console.log(`AudioManager_closeAudio_end_停止播放完成 message=${message}`);
+    return { code: keys.length > 0 ? 200 : 404, name: 'closeAudio', url: srcName, audioId: key, data: {} };
+  }
+
+  const forSound = (name: string, run: (audio: HTMLAudioElement, params: SoundParams) => unknown) => {
+    const call = async (params: SoundParams): Promise<AudioRecord> => {
+      const { srcName: url = '', audioId = '' } = params;
+      const about = { name, url, audioId };
+      console.log(`AudioManager_start_{propotyKey: ${name}, url: ${url}}`);
+      const entry = playList.get(audioId);
+      if (!entry) return { code: 404, ...about, data: { message: '找不到指定音频资源' } };
+      try {
+        return { code: 200, ...about, data: ((await run(entry.audio, params)) as object) ?? {} };
+      } catch (error) {
+        return { code: 500, ...about, data: { error: textOf(error) } };
+      }
+    };
+    return Object.assign(call, { multiCallback: true });
+  };
+
+  return {
+    startAudio,
+    closeAudio,
+    pauseAudio: forSound('pauseAudio', audio => audio.pause()),
+    resumeAudio: forSound('resumeAudio', audio => audio.play()),
+    seekAudio: forSound('seekAudio', (audio, { position }) => {
+      if (within(position, audio)) audio.currentTime = position;
+    }),
+    speedAudio: forSound('speedAudio', (audio, { speed = 1 }) => {
+      audio.playbackRate = speed;
+    }),
+    getAudioCurPosition: forSound('getAudioCurPosition', audio => ({ total: Math.floor(audio.currentTime) })),
+    getAudioDuration: forSound('getAudioDuration', audio => ({ duration: Math.floor(audio.duration) })),
+  };
+}
+
+/** Pausing an element that is still loading would make its start fail. */
+function safelyPause(key: string, { audio, tellEnd }: Entry): void {
+  const pause = () => {
+    if (audio.paused || audio.ended) {
+      console.log(`AudioManager_safelyPauseAudio_skip_${key}`);
+      return;
+    }
+    audio.pause();
+    tellEnd();
+  };
+  if (audio.readyState >= HTMLMediaElement.HAVE_CURRENT_DATA) pause();
+  else setTimeout(pause, LOADING_GRACE);
+}

@@ -1,0 +1,74 @@
+/** The host object of a practice game over the home page. */
+import type { PagePort } from '../../shell/page';
+import type { beforeClassRequests } from '../../vocabulary/contracts/before-class-views';
+import type { HookReport, ProxiedForm } from '../../vocabulary/contracts/second-generation';
+import { PageEventsCenter } from './events-center';
+import { createGameAudio } from './game-audio';
+import { type PluginAction, sendPluginAction } from './home-plugin-actions';
+import { forgiven, logForm, readByProxy, requestByProxy } from './room/forgiving-requests';
+import { typedPort } from './typed-port';
+
+export type GameClient = ReturnType<typeof createGameClient>;
+
+export function createGameClient(port: PagePort) {
+  const channels = loggedPort(port);
+  const events = new PageEventsCenter(channels);
+  const { request } = typedPort<typeof beforeClassRequests>(channels);
+  const callH5PluginAction: PluginAction = (action, params, done) => {
+    console.warn('[callH5PluginAction]', action, params);
+    console.log('HACK_H5Plugin_SEND_EVENT : ', action);
+    // An action may tell more than once: a sound that it has begun, and that it has ended.
+    sendPluginAction(events, port, { action, params }, done, false);
+  };
+  return {
+    openContextBridge: true,
+    __browserWindowId__: new URLSearchParams(location.search).get('parentID') ?? '',
+    __container__: 'browserView',
+    invokeMethod: {
+      /** The game has finished a step of its life. */
+      hookFinished: (report?: HookReport) => request('PC_BEFORECLASS_V2:hookFinished', report ?? {}),
+      logcat(record: unknown): void {
+        try {
+          console.log(`【logcat action】 ${JSON.stringify(record)}`);
+        } catch (error) {
+          console.log('【logcat action】失败', error);
+        }
+      },
+      httpRequst: (options: ProxiedForm) =>
+        forgiven('httpRequst代理请求失败', undefined, async () => {
+          const answer = await request('PC_BEFORECLASS_V2:HttpRequest', options);
+          logForm(options, answer);
+          return answer;
+        }),
+      core_httpRequest: requestByProxy(options => request('PC_BEFORECLASS_V2:CoreHttpRequest', options)),
+      fileReader: readByProxy('fileReader error ', file => request('PC_BEFORECLASS_V2:FileReader', file)),
+      AssetsCheck: ({ path }: { path: string }) =>
+        forgiven('【logcat action】 assertCheck', true, async () => {
+          const [folder] = await request('PC_BEFORECLASS_V2:AssetsCheck', path);
+          console.log(
+            `【logcat action】 AssetsCheck: path=${path} \n${JSON.stringify(folder?.children ?? {})}`,
+          );
+          return true;
+        }),
+      ...createGameAudio(),
+      callH5PluginAction,
+    },
+  };
+}
+
+/** Everything that a game asks stands in its console, which the client keeps. A call that can't be sent is only logged. */
+function loggedPort(port: PagePort): PagePort {
+  const logged =
+    <Args extends [string, ...unknown[]], Answer>(operation: string, run: (...args: Args) => Answer) =>
+    (...args: Args): Answer => {
+      console.warn(`ipcrender before calling ${operation} channel=${args[0]}`);
+      try {
+        return run(...args);
+      } catch (error) {
+        console.error(`ipcrender calling error ${operation}`, ...args, error);
+        console.warn(`ipcrender after calling ${operation}`);
+        return undefined as Answer;
+      }
+    };
+  return { ...port, send: logged('send', port.send), request: logged('invoke', port.request) };
+}

@@ -1,0 +1,101 @@
+/**
+ * Plug-in actions of the home window: a page in a view over the home calls `parent.h5PluginAction`, as if it lay in a
+ * frame, and the home page carries it out.
+ */
+import type { PagePort } from '../../shell/page';
+import { BV_FLAG, BV_NAME, H5_PLUGIN_ACTION } from '../../vocabulary/before-class-views';
+import type { PageEventsCenter } from './events-center';
+import { uniqueMoment } from './unique-moment';
+
+type Events = Pick<PageEventsCenter['operations'], 'on' | 'off' | 'emitTo'>;
+type Done = (data: unknown) => void;
+export type PluginAction = (action: string, params?: unknown, done?: Done) => unknown;
+
+export interface H5PluginActionMessage {
+  action: string;
+  params: unknown;
+  cbKey?: string;
+  /** The asking view's name. */
+  _sendFrom?: string;
+}
+
+interface H5PluginActionReturn {
+  cbKey: string;
+  data: unknown;
+}
+
+export interface PluginPage {
+  location: { href: string };
+  parent: unknown;
+  h5PluginAction?: PluginAction;
+}
+
+const { SEND, RETURN } = H5_PLUGIN_ACTION;
+
+/** This page's name among the views; the home page has none. */
+export const ownViewName = (page: Pick<PluginPage, 'location'> = globalThis): string | undefined =>
+  argumentsOf(page).get(BV_NAME) ?? undefined;
+
+const argumentsOf = ({ location: { href } }: Pick<PluginPage, 'location'>) =>
+  URL.canParse(href) ? new URL(href).searchParams : new URLSearchParams();
+
+/** `isAnsweredOnce`: later answers to the same call are for nobody. */
+export function sendPluginAction(
+  events: Events,
+  { pageId }: Pick<PagePort, 'pageId'>,
+  { action, params, _sendFrom }: Omit<H5PluginActionMessage, 'cbKey'>,
+  done?: Done,
+  isAnsweredOnce = true,
+): void {
+  // The page's id behind the time: two pages may ask for the same in the same moment.
+  const cbKey = `${action}_${uniqueMoment()}${pageId}`;
+  if (typeof done === 'function') {
+    const hear = (answer: H5PluginActionReturn) => {
+      if (answer?.cbKey !== cbKey) return;
+      if (isAnsweredOnce) events.off(RETURN, hear);
+      done(answer.data);
+    };
+    events.on(RETURN, hear);
+  }
+  events.emitTo('*', SEND, { action, params, cbKey, ...(_sendFrom && { _sendFrom }) });
+}
+
+/** Each page plays its part: views forward, the home page answers. */
+export function relayPluginActions(events: Events, port: Pick<PagePort, 'pageId'>, page: PluginPage): void {
+  if (argumentsOf(page).get(BV_FLAG) === '1') forwardActions(events, port, page);
+  else answerActions(events, page);
+}
+
+/** A view is a page of its own: its parent is itself, and it may have an entry already. */
+function forwardActions(events: Events, port: Pick<PagePort, 'pageId'>, page: PluginPage): void {
+  try {
+    const parent = (page.parent ?? {}) as PluginPage;
+    parent.h5PluginAction ??= (action, params, done) => {
+      console.log('HACK_H5Plugin_SEND_EVENT 3: ', action);
+      sendPluginAction(events, port, { action, params, _sendFrom: ownViewName(page) }, done);
+    };
+    console.log('__hookHybridSDK: window.parent.h5PluginAction 兼容程序执行完成！');
+  } catch (error) {
+    console.log('__hookHybridSDK: window.parent.h5PluginAction 兼容程序执行错误', messageOf(error));
+  }
+}
+
+function answerActions(events: Events, page: PluginPage): void {
+  events.on(SEND, ({ action, params, cbKey }: H5PluginActionMessage) => {
+    if (!page.h5PluginAction) {
+      console.warn('__hookHybridSDK：当前环境无 window.h5PluginAction 函数，请检查是否已经注入');
+      return;
+    }
+    console.log('HACK_H5Plugin_RECEIVE : ', action);
+    try {
+      page.h5PluginAction(action, params, data => {
+        console.log('HACK_H5Plugin_CB_EVENT : ', action);
+        if (cbKey) events.emitTo('*', RETURN, { cbKey, data });
+      });
+    } catch (error) {
+      console.warn('__hookHybridSDK： window.h5PluginAction 执行错误 =>', messageOf(error));
+    }
+  });
+}
+
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));

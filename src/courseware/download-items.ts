@@ -1,0 +1,44 @@
+import { join } from 'node:path';
+import { numberOf } from '../base/class-data/source-types';
+import { APP_USER_LOCAL_DOWNLOAD_PATH } from '../config';
+import { type ServerSourceItem, UNKNOWN_SOURCE_TYPE } from '../vocabulary';
+import type { CoursewareDownloadItem } from './package-records';
+import { querySourceRangeNameByType } from './source-rules';
+
+/** Where a package goes, as its lesson has it. */
+export interface PackagePlace
+  extends Pick<CoursewareDownloadItem, 'targetUnzipPath' | 'sourceRootPath' | 'resourceSplitConfig'> {
+  lessonId: string;
+  /** Others are unpacked into the same folder. */
+  isShared: boolean;
+}
+
+export const digestOf = ({ digest, md5 }: ServerSourceItem): string => digest || md5 || '';
+
+/** A package of the service's list, as it is downloaded: the zip lies with those of its kind, named by its digest. */
+export function downloadItem(
+  item: ServerSourceItem,
+  { lessonId, isShared, ...place }: PackagePlace,
+): CoursewareDownloadItem {
+  const sourceType = numberOf(item.sourceType) || UNKNOWN_SOURCE_TYPE;
+  const targetPath = join(APP_USER_LOCAL_DOWNLOAD_PATH, String(sourceType));
+  const fileName = `${digestOf(item)}.zip`;
+  return {
+    ...place,
+    url: item.cdnUrlList?.length
+      ? item.cdnUrlList.map(entry => (typeof entry === 'string' ? entry : entry.url))
+      : [item.url as string],
+    targetPath,
+    fileName,
+    extData: {
+      ...item,
+      sourceType,
+      sourceTypeName: querySourceRangeNameByType(sourceType),
+      unzipRemovePath: !isShared,
+      tag_id: lessonId,
+    },
+    fullPath: join(targetPath, fileName),
+    tid: item.tid,
+    resourceSize: item.resourceSize,
+  };
+}

@@ -1,0 +1,109 @@
+import { BeforeClassLog } from '../../base/log/logger';
+import { messageOf } from '../../base/tools/failures';
+import type { ValueOf } from '../../vocabulary/table';
+
+/** How the latest task of a kind is doing. A kind that has had none is idle. */
+export const BusinessTaskStatus = {
+  IDLE: 'idle',
+  RUNNING: 'running',
+  SUCCESS: 'success',
+  FAILED: 'failed',
+} as const;
+export type BusinessTaskStatus = ValueOf<typeof BusinessTaskStatus>;
+
+export interface BusinessTask<Result> {
+  type: string;
+  /** A result that isn't true counts as a failure of the kind, and reaches the caller all the same. */
+  execute(): Promise<Result>;
+}
+
+interface Job {
+  run(): Promise<void>;
+  drop(): void;
+}
+
+const DEFAULTS = { concurrency: 1, timeout: 30_000 };
+
+/** Runs tasks one after the other, and remembers for each kind of task how the last one has ended. */
+export class DispatchQueueManager {
+  private readonly config: typeof DEFAULTS;
+  private waiting: Job[] = [];
+  private running = new Set<Job>();
+  private readonly statuses = new Map<string, BusinessTaskStatus>();
+
+  constructor(config: Partial<typeof DEFAULTS> = {}) {
+    this.config = { ...DEFAULTS, ...config };
+  }
+
+  /** Settles as the task does, with false when the task is dropped before it has begun. */
+  addTask<Result>(task: BusinessTask<Result>): Promise<Result | false> {
+    const id = `${task.type}_${Date.now()}_${Math.random().toString(36).slice(2, 8)}`;
+    BeforeClassLog.debug(`Queue task addTask: ${id}`);
+    return new Promise((resolve, reject) => {
+      const run = () => this.execute(task, id).then(resolve, reject);
+      this.waiting.push({ run, drop: () => resolve(false) });
+      this.startNext();
+    });
+  }
+
+  /** Those that run and those that wait. */
+  getQueueLength(): number {
+    return this.waiting.length + this.running.size;
+  }
+
+  /** What runs goes on to its end; nothing waits for it any more. */
+  clear(): void {
+    const dropped = this.waiting;
+    this.waiting = [];
+    this.running = new Set();
+    this.statuses.clear();
+    for (const job of dropped) job.drop();
+    BeforeClassLog.debug('Queue and all states cleared completely');
+  }
+
+  setBusinessTaskStatus(type: string, status: BusinessTaskStatus): void {
+    this.statuses.set(type, status);
+    BeforeClassLog.debug(`Business task status updated: ${type} -> ${status}`);
+  }
+
+  hasFailedBusinessTasks(): boolean {
+    return this.getFailedBusinessTasks().length > 0;
+  }
+
+  getFailedBusinessTasks(): string[] {
+    return [...this.statuses].filter(([, status]) => status === 'failed').map(([type]) => type);
+  }
+
+  private startNext(): void {
+    if (this.running.size >= this.config.concurrency) return;
+    const job = this.waiting.shift();
+    if (!job) return;
+    // After a clear this is no longer the set in which new tasks run.
+    const { running } = this;
+    running.add(job);
+    const makeRoom = () => {
+      if (running.delete(job)) this.startNext();
+    };
+    const timer = setTimeout(() => {
+      BeforeClassLog.error('Queue task timed out');
+      makeRoom();
+    }, this.config.timeout);
+    void job.run().finally(() => {
+      clearTimeout(timer);
+      makeRoom();
+    });
+  }
+
+  private async execute<Result>({ type, execute }: BusinessTask<Result>, id: string): Promise<Result> {
+    this.setBusinessTaskStatus(type, BusinessTaskStatus.RUNNING);
+    try {
+      const result = await execute();
+      this.setBusinessTaskStatus(type, result ? BusinessTaskStatus.SUCCESS : BusinessTaskStatus.FAILED);
+      return result;
+    } catch (error) {
+      this.setBusinessTaskStatus(type, BusinessTaskStatus.FAILED);
+      BeforeClassLog.error(`Task Error [${type}](${id}): ${messageOf(error)}`);
+      throw error;
+    }
+  }
+}

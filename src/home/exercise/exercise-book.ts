@@ -1,0 +1,269 @@
+/** Practice before class: fetches the packages of its questions, and shows one after the other in a game. */
+import { inBackground } from '../../base/log/background';
+import { BeforeClassLog } from '../../base/log/logger';
+import { messageOf } from '../../base/tools/failures';
+import { sleep } from '../../base/tools/tasks';
+import { digestOf } from '../../courseware/download-items';
+import type { CoursewareDownloadItem } from '../../courseware/package-records';
+import { findNowCocosContainers, findNowContainersWithoutCocos } from '../../courseware/source-rules';
+import type { Page } from '../../shell/types';
+import {
+  H5_PLUGIN_ACTION,
+  ICocosRegisterStatus,
+  IOpenCocosResultType,
+  ISourceListType,
+  ITASKS,
+  IViewModel,
+  type ServerSourceItem,
+} from '../../vocabulary';
+import type { MainEventsCenter } from '../views/events-center';
+import { DispatchQueueManager } from './dispatch-queue';
+import type { BeforeClassSourceManager } from './exercise-sources';
+import type { ExerciseBusinessCocosDispatch, OpenRequest } from './game-driver';
+
+type Tid = number | string;
+
+/** A question's own package, and the bundle that its game loads. */
+interface QuestionSources {
+  source?: ServerSourceItem;
+  bundle?: ServerSourceItem;
+}
+interface SourceListRequest {
+  data: { type: ISourceListType; data: (QuestionSources & { tid: Tid })[] };
+}
+interface ChangeTidRequest {
+  type: ISourceListType | `${ISourceListType}`;
+  tid: Tid;
+  data?: QuestionSources;
+}
+interface OpenQuestionRequest extends OpenRequest {
+  data: { tid: Tid; viewModule: IViewModel | `${IViewModel}` };
+}
+
+export interface ExerciseBookNeeds {
+  sources: Pick<BeforeClassSourceManager, '_formatSourceData' | 'commonDownload'>;
+  game: Pick<
+    ExerciseBusinessCocosDispatch,
+    'config' | '_registerToManager' | 'openCocos' | 'resetCocos' | 'closeCocos'
+  >;
+  events: Pick<MainEventsCenter, 'on' | 'emitTo'>;
+}
+
+/** The book's folder among those of the lessons. */
+export const BOOK = 'exercise';
+const COCOSRESET = 'exerciseBookCocosReset';
+const QUEUE = { concurrency: 1, timeout: 20_000 };
+const LOOK_AGAIN_MS = 100;
+
+const sourcesOf = ({ source, bundle }: QuestionSources = {}) =>
+  [source, bundle].filter((item): item is ServerSourceItem => Boolean(item));
+const packageKey = (item: ServerSourceItem) => `${item.sourceType}_${digestOf(item)}`;
+
+export class ExerciseBusiness {
+  /** By package key: whether the last run with the package has brought all of its packages. */
+  private readonly ready = new Map<string, boolean>();
+  /** The latest package of each source type. */
+  private readonly latest = new Map<number, CoursewareDownloadItem>();
+  private readonly questions = new Map<number, ServerSourceItem[]>();
+  private readonly queue = new DispatchQueueManager(QUEUE);
+  private resetting: Promise<boolean> | undefined;
+
+  constructor(private readonly needs: ExerciseBookNeeds) {}
+
+  bootstrap(): void {
+    this.needs.events.on(H5_PLUGIN_ACTION.SEND, ({ action, params }: { action: string; params: unknown }) => {
+      if (action !== COCOSRESET) return;
+      BeforeClassLog.info(`_initH5PluginAction action: ${action} params: ${JSON.stringify(params)}`);
+      inBackground(COCOSRESET, this.exerciseBookCocosReset());
+    });
+  }
+
+  // --- packages
+
+  /** What all questions have in common, the game engine above all. */
+  exerciseBookProgramList = async (_sender?: Page, request?: unknown): Promise<boolean> => {
+    const { data } = request as { data: ServerSourceItem[] };
+    this.queue.clear();
+    return this.queued(ITASKS.PROGRAM_LIST, async () => {
+      const isReady = await this.download(data);
+      await this.registerGame();
+      if (!isReady) BeforeClassLog.error('_exerciseBookProgramList downloadError!');
+      return isReady;
+    });
+  };
+
+  exerciseBookSourceList = async (_sender?: Page, request?: unknown): Promise<boolean> => {
+    const { type, data } = (request as SourceListRequest).data;
+    return this.queued(ITASKS.SOURCE_LIST, async () => {
+      if (type !== ISourceListType.EXAMPAPER) return true;
+      for (const question of data) {
+        if (!this.isTidResourceDownloaded(question.tid)) this.keep(question.tid, sourcesOf(question));
+      }
+      const isReady = await this.download(data.flatMap(sourcesOf));
+      const tids = data.map(({ tid }) => tid).join(',');
+      BeforeClassLog.info(`_exerciseBookSourceList tid=${tids}${isReady ? '' : ' downloadError!'}`);
+      return isReady;
+    });
+  };
+
+  exerciseBookChangeTid = async (_sender?: Page, request?: unknown): Promise<boolean> =>
+    this.queued(ITASKS.CHANGE_TID, () => this.changeTid(request as ChangeTidRequest));
+
+  private async changeTid({ type, tid, data }: ChangeTidRequest): Promise<boolean> {
+    const kind = Number(type);
+    if (kind !== ISourceListType.SINGLE && kind !== ISourceListType.EXAMPAPER) {
+      BeforeClassLog.warn(`Unknown change tid type: ${type}`);
+      return false;
+    }
+    if (this.isTidResourceDownloaded(tid)) return true;
+    if (kind === ISourceListType.SINGLE) this.keep(tid, sourcesOf(data));
+    const items = this.getTidResourceData(tid);
+    if (kind === ISourceListType.EXAMPAPER && !items?.length) {
+      BeforeClassLog.error(`_exerciseBookChangeTid, tid=${tid} no resource cache or empty cache!!!`);
+      return false;
+    }
+    const isReady = await this.download(items);
+    if (!isReady) BeforeClassLog.error(`_exerciseBookChangeTid tid=${tid} type=${type} downloadError!`);
+    return isReady;
+  }
+
+  exerciseBookRemoveTid = async (_sender?: Page, request?: unknown): Promise<true> => {
+    this.questions.delete(Number((request as { tid: Tid }).tid));
+    return true;
+  };
+
+  /** A request that can't be read, or a disk that fails, is a failed download to the page. */
+  private async queued(type: ITASKS, execute: () => Promise<boolean>): Promise<boolean> {
+    const task = async () => {
+      try {
+        return await execute();
+      } catch (error) {
+        BeforeClassLog.error(`_${type} error: ${messageOf(error)}`);
+        return false;
+      }
+    };
+    return this.queue.addTask({ type, execute: task });
+  }
+
+  private async download(items: readonly ServerSourceItem[] | undefined): Promise<boolean> {
+    const { sources, game } = this.needs;
+    const list = sources._formatSourceData(items, BOOK, game.config);
+    for (const item of list) this.latest.set(item.extData.sourceType, item);
+    const keys = list.map(({ extData }) => packageKey(extData));
+    if (keys.every(key => this.ready.get(key))) {
+      BeforeClassLog.info('_lectureDownload check all source Ready keys=', keys);
+      return true;
+    }
+    const isReady = await sources.commonDownload(list);
+    for (const key of keys) this.ready.set(key, isReady);
+    return isReady;
+  }
+
+  private keep(tid: Tid, items: ServerSourceItem[]): void {
+    this.questions.set(Number(tid), items);
+  }
+
+  getTidResourceData(tid: Tid): ServerSourceItem[] | undefined {
+    return this.questions.get(Number(tid));
+  }
+
+  isTidResourceDownloaded(tid: Tid): boolean {
+    const items = this.getTidResourceData(tid) ?? [];
+    const isReady = items.length > 0 && items.every(item => this.ready.get(packageKey(item)));
+    BeforeClassLog.info(`[ExerciseBusiness] isTidResourceDownloaded: ${tid} ${isReady}`);
+    return isReady;
+  }
+
+  /** A game that can't be registered ends the book; its pages are told. */
+  private async registerGame(): Promise<void> {
+    const types = [...this.latest.keys()];
+    const others = findNowContainersWithoutCocos(types);
+    if (others.length > 0) BeforeClassLog.info(`_registerNowContainer find CODES ${others.join('_')}`);
+    const engines = findNowCocosContainers(types).map(type => this.latest.get(Number(type))!);
+    const status = await this.needs.game._registerToManager(engines);
+    if (status === ICocosRegisterStatus.SUCCESS || status === ICocosRegisterStatus.ALREADY_REGISTERED) return;
+    BeforeClassLog.error(`_registerNowContainer cocos error:${status}`);
+    const end = async () => {
+      await this.closeAllExerciseBook();
+      this.needs.events.emitTo('*', 'EXIT_ALL_BIZ');
+    };
+    inBackground('end of the exercise book', end());
+  }
+
+  // --- the game
+
+  /** Called when the packages are there; otherwise the page learns that it has to fetch them again. */
+  exerciseBookOpenCocos = async (
+    _sender?: Page,
+    request?: unknown,
+  ): Promise<{ data: { result: IOpenCocosResultType } }> => ({
+    data: { result: await this.open(request as OpenQuestionRequest) },
+  });
+
+  private async open(request: OpenQuestionRequest): Promise<IOpenCocosResultType> {
+    await this.resetting?.catch(() => {});
+    const { tid, viewModule } = request.data;
+    const failed = this.queue.getFailedBusinessTasks();
+    const isReady = this.isTidResourceDownloaded(tid);
+    if (failed.length > 0 || !isReady) {
+      BeforeClassLog.error(
+        `_exerciseBookOpenCocos hasErrorTask=${failed.join(',')} tidSourceReady=${isReady}`,
+      );
+      this.forgetPackages();
+      return IOpenCocosResultType.SOURCEERROR;
+    }
+    if (!Object.values<number>(IViewModel).includes(Number(viewModule))) {
+      BeforeClassLog.error(`_exerciseBookOpenCocos viewModule error tid=${tid}`);
+      return IOpenCocosResultType.FAIL;
+    }
+    if (await this.needs.game.openCocos(request)) return IOpenCocosResultType.SUCCESS;
+    this.forgetPackages();
+    return IOpenCocosResultType.FAIL;
+  }
+
+  /** The next requests look at the packages afresh. */
+  private forgetPackages(): void {
+    this.ready.clear();
+    this.queue.clear();
+  }
+
+  /** One reset at a time. `isAskedByPage`: the game then waits behind the home page. */
+  exerciseBookCocosReset = async (_sender?: Page, isAskedByPage: unknown = false): Promise<boolean> => {
+    while (this.resetting) {
+      BeforeClassLog.info('exerciseBookCocosReset: 等待上一个resetCocos完成');
+      await this.resetting;
+    }
+    this.resetting = this.reset(Boolean(isAskedByPage));
+    return this.resetting;
+  };
+
+  private async reset(withHidden: boolean): Promise<boolean> {
+    try {
+      const result = await this.needs.game.resetCocos(withHidden);
+      BeforeClassLog.info(`exerciseBookCocosReset completed, result=${result}`);
+      return result;
+    } catch (error) {
+      BeforeClassLog.error(`exerciseBookCocosReset failed: ${messageOf(error)}`);
+      return false;
+    } finally {
+      this.resetting = undefined;
+    }
+  }
+
+  /** Packages that are still on their way come first. */
+  exerciseBookCloseCocos = async (): Promise<{ data: true }> => {
+    const started = Date.now();
+    while (this.queue.getQueueLength() > 0) await sleep(LOOK_AGAIN_MS);
+    BeforeClassLog.info(`exerciseBookCloseCocos 等待执行耗时=${Date.now() - started}ms`);
+    await this.needs.game.closeCocos();
+    return { data: true };
+  };
+
+  /** What is being fetched arrives all the same, for the next time. */
+  closeAllExerciseBook = async (): Promise<true> => {
+    this.questions.clear();
+    this.queue.clear();
+    await this.needs.game.closeCocos();
+    return true;
+  };
+}

@@ -1,0 +1,106 @@
+/** Packages of the exercise book: where they go, and how they get there. */
+import { join, sep } from 'node:path';
+import { numberOf } from '../../base/class-data/source-types';
+import { isPlainName } from '../../base/files/plain-names';
+import { removeFolder } from '../../base/files/whole-folders';
+import { BeforeClassLog } from '../../base/log/logger';
+import { messageOf } from '../../base/tools/failures';
+import { APP_USER_LOCAL_LECTURE_PATH, runtimeConfig } from '../../config';
+import { digestOf, downloadItem } from '../../courseware/download-items';
+import { LectureDownload, type LectureDownloadConfig } from '../../courseware/lecture-download';
+import type { CoursewareDownloadItem } from '../../courseware/package-records';
+import { isCocosH5SOURCE, isHD, isSource } from '../../courseware/source-rules';
+import { BeforeClassPCIgnoreSourceType, IFEDownloadEventType, type ServerSourceItem } from '../../vocabulary';
+
+export interface SharedFolders {
+  /** All HD packages are laid over each other here. */
+  hdSourcePath: string;
+  /** Each question has a folder here, named by its `tid`. */
+  h5ResourcePath: string;
+}
+
+const LESSON = 'beforeclass';
+const DEFAULTS: LectureDownloadConfig = {
+  timeout: 300_000,
+  whenErrorStop: false,
+  ignoreMD5Check: false,
+  ignoreZip: false,
+  parallel: 2,
+  markPoint: false,
+  curResourceId: LESSON,
+};
+
+export class BeforeClassSourceManager {
+  _formatSourceData(
+    items: readonly ServerSourceItem[] | undefined,
+    book: string,
+    folders: SharedFolders,
+  ): CoursewareDownloadItem[] {
+    return (items ?? [])
+      .filter(({ sourceType }) => !BeforeClassPCIgnoreSourceType.includes(numberOf(sourceType)))
+      .map(item => formatItem(item, join(APP_USER_LOCAL_LECTURE_PATH, book), folders));
+  }
+
+  /** Whether all have arrived. After a failure the others go on, for the next time. */
+  commonDownload(list: readonly CoursewareDownloadItem[]): Promise<boolean> {
+    const config = { ...DEFAULTS, ...(runtimeConfig.lectureDownload as LectureDownloadConfig | undefined) };
+    return new Promise(resolve => {
+      const run = new LectureDownload();
+      run
+        .start(list, config, ({ event, parameters }) => {
+          if (event === IFEDownloadEventType.finish) resolve(true);
+          if (event !== IFEDownloadEventType.downloadError) return;
+          BeforeClassLog.error('commonDownload error: ', parameters.errMsg);
+          resolve(false);
+        })
+        .catch(error => {
+          BeforeClassLog.error('commonDownload error: ', messageOf(error));
+          resolve(false);
+        });
+    });
+  }
+
+  async clearLecturePathCache(path: string): Promise<void> {
+    BeforeClassLog.debug('clearLecturePathCache', path);
+    await removeFolder(path).catch(error =>
+      BeforeClassLog.error('clearLecturePathCache', path, messageOf(error)),
+    );
+  }
+}
+
+export const beforeClassSourceManager = new BeforeClassSourceManager();
+
+function formatItem(
+  item: ServerSourceItem,
+  bookPath: string,
+  folders: SharedFolders,
+): CoursewareDownloadItem {
+  const targetUnzipPath = unzipPathOf(item, bookPath, folders);
+  return downloadItem(
+    // Progress counts packages.
+    { ...item, resourceSize: 0 },
+    {
+      lessonId: LESSON,
+      isShared: isHD(item.sourceType),
+      targetUnzipPath,
+      sourceRootPath: isSource(item.sourceType) ? bookPath + sep : targetUnzipPath,
+      resourceSplitConfig: true,
+    },
+  );
+}
+
+/** Names that lead elsewhere have no place on the disk: such a package fails before it is asked for. */
+function unzipPathOf(
+  item: ServerSourceItem,
+  bookPath: string,
+  { hdSourcePath, h5ResourcePath }: SharedFolders,
+): string {
+  const { sourceType } = item;
+  const digest = digestOf(item);
+  const isQuestion = isCocosH5SOURCE(sourceType);
+  if (!isPlainName(digest) || (isQuestion && !isPlainName(String(item.tid ?? '')))) return '';
+  if (isHD(sourceType)) return hdSourcePath;
+  return isQuestion
+    ? join(h5ResourcePath, String(item.tid))
+    : join(bookPath, `${numberOf(sourceType)}_${digest}`);
+}

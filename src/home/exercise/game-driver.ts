@@ -1,0 +1,136 @@
+import { join, sep } from 'node:path';
+import { isCocos } from '../../base/class-data/source-types';
+import { BeforeClassLog } from '../../base/log/logger';
+import { messageOf } from '../../base/tools/failures';
+import { digestOf } from '../../courseware/download-items';
+import type { CoursewareDownloadItem } from '../../courseware/package-records';
+import { BEFORE_CLASS_COCOS_ALIAS, ICocosRegisterStatus } from '../../vocabulary';
+import type { SharedFolders } from './exercise-sources';
+import type { BeforeClassContainerManager, HomePackage } from './home-containers';
+
+type Containers = Pick<
+  BeforeClassContainerManager,
+  | 'registerContainer'
+  | 'unregisterContainer'
+  | 'isAlive'
+  | 'containerBootstrap'
+  | 'containerUpdate'
+  | 'containerReset'
+  | 'containerClose'
+  | 'containerBackend'
+  | 'containerResize'
+>;
+
+export interface OpenRequest extends Record<string, unknown> {
+  /** The game starts behind the home page. */
+  forceHide?: boolean;
+}
+
+const NAME = BEFORE_CLASS_COCOS_ALIAS;
+
+/** Drives the one container in which the game engine shows the questions of the exercise book. */
+export class ExerciseBusinessCocosDispatch {
+  readonly config: SharedFolders & { containerName: string };
+  /** The digest of the engine that was registered first: no other will do as long as the client runs. */
+  private frameworkMD5 = '';
+  private hasRegistered = false;
+  private hasStarted = false;
+
+  constructor(
+    root: string,
+    private readonly containers: Containers,
+  ) {
+    this.config = {
+      hdSourcePath: join(root, 'HD') + sep,
+      h5ResourcePath: join(root, 'H5SOURCE'),
+      containerName: NAME,
+    };
+  }
+
+  async _registerToManager(items: readonly CoursewareDownloadItem[]): Promise<ICocosRegisterStatus> {
+    try {
+      const engines = items.filter(({ extData }) => isCocos(extData.sourceType));
+      const engine = engines.at(-1);
+      if (!engine) return ICocosRegisterStatus.INVALID_CONFIG;
+      const digest = digestOf(engine.extData);
+      const isSame = digest === this.frameworkMD5;
+      BeforeClassLog.info(`framework is the registered one: ${isSame}, registered: ${this.frameworkMD5}`);
+      if (isSame && this.hasRegistered) return ICocosRegisterStatus.ALREADY_REGISTERED;
+      if (this.frameworkMD5 && !isSame) return ICocosRegisterStatus.INVALID_CONFIG;
+      this.frameworkMD5 = digest;
+      await this.containers.registerContainer(engines.map(one => this.packageOf(one)));
+      this.hasRegistered = true;
+      return ICocosRegisterStatus.SUCCESS;
+    } catch (error) {
+      BeforeClassLog.error(`_registerToManager error=${messageOf(error)}`);
+      return ICocosRegisterStatus.REGISTER_FAILED;
+    }
+  }
+
+  private packageOf({ extData, sourceRootPath }: CoursewareDownloadItem): HomePackage {
+    const { sourceType } = extData;
+    return { ...this.config, sourceType, sourceRootPath };
+  }
+
+  /** Each question reaches the game as an update; the first one starts it. */
+  async openCocos(request: OpenRequest): Promise<boolean> {
+    try {
+      if (!this.isStarted && !(await this.bootstrapCocos(request.forceHide))) {
+        BeforeClassLog.error('openCocos _tryCocosBootstrap=false stop openCocos!!');
+        return false;
+      }
+      return await this.updateCocos(request);
+    } catch (error) {
+      BeforeClassLog.error(`openCocos error=${messageOf(error)}`);
+      return false;
+    }
+  }
+
+  /** A game whose page has died, or was closed by others, has to be started again. */
+  private get isStarted(): boolean {
+    return this.hasStarted && this.containers.isAlive(NAME);
+  }
+
+  async bootstrapCocos(forceHide = false): Promise<boolean> {
+    this.hasStarted = await this.containers.containerBootstrap(NAME);
+    if (this.hasStarted && forceHide) await this.containers.containerBackend(NAME);
+    return this.hasStarted;
+  }
+
+  /** The game gets its size with its first question. */
+  async updateCocos(request: OpenRequest): Promise<boolean> {
+    const isUpdated = await this.containers.containerUpdate(NAME, request);
+    this.containers.containerResize(NAME);
+    return isUpdated;
+  }
+
+  async resetCocos(withHidden: boolean): Promise<boolean> {
+    if (!this.isStarted) {
+      BeforeClassLog.info('resetCocos cocos not bootstrap, resetCocos stop!');
+      return true;
+    }
+    BeforeClassLog.info(`COCOS reset withHidden=${withHidden}`);
+    const isReset = await this.containers.containerReset(NAME, {});
+    if (withHidden) await this.containers.containerBackend(NAME);
+    return isReset;
+  }
+
+  async closeCocos(): Promise<true> {
+    try {
+      if (this.isStarted) await this.containers.containerClose(NAME);
+      else BeforeClassLog.info('closeCocos： cocos not bootstrap, closeCocos stop!');
+    } catch (error) {
+      BeforeClassLog.error(`_tryCocosClose error=${messageOf(error)}`);
+    }
+    this.reset();
+    return true;
+  }
+
+  /** The engine may be registered again. */
+  reset(): void {
+    BeforeClassLog.info('COCOS reset!');
+    this.containers.unregisterContainer(NAME);
+    this.hasRegistered = false;
+    this.hasStarted = false;
+  }
+}

@@ -1,0 +1,101 @@
+import { BeforeClassLog } from '../../base/log/logger';
+import type { ContainerLoad, ContainerRegister, ContainerView, HostWindowAdaptor } from '../../containers';
+import type { Rectangle } from '../../shell/types';
+import { BEFORE_BROWSERVIEW_TYPE, BEFORE_EVENT_NAME } from '../../vocabulary';
+import { bridgeScript } from '../../windows/bridge-scripts';
+import { baseSafeConfig } from '../../windows/page-settings';
+import { BVInitBounds, type BVInstance } from '../views/before-class-view';
+import type { BeforeClassBvManager } from '../views/before-class-view-manager';
+import { lostView } from '../views/common-views';
+
+/** These come first in a container's address. */
+const LEADING = ['isContainer', 'isCloseFileProtocol', 'cache'];
+
+/** Lends containers their views over the home window. */
+export class HomeContainerWindow implements HostWindowAdaptor {
+  /** By the container's name. */
+  private readonly viewIds = new Map<string, number>();
+
+  constructor(
+    private readonly views: BeforeClassBvManager,
+    private readonly register: ContainerRegister,
+  ) {}
+
+  /** In front, but without a size until its first question is there. */
+  async load(options: ContainerLoad): Promise<ContainerView> {
+    const { name } = options;
+    const view = await this.addBrowserView(options);
+    this.views.setFrontBV(view.id);
+    return { page: view.page, remove: () => void this.destroyBrowserView(name) };
+  }
+
+  checkAlive(name: string): boolean {
+    return this.viewOf(name) !== undefined;
+  }
+
+  async destroyBrowserView(name: string): Promise<boolean> {
+    const view = this.viewOf(name);
+    return view !== undefined && this.views.destroyBrowserView(view.id);
+  }
+
+  bvResize(name: string, bounds: Rectangle): void {
+    BeforeClassLog.debug('BeforeClassBVMAdaptor bvResize ', JSON.stringify(bounds));
+    const view = this.viewOf(name);
+    if (!view) throw new Error(`there is no view ${name}`);
+    view.resize(bounds);
+  }
+
+  private viewOf(name: string): BVInstance | undefined {
+    return this.views.findById(this.viewIds.get(name) ?? 0);
+  }
+
+  private async addBrowserView(options: ContainerLoad): Promise<BVInstance> {
+    const { name, width, height } = options;
+    const window = this.views.getHostBounds();
+    const bounds = { ...BVInitBounds, width: width || window.width, height: height || window.height };
+    const view = await this.views.createBrowserView(
+      { ...baseSafeConfig, plugins: true, isolation: true, bridge: bridgeScript('beforeClassBV') },
+      { type: BEFORE_BROWSERVIEW_TYPE.CODE_BV, bounds, alias: name },
+    );
+    if (!view) throw new Error(`the view ${name} could not be made`);
+    this.viewIds.set(name, view.id);
+    this.watch(view);
+    await this.loadUrl(view, options);
+    return view;
+  }
+
+  private async loadUrl(view: BVInstance, { url, urlSearch }: ContainerLoad): Promise<void> {
+    const query = orderedQuery(urlSearch?.query);
+    try {
+      await view.loadURL(`${url}?${new URLSearchParams(query)}`, { query });
+    } catch (error) {
+      BeforeClassLog.error('BeforeClassBVMAdaptor Load URL failed:', error);
+      throw error;
+    }
+  }
+
+  /**
+   * A game covers the whole home page, the way out included. So one that hangs goes like one that has crashed, and the
+   * home page hears of either.
+   */
+  private watch(view: BVInstance): void {
+    const { page, name } = view;
+    const lose = () => {
+      const news = lostView(view);
+      void this.views.destroyBrowserView(view.id);
+      this.views.events.emitTo('*', BEFORE_EVENT_NAME.AFTER_BV_ACTIVATED, news);
+    };
+    page.on('process-gone', lose);
+    page.on('unresponsive', lose);
+    page.on('destroyed', () => {
+      const container = this.register.queryContainerByName(name);
+      if (container?.viewInstanceID === view.id) container.abandon('容器页面已关闭');
+    });
+  }
+}
+
+function orderedQuery(query: Record<string, unknown> = {}): Record<string, string> {
+  const given: Record<string, unknown> = { ...query, isCloseFileProtocol: 0 };
+  const names = [...LEADING.filter(name => name in given), ...Object.keys(given)];
+  return Object.fromEntries(names.map(name => [name, String(given[name])]));
+}

@@ -1,0 +1,180 @@
+/** Courseware containers over the home window, driven by commands: a practice game runs in one. */
+import { join, sep } from 'node:path';
+import { isCocos } from '../../base/class-data/source-types';
+import { BeforeClassLog } from '../../base/log/logger';
+import { appState, STATE } from '../../base/store/state-hub';
+import { runtimeConfig } from '../../config';
+import {
+  BEFORECLASS_CONTAINER_RETRY_MAX,
+  CONTAINER_RETRY_MAX,
+  type ContainerConfig,
+  ContainerDispatcher,
+  ContainerRegister,
+  type HookReport,
+} from '../../containers';
+import { countDispatchLog } from '../../monitoring/reports/reports';
+import type { Page, Rectangle } from '../../shell/types';
+import { BrowserViewNameAlias, ContainerSignalType } from '../../vocabulary';
+import type { BeforeClassBvManager } from '../views/before-class-view-manager';
+import { HomeContainerWindow } from './home-container-window';
+
+/** What a container is made from. */
+export interface HomePackage {
+  containerName: string;
+  sourceType: number;
+  /** Holds "index.html". */
+  sourceRootPath: string;
+  hdSourcePath: string;
+  h5ResourcePath: string;
+}
+
+type Data = Record<string, unknown>;
+
+const wholeSecond = (time: number) => time - (time % 1000);
+
+export class BeforeClassContainerManager {
+  private readonly register = new ContainerRegister();
+  private readonly dispatcher = new ContainerDispatcher({
+    retries: CONTAINER_RETRY_MAX,
+    restartsCourse: true,
+    counters: countDispatchLog,
+  });
+  private readonly hostWindow: HomeContainerWindow;
+
+  constructor(private readonly views: BeforeClassBvManager) {
+    this.hostWindow = new HomeContainerWindow(views, this.register);
+  }
+
+  bootstrap(): void {
+    this.register.reset();
+    this.dispatcher._bootstrap(this.register);
+  }
+
+  registerContainer(packages: readonly HomePackage[]): Promise<void> {
+    return this.register.registerContainerConfig(packages.map(one => this.configOf(one)));
+  }
+
+  unregisterContainer(name: string): void {
+    this.register.unRegisterContainer(name);
+  }
+
+  /** False also when the page of its view has died, or the view was closed. */
+  isAlive(name: string): boolean {
+    return this.hostWindow.checkAlive(name);
+  }
+
+  queryNowActiveContainer(): { id: number | undefined; name: string; isCocos: boolean }[] {
+    return this.register.containerList.map(({ viewInstanceID: id, containerName: name, sourceType }) => ({
+      id,
+      name,
+      isCocos: isCocos(sourceType),
+    }));
+  }
+
+  /** A start that fails is not tried again: the page that has asked can do so. */
+  async containerBootstrap(name: string): Promise<boolean> {
+    const config = this.register.queryContainerRegisterConfig(name);
+    if (!config) throw new Error(`container ${name} is not registered`);
+    BeforeClassLog.info(`containerBootstrap name=${name}`);
+    const statuses = await this.dispatcher._initPermanentContainer([config], BEFORECLASS_CONTAINER_RETRY_MAX);
+    BeforeClassLog.info('containerBootstrap 容器初始化结果', statuses);
+    return statuses.every(({ status }) => status);
+  }
+
+  containerUpdate(containerName: string, data: Data): Promise<boolean> {
+    return this.command(ContainerSignalType.Update, containerName, data);
+  }
+
+  containerReset(containerName: string, data: Data): Promise<boolean> {
+    return this.command(ContainerSignalType.Reset, containerName, data);
+  }
+
+  /** The data reaches the container as one signal. */
+  containerNormal(containerName: string, data: Data): Promise<boolean> {
+    return this.command(ContainerSignalType.Normal, containerName, data);
+  }
+
+  /** The view is gone afterwards, whatever its page has said. */
+  async containerClose(containerName: string): Promise<true> {
+    await this.command(ContainerSignalType.Close, containerName, {});
+    return true;
+  }
+
+  private command(command: ContainerSignalType, containerName: string, data: Data): Promise<boolean> {
+    return this.dispatcher._handleCommandDispatch(command, { containerName, data });
+  }
+
+  async containerBackend(name: string): Promise<boolean> {
+    const id = this.viewOf('containerBackend', name);
+    return id === undefined || this.views.setBackendBV(id);
+  }
+
+  async containerFront(name: string): Promise<boolean> {
+    const id = this.viewOf('containerFront', name);
+    return id === undefined || this.views.setFrontBV(id);
+  }
+
+  private viewOf(deed: string, name: string): number | undefined {
+    const id = this.register.queryContainerByName(name)?.viewInstanceID;
+    if (id === undefined) BeforeClassLog.error(`${deed} container not found`);
+    else BeforeClassLog.debug(`${deed} id=${id}`);
+    return id;
+  }
+
+  /** Without bounds it fills the window. */
+  containerResize(containerName: string, bounds: Rectangle = this.views.getHostBounds()): boolean {
+    try {
+      this.hostWindow.bvResize(containerName, { ...bounds, x: 0, y: 0 });
+      BeforeClassLog.debug(`Container resize true containerName=${containerName}`, bounds);
+      return true;
+    } catch (error) {
+      BeforeClassLog.error('Container resize failed:', error);
+      return false;
+    }
+  }
+
+  _callHookFinished(sender: Page, report: HookReport): void {
+    BeforeClassLog.info(`_callHookFinished ${sender.id}`, report);
+    this.dispatcher._dispatchHookFinished(sender, report);
+  }
+
+  private configOf({ containerName, sourceType, ...paths }: HomePackage): ContainerConfig {
+    const config: ContainerConfig = {
+      containerName,
+      sourceType,
+      hostWindow: this.hostWindow,
+      rootPath: paths.sourceRootPath,
+      resourceSplit: 1,
+      isAIClass: 0,
+      zIndex: 1,
+      location: { x: 0, y: 0, width: 1, height: 1 },
+      urlSearch: { query: { isContainer: 1, cache: wholeSecond(Date.now()) } },
+      parentBVName: BrowserViewNameAlias.BEFORE,
+      noSignalConfig: true,
+    };
+    return { ...config, containerStartParams: startParamsOf(paths) };
+  }
+}
+
+/** What the package's page learns at its start. */
+function startParamsOf({
+  sourceRootPath,
+  hdSourcePath,
+  h5ResourcePath,
+}: Omit<HomePackage, 'containerName' | 'sourceType'>): Data {
+  const { appId, appVersionCode } = runtimeConfig;
+  return {
+    bundleUrl: hdSourcePath,
+    resourceUrl: h5ResourcePath,
+    internalProgramPath: join(sourceRootPath, sep),
+    noCopyFile: 1,
+    uid: appState.getState(STATE.USER.UID),
+    isInApp: false,
+    isInPC: true,
+    resourceSplit: 1,
+    appId,
+    druvvc: appVersionCode,
+    tuvovc: appVersionCode,
+    vc: appVersionCode,
+  };
+}

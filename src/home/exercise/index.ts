@@ -1,0 +1,33 @@
+/** The exercise book over the home window, with its parts joined. */
+import { join } from 'node:path';
+import { inBackground } from '../../base/log/background';
+import { APP_USER_LOCAL_LECTURE_PATH } from '../../config';
+import { network } from '../../shell';
+import type { Window } from '../../shell/types';
+import { beforeClassBvManager } from '../views/before-class-view-manager';
+import { BOOK, ExerciseBusiness } from './exercise-book';
+import { beforeClassSourceManager } from './exercise-sources';
+import { ExerciseBusinessCocosDispatch } from './game-driver';
+import { BeforeClassContainerManager } from './home-containers';
+
+const root = join(APP_USER_LOCAL_LECTURE_PATH, BOOK);
+
+export const beforeClassContainerManager = new BeforeClassContainerManager(beforeClassBvManager);
+
+export const exerciseBusiness = new ExerciseBusiness({
+  sources: beforeClassSourceManager,
+  game: new ExerciseBusinessCocosDispatch(root, beforeClassContainerManager),
+  events: beforeClassBvManager.events,
+});
+
+export async function startExerciseBook({ page }: Window): Promise<void> {
+  beforeClassContainerManager.bootstrap();
+  exerciseBusiness.bootstrap();
+  network.allowFiles(root);
+  // A game answers to the home page that has opened it, and covers it: without that page there is no way out.
+  const close = () => inBackground('end of the exercise book', exerciseBusiness.closeAllExerciseBook());
+  page.on('did-navigate', close);
+  page.on('process-gone', close);
+  // Each run of the client unpacks its packages afresh; the zips stay.
+  await beforeClassSourceManager.clearLecturePathCache(root);
+}

@@ -1,0 +1,141 @@
+/** Pages of the home window, the views over them and the main process, joined by named events without a browser. */
+import { beforeEach, expect, test, vi } from 'vitest';
+import { connectPort } from '../../../test/support/fake-port';
+import { type FakePage, FakeWindow, made, resetFakeShell } from '../../../test/support/fake-shell';
+import { createBeforeClassViews } from '../../bridge/page/before-class-views';
+import { type PluginPage, relayPluginActions } from '../../bridge/page/home-plugin-actions';
+import { runtimeConfig, studentAppConfig } from '../../config';
+import { BeforeClassBvManager } from './before-class-view-manager';
+import { CommonBVBIZ } from './common-views';
+
+vi.mock('../../shell', async () => (await import('../../../test/support/fake-shell')).fakeShell);
+vi.mock('../../monitoring/senders/apm');
+
+const HOME = `${runtimeConfig.appHost}/student/home`;
+
+let manager: BeforeClassBvManager;
+let home: Client;
+
+interface Client {
+  views: ReturnType<typeof createBeforeClassViews>;
+  page: PluginPage;
+  activated: unknown[];
+}
+
+/** A page with its host object, as its bridge script makes it. */
+function clientOf(page: FakePage): Client {
+  const port = connectPort(page);
+  const views = createBeforeClassViews(port);
+  const scope: PluginPage = { location: { href: page.url }, parent: undefined };
+  scope.parent = scope;
+  relayPluginActions(views._event, port, scope);
+  const activated: unknown[] = [];
+  views.afterTopBVClose(news => activated.push(news));
+  return { views, page: scope, activated };
+}
+
+/** A page over the home page, which has asked for it. */
+async function open(name: string): Promise<Client & { id: number }> {
+  const { id } = await home.views.loadURLByCommonBV(`${HOME}/${name}`);
+  return { id, ...clientOf(made.views.at(-1)!.page) };
+}
+
+const settled = () => new Promise(resolve => setTimeout(resolve, 5));
+const openIds = () => manager.getAllBVs().map(({ id }) => id);
+
+beforeEach(async () => {
+  resetFakeShell();
+  vi.spyOn(console, 'log').mockImplementation(() => {});
+  studentAppConfig._bootstrap();
+  const window = new FakeWindow({ width: 1280, height: 800 });
+  window.page.url = HOME;
+  manager = new BeforeClassBvManager();
+  await manager.bootstrap(window);
+  new CommonBVBIZ(manager, () => true).bootstrap();
+  home = clientOf(window.page);
+});
+
+test('closing the page on top tells the one below; the last one tells the home page', async () => {
+  const [a, b] = [await open('a'), await open('b')];
+  await home.views.closeTopBV();
+  await settled();
+  expect(openIds()).toEqual([a.id]);
+  expect([a.activated, home.activated]).toEqual([[[]], []]);
+  await b.views.closeTopBV();
+  await home.views.closeTopBV();
+  await settled();
+  expect(home.activated).toEqual([[]]);
+});
+
+test.each<[args: number[], left: string[], told: string]>([
+  [[], ['game'], 'home'],
+  [[1, 1], ['a', 'c', 'game'], 'a'],
+  [[0, 2], ['a', 'game'], 'a'],
+  [[2, 5], ['b', 'c', 'game'], 'home'],
+])('closeBV(%j) leaves %j, whatever games there are, and tells %s', async (args, left, told) => {
+  const pages: Record<string, { id: number; activated: unknown[] }> = { home: { id: 0, ...home } };
+  for (const name of ['a', 'b', 'c']) pages[name] = await open(name);
+  const game = await manager.createBrowserView({}, { type: 'CODE_BV', alias: 'COCOS' });
+  pages.game = { id: game!.id, activated: [] };
+  home.views.closeBV(...args);
+  await settled();
+  expect(openIds()).toEqual(left.map(name => pages[name]!.id));
+  expect(pages[told]!.activated).toEqual([null]);
+});
+
+test('a page that wants to be asked closes itself', async () => {
+  const { id, views } = await open('form');
+  const asked = vi.fn();
+  vi.stubGlobal('postMessage', () => {});
+  expect(await home.views.triggerTopBVClose()).toEqual({ hasNext: false });
+  const again = await open('form');
+  again.views.beforeTopBVClose(asked);
+  await settled();
+  expect(await home.views.triggerTopBVClose()).toEqual({ hasNext: true });
+  expect(asked).toHaveBeenCalledTimes(1);
+  expect(openIds()).toEqual([again.id]);
+  expect(await views.closeBVByID(id)).toBeUndefined();
+});
+
+test('a page that dies takes no other with it', async () => {
+  const [a, b] = [await open('a'), await open('b')];
+  manager.findById(a.id)!.page.emit('process-gone', { reason: 'crashed' });
+  await settled();
+  expect(openIds()).toEqual([b.id]);
+  expect(home.activated).toEqual([]);
+  manager.findById(b.id)!.page.emit('process-gone', { reason: 'crashed' });
+  await settled();
+  const crash = [expect.objectContaining({ id: b.id }), null, [{ errNo: 1, errMsg: 'render-process-gone' }]];
+  expect(home.activated).toEqual([crash]);
+});
+
+test('two views ask the home page at once, and each gets its own answer', async () => {
+  const pages = [await open('a'), await open('b')];
+  const dones: ((data: unknown) => void)[] = [];
+  home.page.h5PluginAction = (_action, _params, done) => dones.push(done!);
+  const answers = pages.map(() => vi.fn());
+  for (const [at, { page }] of pages.entries()) page.h5PluginAction!('pay', { at }, answers[at]!);
+  await settled();
+  dones[1]!('second');
+  dones[0]!('first');
+  await settled();
+  expect(answers.map(({ mock }) => mock.calls)).toEqual([[['first']], [['second']]]);
+});
+
+test('a question finds the handler of its asker, and says what became of it', async () => {
+  const { views } = await open('shop');
+  const name = manager.getAllBVs()[0]!.name;
+  const ask = (event: string, ...args: unknown[]) => home.views._event.invokeTo(name, event, ...args);
+  views._event.handle('MAIN_WINDOW', 'price', (thing: string) => `${thing}: 5`);
+  views._event.handle('broken', () => {
+    throw new Error('no');
+  });
+  expect(await ask('price', 'pen')).toBe('pen: 5');
+  expect(await ask('broken')).toMatchObject({ code: 500 });
+  await expect(ask('unknown')).rejects.toThrow("No handler registered for 'unknown'");
+  expect(await home.views._event.invokeTo('nobody', 'price')).toBeUndefined();
+  await expect(home.views._event.invokeTo('main', 'unknown')).rejects.toThrow('No handler registered');
+  expect(await home.views._event.invokeTo([name, 'main'], 'price', 'ink').catch(() => 'failed')).toBe(
+    'failed',
+  );
+});

@@ -1,0 +1,191 @@
+/** Web pages that the home page opens over itself, one above the other: how they are opened, changed and closed. */
+import { BvmLog } from '../../base/log/logger';
+import { appState, STATE } from '../../base/store/state-hub';
+import { messageOf } from '../../base/tools/failures';
+import { BEFORE_BROWSERVIEW_TYPE, BEFORE_EVENT_NAME, IStatus } from '../../vocabulary';
+import type { CommonBVLoadResult, ViewPlace } from '../../vocabulary/contracts/before-class-views';
+import { bridgeScript } from '../../windows/bridge-scripts';
+import { baseSafeConfig, type PageSettings } from '../../windows/page-settings';
+import type { BeforeClassBVInfo, BVInstance } from './before-class-view';
+import type { BeforeClassBvManager } from './before-class-view-manager';
+
+const { COMMON_BV, MAIN_WINDOW } = BEFORE_BROWSERVIEW_TYPE;
+const { AFTER_BV_ACTIVATED } = BEFORE_EVENT_NAME;
+
+/** What a page measures of itself. */
+interface PageMetric {
+  name: string;
+  value: number;
+  rating: string;
+  id: string;
+}
+
+/** How a page hears that the view over it has lost its process. */
+export const lostView = (view: BVInstance) => [
+  view.getBaseInfo(),
+  null,
+  [{ errNo: 1, errMsg: 'render-process-gone' }],
+];
+
+export class CommonBVBIZ {
+  private hasInit = false;
+
+  constructor(
+    private readonly manager: BeforeClassBvManager,
+    /** The newer windows give their pages an isolated host object. */
+    private readonly isIsolated: () => boolean,
+  ) {}
+
+  /** Pages drive the views by events of these names. */
+  bootstrap(): void {
+    if (this.hasInit) return;
+    this.hasInit = true;
+    const { events } = this.manager;
+    events
+      .handle('LOAD_URL_BY_COMMON_BV', (url, bounds) => this.loadURLByCommonBV(url, bounds))
+      .handle('TRIGGER_CURRENT_BV_CLOSE', () => this.triggerCurrentBVClose())
+      .handle('GET_BV_INFO', id => this.getBVInfo(id))
+      .handle('GET_ALL_BV_INFO', () => this.manager.getAllBVBaseInfo())
+      .handle('CLOSE_BV_BYID', id => this.manager.destroyBrowserView(id))
+      .handle('GET_USER_INFO', () => ({ uid: appState.getState(STATE.USER.UID) }))
+      .handle('SET_FRONT_BV', idOrName => this.manager.setFrontBV(idOrName))
+      .handle('SET_BACKEND_BV', idOrName => this.manager.setBackendBV(idOrName))
+      .handle('SET_BV_FOCUS', idOrName => this.manager.setBVFocus(idOrName))
+      .on('BV_LOGGER_VITALS', metric => this.bvLogerVitals(metric))
+      .on('RELOAD_CURRENT_BV', () => this.reloadCurrentBV())
+      .on('SET_BEFORE_CURRENT_BV_CLOSE_CALLBACK', () => this.setBeforeCurrentBVCloseCallBack())
+      .on('CLOSE_CURRENT_BV', (...args) => this.closeCurrentBV(...args))
+      .on('RE_LOGIN', () => this.reLogin())
+      .on('CLOSE_BV', (start, count) => this.closeBV(start, count))
+      .on('PASS_MESSAGE', message => this.passMessage(message));
+  }
+
+  /** The front one, whatever games lie over it. */
+  getCurrentBV(): BVInstance | undefined {
+    return this.manager.bvPoolManager.findTopByType(COMMON_BV);
+  }
+
+  /** A view whose page could not be loaded stays: a redirect also counts as a failed load. */
+  async loadURLByCommonBV(url: string, bounds?: ViewPlace): Promise<CommonBVLoadResult> {
+    if (!url) {
+      BvmLog.error('loadURLByCommonBV URL is required');
+      return { id: -1, errNo: 1, errMsg: 'URL is required' };
+    }
+    BvmLog.info('【课前_BV】loadURLByCommonBV', bounds);
+    try {
+      const view = await this.manager.createBrowserView(this.settings(), { type: COMMON_BV, bounds });
+      if (!view) throw new Error('the view could not be made');
+      view.report(IStatus.BV_START);
+      view.page.on('process-gone', () => this.handleCrash(view));
+      BvmLog.info(`【课前_BV】打开 URL ${url}`);
+      await view.loadURL(url);
+      return { id: view.id, errNo: 0, errMsg: 'success' };
+    } catch (error) {
+      BvmLog.error(`【课前_BV】打开失败 URL ${url} error: ${messageOf(error)}`);
+      return { id: -1, errNo: 1, errMsg: messageOf(error) };
+    }
+  }
+
+  private settings(): PageSettings {
+    const isolation = this.isIsolated();
+    const bridge = bridgeScript(isolation ? 'home-isolated' : 'home');
+    return { ...baseSafeConfig, plugins: true, isolation, bridge };
+  }
+
+  /** A page that wants to be asked closes itself. */
+  async triggerCurrentBVClose(): Promise<{ hasNext: boolean } | false> {
+    const view = this.getCurrentBV();
+    if (!view) return false;
+    const { id, name, beforeCloseCallback } = view;
+    BvmLog.info(`【课前_BV】triggerCurrentBVClose id=${id} name=${name} ${beforeCloseCallback}`);
+    if (beforeCloseCallback) this.manager.events.emitTo(name, BEFORE_EVENT_NAME.BEFORE_CURRENT_BV_CLOSE);
+    else await this.manager.destroyBrowserView(id);
+    return { hasNext: this.manager.findById(id) !== undefined };
+  }
+
+  async closeCurrentBV(...args: unknown[]): Promise<void> {
+    const view = this.getCurrentBV();
+    if (!view || view.page.isDestroyed) {
+      BvmLog.info('[课前_BV] closeCurrentBV  no found');
+      return;
+    }
+    await this.end(view, 'closeCurrentBV 关闭');
+    this.activate(this.getCurrentBV(), args);
+  }
+
+  /** Closes `count` views, of which the newest has `start` others after it; without numbers all of them. */
+  async closeBV(start?: number, count?: number): Promise<void> {
+    BvmLog.info('[课前_BV] closeBV!', start, count);
+    const views = this.manager.getAllBrowserViewsByType(COMMON_BV);
+    if (views.length === 0) {
+      BvmLog.info('[课前_BV] closeBV no found');
+      return;
+    }
+    const end = Math.max(0, views.length - (start || 0));
+    const first = Math.max(0, end - (count || views.length));
+    const run = views.slice(first, end).reverse();
+    for (const [at, view] of run.entries()) {
+      if (at > 0) this.activate(view, null);
+      await this.end(view, 'BV 关闭');
+    }
+    this.activate(views[first - 1], null);
+  }
+
+  private async end(view: BVInstance, deed: string): Promise<void> {
+    view.report(IStatus.BV_CLOSE);
+    BvmLog.info(`[课前_BV] ${deed}`, view.currentURL);
+    await this.manager.destroyBrowserView(view.id);
+  }
+
+  /** Tells the page that is in front now; without a view over it that is the home page. */
+  private activate(view: BVInstance | undefined, news: unknown): void {
+    this.manager.events.emitTo(view?.name ?? '*', AFTER_BV_ACTIVATED, news);
+  }
+
+  private async getBVInfo(id: number): Promise<BeforeClassBVInfo | null> {
+    if (!id || typeof id !== 'number') throw new Error('Invalid browser view ID');
+    return (await this.manager.getBVInfo(id)) ?? null;
+  }
+
+  private reloadCurrentBV(): void {
+    const view = this.getCurrentBV();
+    if (!view) return;
+    BvmLog.info(`[课前_BV] reloadCurrentBV id=${view.id}`);
+    view.reload();
+    view.report(IStatus.BV_HANDLE_RETRY);
+  }
+
+  private setBeforeCurrentBVCloseCallBack(): void {
+    BvmLog.debug('[课前_BV] setBeforeCurrentBVCloseCallBack');
+    const view = this.getCurrentBV();
+    if (view) view.beforeCloseCallback = true;
+  }
+
+  private reLogin(): void {
+    this.getCurrentBV()?.reload();
+    this.manager.events.emitTo(MAIN_WINDOW, BEFORE_EVENT_NAME.RE_LOGIN);
+  }
+
+  private passMessage(message: unknown): void {
+    BvmLog.debug('[课前_BV] passMessage to ', JSON.stringify(message));
+    this.manager.send2BWMessage(message);
+  }
+
+  private bvLogerVitals({ name, value, rating, id }: PageMetric): void {
+    this.getCurrentBV()?.reportVitals({
+      bus_before_class_bv_log_vital_type: name,
+      bus_before_class_bv_log_vital_value: value,
+      bus_before_class_bv_log_vital_rating: rating,
+      bus_before_class_bv_log_vital_id: id,
+    });
+  }
+
+  /** The lost view goes; the one in front of it stays as it is. */
+  private async handleCrash(view: BVInstance): Promise<void> {
+    const wasCurrent = view === this.getCurrentBV();
+    const news = lostView(view);
+    view.report(IStatus.BV_RENDER_PROCESS_GONE);
+    await this.end(view, '渲染进程丢失，关闭');
+    if (wasCurrent) this.activate(this.getCurrentBV(), news);
+  }
+}

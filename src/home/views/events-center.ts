@@ -1,0 +1,130 @@
+/** Named events among the home page, the views over it and the main process; the main process's end. */
+import { randomUUID } from 'node:crypto';
+import { EventsCenter, keyOf, noHandler } from '../../base/events/named-events';
+import { serve } from '../../network/serve-channels';
+import { messages } from '../../shell';
+import type { Page, Unsubscribe } from '../../shell/types';
+import {
+  EVENTS_CENTER,
+  type EventsCenterPush,
+  type EventsCenterRecord,
+  type EventsCenterReply,
+  eventsCenterRequests,
+  Participant,
+} from '../../vocabulary/contracts/before-class-views';
+import { PageContentsPool } from './page-contents-pool';
+
+const ANSWER_LIMIT_MS = 3000;
+
+type Names = string | string[];
+type Question = Pick<EventsCenterRecord, 'toName' | 'eventName' | 'payload' | 'timeout'>;
+
+const { MAIN, ALL, SELF } = Participant;
+const listOf = (names: Names) => (Array.isArray(names) ? names : [names]);
+
+export class MainEventsCenter extends EventsCenter {
+  private readonly pool = new PageContentsPool();
+  private stopServing: Unsubscribe | undefined;
+
+  /** Pages are heard from now on. */
+  start(): void {
+    this.stopServing ??= serve(messages, eventsCenterRequests, {
+      [EVENTS_CENTER]: ({ page }, record) => this.receive(page, record),
+    });
+  }
+
+  addPageContents(name: string, page: Page): void {
+    this.pool.add(name, page);
+  }
+
+  removePageContents(nameOrId: string | number): boolean {
+    return this.pool.remove(nameOrId);
+  }
+
+  /** "*" is every page, and those here who listen to the bare name. */
+  emitTo(toName: Names, eventName: Names, ...payload: unknown[]): void {
+    if (toName === ALL) this.emit(eventName, ...payload);
+    const names = toName === ALL ? this.pool.getAllNames() : listOf(toName);
+    for (const name of names) this.push(name, MAIN, eventName, payload);
+  }
+
+  /** One target and one event get the handler's result, more of either a list. */
+  invokeTo(toName: Names, eventName: Names, ...payload: unknown[]): Promise<unknown> {
+    return this.ask(MAIN, { toName, eventName, payload });
+  }
+
+  /** Only pages with a name take part. */
+  private async receive(page: Page, record: EventsCenterRecord): Promise<unknown> {
+    const from = this.pool.getName(page.id);
+    if (from === undefined || !record) return undefined;
+    const { type = 'NORMAL', eventName } = record;
+    const payload = Array.isArray(record.payload) ? record.payload : [];
+    if (type !== 'NORMAL') return this.ask(from, { ...record, payload });
+    for (const target of this.targetsOf(record.toName)) {
+      if (target === MAIN) for (const event of listOf(eventName)) this.deliver(from, event, payload);
+      else this.push(target, from, eventName, payload);
+    }
+    return undefined;
+  }
+
+  private targetsOf(toName: Names): string[] {
+    return toName === ALL ? [MAIN, ...this.pool.getAllNames()] : listOf(toName);
+  }
+
+  private push(target: string, from: string, eventName: Names, payload: unknown[]): void {
+    const push: EventsCenterPush = { fromName: from === target ? SELF : from, eventName, payload };
+    this.pool.get(target)?.send(EVENTS_CENTER, { type: 'NORMAL', ...push });
+  }
+
+  private async ask(from: string, { toName, eventName, payload, timeout }: Question): Promise<unknown> {
+    const events = listOf(eventName);
+    const results = await Promise.all(
+      this.targetsOf(toName).map(target =>
+        target === MAIN
+          ? this.askHere(from, events, payload)
+          : this.askPage(target, { fromName: from === target ? SELF : from, eventName, payload }, timeout),
+      ),
+    );
+    const isOneEvent = !Array.isArray(eventName);
+    const ofTarget = (answers: unknown[]) => (isOneEvent ? answers[0] : answers);
+    const isOneTarget = !Array.isArray(toName) && toName !== ALL;
+    return isOneTarget ? ofTarget(results[0]!) : results.map(ofTarget);
+  }
+
+  private askHere(from: string, events: string[], payload: unknown[]): Promise<unknown[]> {
+    const source = from === MAIN ? SELF : from;
+    return Promise.all(
+      events.map(async event => {
+        const handler = this.handlerOf(source, event);
+        if (!handler) throw new Error(noHandler(event));
+        return handler(...payload);
+      }),
+    );
+  }
+
+  /** A page that isn't there answers nothing at once. */
+  private askPage(target: string, push: EventsCenterPush, limit = ANSWER_LIMIT_MS): Promise<unknown[]> {
+    const page = this.pool.get(target);
+    if (!page) return Promise.resolve([]);
+    const handlerName = keyOf(EVENTS_CENTER, randomUUID());
+    return new Promise((resolve, reject) => {
+      const end = (settle: () => void) => {
+        clearTimeout(timer);
+        stopListening();
+        settle();
+      };
+      const fail = (code: number, message: string) =>
+        end(() => reject(Object.assign(new Error(message), { code })));
+      const timer = setTimeout(
+        () => fail(408, `Listen to the response of window ${target} timeout`),
+        Math.min(Number(limit) || ANSWER_LIMIT_MS, 60_000),
+      );
+      const stopListening = messages.handle(handlerName, (event, reply: EventsCenterReply) => {
+        if (event.page !== page) throw new Error(`nobody answers "${handlerName}"`);
+        if (reply.code === 200) end(() => resolve(reply.payload ?? []));
+        else fail(reply.code, reply.message);
+      });
+      page.send(EVENTS_CENTER, { type: 'RESPONSIVE', handlerName, ...push });
+    });
+  }
+}
