@@ -21,8 +21,9 @@ export interface TeacherAction {
   faults?: Partial<Faults>;
   /** Milliseconds for which students who enter from now on are let in. */
   signLifetime?: number;
-  /** Cuts all lines; moves the class to the other data centre; asks everybody to connect anew. */
+  /** Cuts all lines; leaves them open but dead; moves the class to the other data centre; asks all to connect anew. */
   drop?: true;
+  freeze?: true;
   move?: true;
   trouble?: true;
 }
@@ -72,6 +73,7 @@ export class ClassPeer implements Peer {
     }
     if (others.signLifetime) server.signLifetime = others.signLifetime;
     if (others.drop) server.drop();
+    if (others.freeze) server.freeze();
     if (others.move) server.move();
     if (others.trouble) server.tellTrouble();
   }

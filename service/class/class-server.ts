@@ -6,7 +6,7 @@ import { DataCentre } from './data-centre';
 import { type Faults, NO_FAULTS } from './faults';
 import { openCourseware } from './open-courseware';
 import { noteEntry, notesAfter } from './streams';
-import { streamOf } from './student-line';
+import { type StudentLine, streamOf } from './student-line';
 
 const HOUR = 3_600_000;
 
@@ -27,6 +27,7 @@ export class ClassServer {
   readonly faults: Faults = { ...NO_FAULTS };
   /** How long a student may stay with one signature, in milliseconds. */
   signLifetime = 12 * HOUR;
+  readonly rhythm = { ...RHYTHM };
   private readonly rooms = new Map<number, ClassRoom>();
   private readonly signs = new Map<string, ClassRoom>();
   private readonly centres: DataCentre[];
@@ -74,6 +75,11 @@ export class ClassServer {
     for (const centre of this.centres) centre.drop();
   }
 
+  /** Lines that a router has forgotten: no side hears of it. New ones work. */
+  freeze(): void {
+    for (const line of this.lines) line.freeze();
+  }
+
   /** Students find out by themselves that the class is now at the other data centre. */
   move(): void {
     this.here = 1 - this.here;
@@ -81,7 +87,11 @@ export class ClassServer {
 
   /** Asks everybody to connect anew. */
   tellTrouble(): void {
-    for (const line of this.centres.flatMap(({ lines }) => [...lines])) line.tellTrouble();
+    for (const line of this.lines) line.tellTrouble();
+  }
+
+  private get lines(): StudentLine[] {
+    return this.centres.flatMap(({ lines }) => [...lines]);
   }
 
   get state() {
@@ -96,7 +106,7 @@ export class ClassServer {
   /** The HTTP side of a data centre: what students ask while they have no socket, and when they enter. */
   answer(centre: number, name: string, request: ServiceRequest): ServiceAnswer {
     const { silent, http, late: delay } = this.faults;
-    if (silent) return { hang: true };
+    if (silent || http === 'silent') return { hang: true };
     if (http === 'error') return { status: 502, body: 'bad gateway' };
     if (http === 'nonsense') return { body: '{"msg_list": [<html>' };
     const body = request.body.toString();
@@ -125,7 +135,7 @@ export class ClassServer {
       atsAddr: `${http}/ats`,
       atsTimerInterval: 30_000,
     };
-    return { connSign, signAvailableTime, product: 'kelt', ...RHYTHM, idc: { idcList: [centre] } };
+    return { connSign, signAvailableTime, product: 'kelt', ...this.rhythm, idc: { idcList: [centre] } };
   }
 
   private roomOf(sign: string | null): ClassRoom | undefined {

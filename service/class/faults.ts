@@ -8,6 +8,8 @@ export interface Faults {
   twice: boolean;
   /** Numbered signals overtake each other. */
   shuffled: boolean;
+  /** Among the signals of a list lies what is none. */
+  littered: boolean;
   /** Signals aren't pushed: who doesn't ask learns nothing. */
   unpushed: boolean;
   /** The next frame is cut off half-way, and the line with it. */
@@ -16,8 +18,8 @@ export interface Faults {
   socketless: boolean;
   /** No signature is good enough. */
   refused: boolean;
-  /** Requests over HTTP are answered with an error or with nonsense. */
-  http: '' | 'error' | 'nonsense';
+  /** Requests over HTTP are answered with an error, with nonsense or not at all. */
+  http: '' | 'error' | 'nonsense' | 'silent';
 }
 
 export const NO_FAULTS: Faults = {
@@ -25,6 +27,7 @@ export const NO_FAULTS: Faults = {
   late: 0,
   twice: false,
   shuffled: false,
+  littered: false,
   unpushed: false,
   half: false,
   socketless: false,

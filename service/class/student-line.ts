@@ -15,6 +15,7 @@ export class StudentLine {
   /** Messages that this student has been given. */
   private given = 0;
   private overtaken: object | undefined;
+  private isFrozen = false;
   private readonly leave: () => void;
 
   constructor(
@@ -34,6 +35,10 @@ export class StudentLine {
   /** As when the network goes: no word, the line is dead. */
   drop(): void {
     this.wire.destroy();
+  }
+
+  freeze(): void {
+    this.isFrozen = true;
   }
 
   tellTrouble(): void {
@@ -88,12 +93,12 @@ export class StudentLine {
   }
 
   private send(frame: object | string): void {
-    const { silent, half, twice, late } = this.faults;
-    const text = typeof frame === 'string' ? frame : JSON.stringify(frame);
+    const { silent, half, twice, late, littered } = this.faults;
+    const text = typeof frame === 'string' ? frame : JSON.stringify(littered ? withLitter(frame) : frame);
     const go = () => {
       for (let copy = 0; copy < (twice ? 2 : 1); copy++) this.socket.send(text);
     };
-    if (silent) return;
+    if (silent || this.isFrozen) return;
     if (half) this.sendHalf(text);
     else if (late) this.clock.after(late, go);
     else go();
@@ -105,6 +110,12 @@ export class StudentLine {
     const head = Buffer.from([0x81, 126, content.length >> 8, content.length & 0xff]);
     this.wire.write(Buffer.concat([head, content.subarray(0, content.length / 2)]), () => this.drop());
   }
+}
+
+function withLitter(frame: { msg_list?: unknown[] }): object {
+  if (!frame.msg_list) return frame;
+  // The last number can't be counted on from.
+  return { ...frame, msg_list: [null, 'null', 7, { signal_id: 2 ** 53 }, ...frame.msg_list] };
 }
 
 export const streamOf = ({ liveRoomId }: ClassRoom) => `stream-${liveRoomId}`;

@@ -48,6 +48,7 @@ export const say = (text: string): TeacherAction => ({
 
 export const accidents: Deed[] = [
   { label: '断开所有连接', act: () => ({ drop: true }) },
+  { label: '连接僵死', act: () => ({ freeze: true }) },
   { label: '换到另一个机房', act: () => ({ move: true }) },
   { label: '要求重新连接', act: () => ({ trouble: true }) },
 ];
@@ -58,10 +59,12 @@ export const faults: { label: string; on: Partial<Faults> }[] = [
   { label: '晚两秒', on: { late: 2000 } },
   { label: '都来两遍', on: { twice: true } },
   { label: '次序颠倒', on: { shuffled: true } },
+  { label: '夹着乱码', on: { littered: true } },
   { label: '不主动推送', on: { unpushed: true } },
   { label: '下一帧只到一半', on: { half: true } },
   { label: '只通 HTTP', on: { socketless: true } },
   { label: '拒绝签名', on: { refused: true } },
   { label: 'HTTP 出错', on: { http: 'error' } },
+  { label: 'HTTP 不答', on: { http: 'silent' } },
   { label: 'HTTP 乱答', on: { http: 'nonsense' } },
 ];

@@ -57,6 +57,10 @@ export interface ConnectionListeners {
   onConnectFail(state: number): void;
   onConnectClose(): void;
   onError(): void;
+  /** No socket for now: another attempt follows. */
+  onOutage(): void;
+  /** The class's servers have answered, over the socket or HTTP. */
+  onAlive(): void;
   /** Signals to hand on. */
   onMsg(signals: ClassSignal[], options: DeliveryOptions): void;
   /** Every signal that came in, also one that has to wait or came before. */
@@ -96,6 +100,8 @@ export interface Line {
   readonly settings: ConnectionSettings;
   /** While there is no socket, signals are fetched over HTTP. */
   readonly enableAjax: boolean;
+  /** Nobody listens any more. */
+  readonly isEnded: boolean;
   readonly listeners: ConnectionListeners;
   sendSocket(frame: object | string): void;
   /** Answers the JSON that comes, whatever the status. */

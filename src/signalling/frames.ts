@@ -20,18 +20,16 @@ export function formatMsg({ data }: { data: string }): ServerFrame | string {
   return 'value' in read && isObject(read.value) ? read.value : data;
 }
 
-/** A list of signals of which some may be JSON text. */
+/** A list of signals of which some may be JSON text; what is no record is left out. */
 export function msgListStructure(list: unknown): ClassSignal[] {
   if (!Array.isArray(list)) {
     SocketServiceLog.info('msgListStructure ', typeof list);
     return [];
   }
-  return list.map(member => {
-    if (typeof member !== 'string') return member;
-    const read = parsed(member);
-    if ('value' in read) return read.value;
-    SocketServiceLog.error('msgListStructure JSON parse ERROR', member);
-    return member;
+  return list.flatMap(member => {
+    const read = typeof member === 'string' ? parsed(member) : { value: member };
+    if ('error' in read) SocketServiceLog.error('msgListStructure JSON parse ERROR', member);
+    return 'value' in read && isObject(read.value) ? [read.value as unknown as ClassSignal] : [];
   });
 }
 
@@ -82,5 +80,5 @@ export function formatMsgList(list: NoteEntry[]): {
 /** The entries of a frame or answer; anything that has no number is none. */
 export function noteEntries(list: unknown): NoteEntry[] {
   if (!Array.isArray(list)) return [];
-  return list.filter(entry => isObject(entry) && Number.isFinite(Number(entry.signal_id ?? Number.NaN)));
+  return list.filter(entry => isObject(entry) && Number.isSafeInteger(Number(entry.signal_id ?? Number.NaN)));
 }

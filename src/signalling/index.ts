@@ -101,6 +101,7 @@ export const socketManager = new SocketManager({
   forwarder,
   bus: lcsEvent,
   releaseRealTimeClient: () => realTimeClient.stop(),
+  notify: text => signalNotices.tell(text),
 });
 
 /** Takes the signals of the class in progress to its pages and to SP_ON_MESSAGE. */

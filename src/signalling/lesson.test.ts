@@ -22,6 +22,7 @@ const MISFORTUNES: [TeacherAction, number][] = [
   [{ faults: { twice: true } }, 25],
   [{ faults: { shuffled: true } }, 25],
   [{ faults: { half: true } }, 5],
+  [{ faults: { littered: true } }, 25],
   [{ faults: { unpushed: true } }, 25],
   [{ faults: { refused: true }, drop: true }, 12],
   [{ faults: { socketless: true }, drop: true }, 25],

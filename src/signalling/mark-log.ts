@@ -52,9 +52,7 @@ export class MarkLog {
   /** Sends everything that has been written, one archive after the other. Settles when that is over, well or not. */
   async upload(nodesID?: string): Promise<void> {
     this.setAside(nodesID);
-    this.sending = this.sending.then(async () => {
-      for (const name of this.waiting()) await this.sendFolder(name);
-    });
+    this.sending = this.sending.then(() => this.sendWaiting());
     await this.sending;
   }
 
@@ -90,6 +88,15 @@ export class MarkLog {
       .sort();
     for (const old of names.splice(0, names.length - MOST_WAITING)) removePaths(join(this.folder, old));
     return names;
+  }
+
+  private async sendWaiting(): Promise<void> {
+    try {
+      for (const name of this.waiting()) await this.sendFolder(name);
+    } catch (error) {
+      // Such as a folder that a virus scanner holds; the next upload looks again.
+      SocketMarkPointLog.error('上传长链接 失败', error);
+    }
   }
 
   private async sendFolder(name: string): Promise<void> {

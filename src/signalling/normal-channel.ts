@@ -46,22 +46,28 @@ export class NormalChannel {
     this.deliver(frame);
   }
 
-  async startAjaxPull(): Promise<void> {
+  /** Whether the service has answered. */
+  async startAjaxPull(): Promise<boolean> {
     SocketServiceLog.info('startAjaxPull start');
-    await this.ajaxPull(this.versions.getMsgVerID(this.line.settings.idcTag));
+    return this.ajaxPull(this.versions.getMsgVerID(this.line.settings.idcTag));
   }
 
   /** Over HTTP, until nothing more waits. Never fails. */
-  private async ajaxPull(version: number): Promise<void> {
+  private async ajaxPull(version: number): Promise<boolean> {
     const { settings } = this.line;
     const held = this.msgVer;
     const answer = await this.ask(version);
-    if (!answer?.sig_no) return SocketServiceLog.info('ajaxPullResult no result ');
-    // The socket was faster: it has brought all of this, and the place in the stream must not go back.
-    if (settings !== this.line.settings || held !== this.msgVer) return;
+    if (!answer?.sig_no) {
+      SocketServiceLog.info('ajaxPullResult no result ');
+      return answer !== undefined;
+    }
+    // The socket was faster: it has brought all of this, and the place in the stream must not go back. And when the
+    // class has ended meanwhile, nobody gets these messages: they have to come again when the student does.
+    if (this.line.isEnded || settings !== this.line.settings || held !== this.msgVer) return true;
     this.keepVersion(answer.cur_ver_id);
     if (answer.msg_list) this.deliver(answer);
     if (answer.has_more && this.msgVer !== held) await this.ajaxPull(this.msgVer);
+    return true;
   }
 
   private async ask(version: number): Promise<ServerFrame | undefined> {

@@ -8,6 +8,7 @@ import { AjaxCountType, type DeliveryOptions, FRAME, type NoteEntry, type Server
 import { RecentKeys } from './recent-keys';
 import type { SocketTrack } from './socket-track';
 
+/** Begins the message of a request that found no network. */
 const OFFLINE = 'net::ERR_INTERNET_DISCONNECTED';
 
 /** After so many answers without anything new, the service doesn't know of the signals that are missing. */
@@ -39,7 +40,7 @@ export class NoteChannel {
 
   setLastSignalId(id: unknown): void {
     const next = Number(id);
-    if (!(next >= this.lastSignalId)) return;
+    if (!Number.isSafeInteger(next) || next < this.lastSignalId) return;
     SocketServiceLog.debug('最新 signal id = ', next, this.lastSignalId);
     this.lastSignalId = next;
   }
@@ -80,8 +81,9 @@ export class NoteChannel {
     if (isDue || this.waiting.size > 0) this.noteSocketPull();
   }
 
-  /** Fetches over HTTP, again and again, until there is a socket. */
+  /** Fetches over HTTP, again and again, until there is a socket. Attempts to open one in between delay nothing. */
   startNoteAjaxPull(): void {
+    if (this.poll.isRunning) return;
     const { scsNoteInterval } = this.line.settings;
     const isWanted = scsNoteInterval > 0 && Number.isFinite(scsNoteInterval);
     if (isWanted) this.poll.start(scsNoteInterval, () => inBackground('startNoteAjaxPull', this.pollOnce()));
@@ -91,7 +93,13 @@ export class NoteChannel {
     this.poll.stop();
   }
 
-  CBOnNoteMsg(signals: ClassSignal[], from?: DeliveryOptions['from']): void {
+  /** What shows a late student the class as it stands. Some of it may come again with the next pull. */
+  restore(signals: ClassSignal[]): void {
+    for (const signal of signals) this.isNew(signal);
+    this.CBOnNoteMsg(signals, 'recovery');
+  }
+
+  private CBOnNoteMsg(signals: ClassSignal[], from?: DeliveryOptions['from']): void {
     const { listeners, enableAjax: fromAjax } = this.line;
     listeners.onMsg(signals, { channel: SOCKET_CHANNEL.NOTE, from, fromAjax });
   }
@@ -99,7 +107,7 @@ export class NoteChannel {
   private async pollOnce(): Promise<void> {
     await this.noteAjaxPull();
     // Meanwhile a socket may have opened, or another reconnection have begun a poll of its own.
-    if (this.line.enableAjax && !this.poll.isRunning) this.startNoteAjaxPull();
+    if (this.line.enableAjax) this.startNoteAjaxPull();
   }
 
   private async noteAjaxPull(): Promise<void> {
@@ -114,7 +122,7 @@ export class NoteChannel {
       this.counters.ajaxCount(AjaxCountType.SUCCESS);
     } catch (error) {
       const { message } = error as Error;
-      this.counters.ajaxCount(message === OFFLINE ? AjaxCountType.DISCONNECTED : AjaxCountType.ERROR);
+      this.counters.ajaxCount(message.startsWith(OFFLINE) ? AjaxCountType.DISCONNECTED : AjaxCountType.ERROR);
       return SocketServiceLog.error('短链接拉取失败(6信道): ', message);
     }
     this.onRemedy60004Message(answer ?? {});

@@ -51,7 +51,7 @@ export class Recovery {
     const entries = await this.getSignalsByParams({ container_ids, ...this.who, pull_id });
     SocketServiceLog.info('lastDataDetail: ', entries.map(entry => `sig_id=${entry.signal_id}`).join(','));
     const signals = entries.flatMap(recoveredSignal).sort((a, b) => Number(a.sig_id) - Number(b.sig_id));
-    this.note.CBOnNoteMsg(signals, 'recovery');
+    this.note.restore(signals);
     this.line.listeners.onSignalReceived(signals, { channel: SOCKET_CHANNEL.NOTE, fromAjax: true });
   }
 
@@ -62,7 +62,10 @@ export class Recovery {
     return this.ask(url, query, '单信令查询请求失败');
   }
 
-  /** All pages of the answer, one after the other. */
+  /**
+   * All pages of the answer, one after the other. The place in the stream stays where the first question found it: what
+   * has happened since then to anything else is still to be fetched.
+   */
   private async getSignalsByParams(query: SignalsQuery): Promise<NoteEntry[]> {
     const { connSign, idcConfig } = this.line.settings;
     const url = `${idcConfig.getsignalsUrl}?secsign=${connSign}`;
@@ -75,9 +78,7 @@ export class Recovery {
       const answer = await this.ask(url, request, 'getSignalsByParams 请求失败');
       if (!answer) break;
       found.push(...noteEntries(answer.msg_list));
-      if (answer.max_signal_id) this.note.setLastSignalId(answer.max_signal_id);
       if (!answer.has_more) break;
-      this.note.setLastSignalId(answer.pre_signal_id);
       next = { ...next, pull_id: Number(answer.pre_signal_id), container_ids: answer.next_ids ?? [] };
     }
     return found;

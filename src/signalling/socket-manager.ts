@@ -4,6 +4,7 @@ import { isDev } from '../base/tools/environment';
 import { type ClassSignal, LCS_EVENT } from '../vocabulary';
 import { classConnection, isUnderReview, type RoomFacts, type SignalConfig } from './class-connection';
 import type { ConnectionListeners, ConnectionServices } from './connection';
+import { LineNotices } from './line-notices';
 import { ConnectType, DisConnectType } from './protocol';
 import type { SignalFilter } from './signal-filter';
 import { ISocketActionEnum, type SocketMarkPoint } from './socket-mark-point';
@@ -20,14 +21,19 @@ export interface SocketManagerNeeds {
   bus: Pick<EventNamespace, 'emit'>;
   /** Ends the connection that a page has opened for itself: the class has its own now. */
   releaseRealTimeClient(): void;
+  /** Tells the student why his lesson stands still. */
+  notify(text: string): void;
 }
 
 /** Owns the connection of the class in progress. */
 export class SocketManager {
   private lcsClient: SocketService | undefined;
   private config: SignalConfig = {};
+  private readonly notices: LineNotices;
 
-  constructor(private readonly needs: SocketManagerNeeds) {}
+  constructor(private readonly needs: SocketManagerNeeds) {
+    this.notices = new LineNotices(needs.services.clock, needs.notify);
+  }
 
   /** Builds the connection without opening it. */
   _bootstrap(config: SignalConfig): void {
@@ -59,14 +65,17 @@ export class SocketManager {
   async _start(): Promise<void> {
     this.needs.forwarder._bootstrap();
     const client = this.lcsClient;
-    if (!this.config.isAI) await client?.startRecoverLogic();
-    await client?.connect(ConnectType.INCLASS);
+    if (!client) return;
+    this.notices.lost();
+    if (!this.config.isAI) await client.startRecoverLogic();
+    await client.connect(ConnectType.INCLASS);
   }
 
   _stop(): void {
     const client = this.lcsClient;
     if (!client) return;
     client.disconnect(DisConnectType.STOP);
+    this.notices.stop();
     this.needs.marks.markExitROOM();
     this.lcsClient = undefined;
   }
@@ -94,9 +103,12 @@ export class SocketManager {
       onConnectFail: state => {
         SocketManagerLog.info('onConnectFail', state);
         isDown();
+        this.notices.expired();
       },
       onConnectClose: isDown,
       onError: isDown,
+      onOutage: () => this.notices.lost(),
+      onAlive: () => this.notices.alive(),
     };
   }
 }

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { TeacherAction } from '../../service/class/class-peer';
 import { signalNumber } from '../../service/courseware/catalogue';
-import { ROOM, type Student, settle, WholeClass } from '../../test/support/whole-class';
+import { LESSON, ROOM, type Student, settle, WholeClass } from '../../test/support/whole-class';
 
 let room: WholeClass;
 let student: Student | undefined;
@@ -50,8 +51,9 @@ test('a student who comes late is shown what is open, then what follows', async 
     [4, '{"page":2}'],
     [5, '{"interactId":2}'],
   ]);
+  room.teacher.act({ faults: { unpushed: true } });
   say(1);
-  await room.seconds(4, student);
+  await room.seconds(14, student);
   expect(student.heard.NOTE!.slice(2).map(({ sig_id }) => sig_id)).toEqual([6]);
 });
 
@@ -98,13 +100,53 @@ test('a signature that has expired ends the connection; a clock that was set for
   room.teacher.server.signLifetime = 60_000;
   student = await room.student();
   room.clock.jump(3_600_000);
-  await room.seconds(30, student);
+  room.teacher.act({ faults: { http: 'silent' } });
+  await room.seconds(15, student);
+  room.teacher.act({ faults: {} });
+  await room.seconds(15, student);
   expect(room.teacher.server.students).toBe(1);
 
   await room.seconds(35, student);
   const asked = room.asked.length;
   await room.seconds(20, student);
   expect([room.teacher.server.students, room.asked.length]).toEqual([0, asked]);
+  expect(new Set(student.notices)).toEqual(new Set(['这次上课的连接已到期，请离开教室再进来一次']));
+  student.leave();
+  expect(student.points).toEqual([expect.objectContaining({ disConSign: 1 })]);
+});
+
+test.each<[string, TeacherAction]>([
+  ['dead', { freeze: true }],
+  ['on a server in trouble', { trouble: true }],
+])('a line that is %s is left for a new one', async (_how, misfortune) => {
+  student = await room.student();
+  await room.until(() => room.teacher.server.students === 1, student);
+  const opened = vi.spyOn(student.services.counters, 'conSuccess');
+  room.teacher.act(misfortune);
+  await room.until(() => opened.mock.calls.length > 0, student);
+});
+
+test('the student is told when his line stays away, and when it is back', async () => {
+  student = await room.student();
+  const { notices } = student;
+  room.teacher.act({ drop: true });
+  await room.seconds(20, student);
+  expect(notices).toEqual([]);
+  room.teacher.act({ faults: { refused: true, http: 'error' }, drop: true });
+  await room.until(() => notices.length === 2, student);
+  room.teacher.act({ faults: {} });
+  await room.until(() => notices.length === 3, student);
+  const lost = '和教室的连接断开了，正在重新连接…';
+  expect(notices).toEqual([lost, lost, '和教室重新连上了']);
+});
+
+test('where no socket gets through, signals come over HTTP, however seldom it is asked', async () => {
+  room.teacher.server.rhythm.scsNoteInterval = 5000;
+  student = await room.student();
+  room.teacher.act({ faults: { socketless: true }, drop: true });
+  say(1);
+  await room.until(() => numbers('NOTE').length > 0, student);
+  expect(student.notices).toEqual([]);
 });
 
 test('a connection that is ended while it opens stays ended', async () => {
@@ -115,16 +157,19 @@ test('a connection that is ended while it opens stays ended', async () => {
   expect(room.clock.waiting).toBe(0);
 });
 
-test('what was still on its way when a class ended reaches nobody', async () => {
+test('what was still on its way when a class ended reaches nobody then, and the student when he is back', async () => {
   student = await room.student();
   room.teacher.act({ faults: { socketless: true, late: 100 }, drop: true });
-  say(1);
-  await room.until(() => room.asked.some(path => path.endsWith('/note')), student);
+  say(1, 'NORMAL');
+  await room.until(() => room.asked.some(path => path.endsWith('/message')), student);
   student.leave();
   const listener = vi.fn();
   student.lcs.on('LCS_ON_MESSAGE', listener);
   await new Promise(resolve => setTimeout(resolve, 200));
   expect(listener).not.toHaveBeenCalled();
+  room.teacher.act({ faults: {} });
+  await student.enter({ lessonId: LESSON, liveRoomId: ROOM });
+  await room.until(() => numbers('NORMAL').length > 0, student);
 });
 
 test('a clock that is set back stops neither the heartbeat nor the checks', async () => {

@@ -36,6 +36,8 @@ const NO_LISTENERS: ConnectionListeners = {
   onConnectFail() {},
   onConnectClose() {},
   onError() {},
+  onOutage() {},
+  onAlive() {},
   onMsg() {},
   onSignalReceived() {},
 };
@@ -55,17 +57,17 @@ export class SocketService implements Line {
   listeners: ConnectionListeners;
   settings: ConnectionSettings;
   enableAjax = false;
+  isEnded = false;
 
   private socketClient: WebSocketClient | undefined;
   private socketFailures = 0;
   private conType: ConnectType | undefined;
-  private isEnded = false;
-  private isCheckingSign = false;
   /** The servers to which the class has moved, taken up by the next attempt. */
   private nextSign: LongConnSign | undefined;
   private sendTime = 0;
   private receiveTime = 0;
   private pullTime = 0;
+  private signCheckTime = 0;
 
   private readonly frames = new Map<unknown, (frame: ServerFrame) => void>([
     [FRAME.PUSHMESSAGE, () => this.socketPull()],
@@ -141,6 +143,7 @@ export class SocketService implements Line {
     this.socketFailures++;
     SocketServiceLog.info('长链接发起重连: type:', type, 'socketFailures:', this.socketFailures);
     this.services.counters.reConnect(type);
+    this.listeners.onOutage();
     this.stopLoop();
     this.serverSwitch.stop();
     this.enableAjax = true;
@@ -154,12 +157,14 @@ export class SocketService implements Line {
 
   /** Ends the connection for good. */
   disconnect(type: DisConnectType | string): void {
-    if (this.isEnded) return;
     SocketServiceLog.info('长连接主动断开，原因：', type);
-    this.isEnded = true;
+    // Also for a connection that its signature has ended: the counts are sent when the class stops.
     this.services.counters.disConnect(type);
+    if (this.isEnded) return;
+    this.isEnded = true;
     this.reconnection.stop();
     this.stopLoop();
+    this.note.stopNoteAjaxPull();
     this.serverSwitch.stop();
     this.mark('disconnectTime');
     this.enableAjax = false;
@@ -181,7 +186,9 @@ export class SocketService implements Line {
 
   async post(url: string, body: string, headers?: Record<string, string>): Promise<unknown> {
     const options = { method: 'POST', body, headers, timeout: ANSWER_LIMIT };
-    return (await this.services.request(url, options)).json();
+    const answer = await (await this.services.request(url, options)).json();
+    this.listeners.onAlive();
+    return answer;
   }
 
   private get isDown(): boolean {
@@ -197,6 +204,8 @@ export class SocketService implements Line {
     this.mark('connectSuccessTime');
     this.socketFailures = 0;
     this.enableAjax = false;
+    this.note.stopNoteAjaxPull();
+    this.listeners.onAlive();
     this.listeners.onConnectSuccess();
     this.socketPull();
     if (this.parameters.enableChannel6) this.note.noteSocketPull(true);
@@ -244,7 +253,6 @@ export class SocketService implements Line {
   private stopLoop(): void {
     SocketServiceLog.debug('stopLoop');
     this.loop.stop();
-    this.note.stopNoteAjaxPull();
   }
 
   private check(): void {
@@ -262,7 +270,10 @@ export class SocketService implements Line {
     if (now - this.sendTime >= pingInterval) this.sendSocket(PING_MESSAGE);
     if (now - this.pullTime >= settings.ackSyncInterval) this.socketPull();
     if (enableChannel6) this.note.checkAckNoteSync();
-    if (this.isSignExpired) inBackground('checkSign', this.checkSign());
+    if (this.isSignExpired && now - this.signCheckTime >= ANSWER_LIMIT) {
+      this.signCheckTime = now;
+      inBackground('checkSign', this.checkSign());
+    }
   }
 
   /** Closed, or without a sign of life for too long. */
@@ -286,11 +297,8 @@ export class SocketService implements Line {
    * service puts that right. Only then is the signature given up, and the class's signals with it.
    */
   private async checkSign(): Promise<void> {
-    if (this.isCheckingSign) return;
-    this.isCheckingSign = true;
-    await this.normal.startAjaxPull();
-    this.isCheckingSign = false;
-    if (!this.isSignExpired || this.isEnded) return;
+    const hasAnswered = await this.normal.startAjaxPull();
+    if (!hasAnswered || !this.isSignExpired || this.isEnded) return;
     SocketServiceLog.info('checkSign 签名过期');
     this.listeners.onConnectFail(FAILSTATE.SIGN);
     this.disconnect(DisConnectType.SIGN);

@@ -80,7 +80,15 @@ export function studentInClass({ clock, facts, logFolder, operated = [], ...opti
     sendsLogs: true,
     onPageMark: listener => pageMarks.push(listener),
   });
-  const needs = { services, filter, marks, forwarder, bus: lcs, releaseRealTimeClient() {} };
+  const needs = {
+    services,
+    filter,
+    marks,
+    forwarder,
+    bus: lcs,
+    releaseRealTimeClient() {},
+    notify: (text: string) => void notices.push(text),
+  };
   const connection = new SocketManager({ ...needs, roomFacts: () => facts });
   const trace = async (signal: ClassSignal, code: number, channel: string) =>
     void traces.push({ signal, code, channel });

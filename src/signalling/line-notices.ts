@@ -1,0 +1,48 @@
+import { type Clock, Timer } from './clock';
+
+/** Most lines are back before anybody misses them. */
+const PATIENCE = 10_000;
+/** Pages show a notice for some seconds only. */
+const AGAIN = 15_000;
+
+const LOST = '和教室的连接断开了，正在重新连接…';
+const BACK = '和教室重新连上了';
+const EXPIRED = '这次上课的连接已到期，请离开教室再进来一次';
+
+/** Tells the student why his lesson stands still, as long as it does. */
+export class LineNotices {
+  private readonly timer: Timer;
+  private isTold = false;
+
+  constructor(
+    clock: Pick<Clock, 'after'>,
+    private readonly tell: (text: string) => void,
+  ) {
+    this.timer = new Timer(clock);
+  }
+
+  lost(): void {
+    if (!this.timer.isRunning) this.timer.start(PATIENCE, () => this.repeat(LOST));
+  }
+
+  alive(): void {
+    this.timer.stop();
+    if (this.isTold) this.tell(BACK);
+    this.isTold = false;
+  }
+
+  expired(): void {
+    this.repeat(EXPIRED);
+  }
+
+  stop(): void {
+    this.timer.stop();
+    this.isTold = false;
+  }
+
+  private repeat(text: string): void {
+    this.isTold = true;
+    this.timer.start(AGAIN, () => this.repeat(text));
+    this.tell(text);
+  }
+}
