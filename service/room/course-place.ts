@@ -1,9 +1,12 @@
-import { onMounted, onUnmounted } from 'vue';
+import { onMounted, onUnmounted, ref } from 'vue';
 import { ContainerPeriod, ContainerSignalType } from '../../src/vocabulary';
 import type { ContainerPeriodInfo } from '../../src/vocabulary/contracts/second-generation';
 import type { RoomClient } from './hosts';
 
 const { Bootstrap, Update, Close } = ContainerSignalType;
+
+/** The student has to answer the room first. */
+export const isRoomAsking = ref(false);
 
 /** Courseware runs in views of its own, which lie on the board for as long as they are open. */
 export function useCoursePlace(
@@ -29,6 +32,8 @@ export function useCoursePlace(
     place(name);
     // What the teacher shows last lies on top; a reset may have brought the room there.
     if (status === ContainerPeriod.beforeSignal) void client?.bvManager.setTopBrowserView(name);
+    // Courseware that has loaded comes up by itself.
+    if (isRoomAsking.value) void client?.bvManager.setTopBrowserView('room');
   };
 
   const placeAll = () => open.forEach(place);
