@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { ROOM, type Student, settle, WholeClass } from '../../test/support/whole-class';
+import { LESSON, ROOM, type Student, settle, WholeClass } from '../../test/support/whole-class';
 
 let room: WholeClass;
 let student: Student;
@@ -28,6 +28,7 @@ const view = (targetId: number) => ({ targetId, targetType: 'browserView' });
 test('pages get the signals that they have asked for, each once, as long as they want them', async () => {
   const { window } = student;
   for (const page of [call(1), call(2), call(2), call(9, 'browserWindow')]) window.say('registerEvent', page);
+  room.teacher.act({ room: ROOM, channel: 'NORMAL', send: { sig_no: 5, lesson_id: LESSON + 1 } });
   await say('5');
   await say(6);
   expect(student.heard.NORMAL).toHaveLength(2);
@@ -71,6 +72,8 @@ test('numbered signals wait for the teacher’s picture, and those of one moment
   expect(numbers().map(([n]) => n)).toEqual([1, 2, 3, 4]);
 
   room.teacher.act({ room: ROOM, send: at(start + 9000, 5) });
+  student.operated.push('6');
+  room.teacher.act({ room: ROOM, send: at(start, 6) });
   await settle();
   picture(start + 8900, room.clock.now() - 3_600_000);
   room.clock.pass(200);

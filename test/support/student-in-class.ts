@@ -47,11 +47,9 @@ export interface StudentOptions {
   /** Folder of the quality log. */
   logFolder: string;
   sendArchive?: SendArchive;
-  /** Ids of signals that the class's page has dealt with. */
-  operated?: string[];
 }
 
-export function studentInClass({ clock, facts, logFolder, operated = [], ...options }: StudentOptions) {
+export function studentInClass({ clock, facts, logFolder, ...options }: StudentOptions) {
   const bus = new GlobalEventManager();
   const lcs = bus.namespace('lcs');
   const signals = bus.namespace('signal');
@@ -59,6 +57,7 @@ export function studentInClass({ clock, facts, logFolder, operated = [], ...opti
   const points: Record<string, unknown>[] = [];
   const traces: { signal: ClassSignal; code: number; channel: string }[] = [];
   const notices: string[] = [];
+  const operated: string[] = [];
   const request = options.request ?? (fetch as unknown as ConnectionServices['request']);
   const services: ConnectionServices = {
     clock,
@@ -103,6 +102,8 @@ export function studentInClass({ clock, facts, logFolder, operated = [], ...opti
     points,
     traces,
     notices,
+    /** Ids of signals that the class's page has dealt with itself. */
+    operated,
     filter,
     services,
     lcs,
