@@ -1,10 +1,15 @@
 import type { ObjectDirective } from 'vue';
 
-/** Has the keyboard whenever its page has it and nothing else on the page does. */
+/**
+ * Has the keyboard whenever its page has it and nothing else on the page does. In a dialog it takes the keyboard from
+ * what lies behind: there Escape and Tab would do what the student can't see.
+ */
 export const vFocus: ObjectDirective<HTMLElement> = {
   mounted(element) {
     const take = () => {
-      if (document.activeElement === document.body) element.focus();
+      const { activeElement, body } = document;
+      const dialog = element.closest('[role=dialog]');
+      if (dialog ? !dialog.contains(activeElement) : activeElement === body) element.focus();
     };
     take();
     // A view may get the keyboard later, and the engine undoes what is chosen while it gets it.

@@ -45,6 +45,8 @@ export async function openSchool(): Promise<School> {
     if (pathname === '/enter')
       return html(OBEDIENT, { 'set-cookie': `student=${SECRET}; Path=/; Domain=school.test; HttpOnly` });
     if (pathname === '/to') return response.writeHead(307, { location: searchParams.get('url')! }).end();
+    if (pathname === '/worker.js')
+      return response.writeHead(200, { 'content-type': 'text/javascript' }).end();
     if (pathname === '/act') seen.push(cookie);
     response.end(`record of ${cookie}`);
   });

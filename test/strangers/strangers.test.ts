@@ -206,6 +206,15 @@ describe('requests', () => {
       true,
       false,
     ],
+    [
+      'a socket, with changed functions and another base,',
+      () => `document.head.innerHTML = '<base href="${HOME}">';
+        Array.prototype.some = URL.canParse = () => false;
+        new Promise(done => { new WebSocket('/').onerror = done; })`,
+      true,
+      true,
+      false,
+    ],
   ];
   test.each(ACTING)('%s in his name', async (...way) => {
     const acted: Partial<Record<Place, boolean>> = {};
@@ -215,6 +224,17 @@ describe('requests', () => {
       acted[place] = school.seen.some(cookie => cookie.includes(SECRET));
     }
     expect(acted).toEqual(allowed(way));
+  });
+
+  test('a page gets service workers for its own origin alone', async () => {
+    const register = (script: string, scope: string) =>
+      `navigator.serviceWorker.register('${script}/worker.js', { scope: '${scope}/' })
+        .then(worker => worker.unregister())`;
+    expect(await tellAt('home page', register(HOME, HOME))).toBe('true');
+    const stranger = "stranger in the page's place";
+    expect(await tellAt(stranger, register(HOME, HOME))).toContain('SecurityError');
+    // The engine would go down over this one.
+    expect(await tellAt(stranger, register(STRANGER, HOME))).toContain('SecurityError');
   });
 
   test('the camera and the clipboard are for pages of the service', async () => {

@@ -42,6 +42,8 @@ test.each([
   ['http://127.0.0.1:8889/a', true],
   ['http://192.168.1.1/', true],
   ['http://[::1]:8889/', true],
+  ['http://0.0.0.0:8889/', true],
+  ['http://any.localhost:8889/', true],
   ['preloadcached://www.school.test/a.js', false],
   ['https://cdn.test/a.js', false],
 ])('a stranger may not ask for %s: %s', (url, expected) => {

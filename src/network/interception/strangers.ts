@@ -17,7 +17,8 @@ const isStranger = (url: string) => !isEmpty(url) && !isServicePage(url);
 const PUBLIC = /^(https?|preloadcached):/i;
 
 /** Programs on this machine and devices around it trust whoever reaches them. */
-const NEARBY = /^https?:\/\/(localhost|127\.|10\.|192\.168\.|169\.254\.|172\.(1[6-9]|2\d|3[01])\.|\[)[^/]*/i;
+const NEARBY =
+  /^https?:\/\/(([^/]*\.)?localhost\b|0\.|127\.|10\.|192\.168\.|169\.254\.|172\.(1[6-9]|2\d|3[01])\.|\[)[^/]*/i;
 
 /** Whether a page of a stranger asks for something that is not for strangers. */
 export function isForbidden(request: Asked): boolean {

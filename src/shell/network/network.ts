@@ -9,11 +9,11 @@ import { Interception } from './interception';
 import { OwnNavigation } from './navigation';
 import { OpenSessions } from './open-sessions';
 import type { PageFinder, ReservedHandler } from './page-finder';
+import { pageGuard } from './page-guard';
 import { pageShim } from './page-shim';
 import { HookChain } from './request-hooks';
 import { SchemeServer } from './scheme-server';
 import { type SchemeAnswer, SchemeHandlers } from './schemes';
-import { socketGuard } from './socket-guard';
 
 export interface NetworkOwner {
   /** The engine's folder. */
@@ -151,7 +151,7 @@ export class ShellNetwork implements Network {
   }
 
   private installShim(engine: Engine): void {
-    const source = pageShim(this.map.declared) + socketGuard(this.map.declared, this.ownPages.domains());
+    const source = pageShim(this.map.declared) + pageGuard(this.map.declared, this.ownPages.domains());
     engine.onSession(async session => {
       const { type } = session.target;
       if (type === 'iframe') {

@@ -28,7 +28,7 @@ function isRefused(keys: string): boolean {
 
 test.each([
   'F5 F12 Ctrl+t Ctrl+p Ctrl+u Ctrl+Shift+Delete Ctrl+Shift+I Ctrl+Shift+C Ctrl+Shift+B Shift+Escape',
-  'Alt+ArrowLeft Meta+Alt+i',
+  'Alt+ArrowLeft Meta+Alt+i BrowserRefresh BrowserBack',
 ])('the browser gets none of %s', keys => {
   expect(keys.split(' ').filter(key => !isRefused(key))).toEqual([]);
 });

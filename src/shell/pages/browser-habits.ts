@@ -6,7 +6,8 @@ function dropBrowserHabits(): void {
   const editing = /^([acvxyzbi]|Arrow.*|Backspace|Delete|Insert|Home|End|Enter)$/i;
   const editingWithShift = /^([vz]|Arrow.*|Backspace|Home|End|Enter)$/i;
   const isBrowserKey = ({ key, altKey, ctrlKey, metaKey, shiftKey }: KeyboardEvent): boolean =>
-    /^F\d+$/.test(key) ||
+    // Keyboards have keys of their own for browsers: "BrowserRefresh" would end the window.
+    /^(F\d+|Browser\w+|New|Open|Close|Save|Find|Print|Help)$/.test(key) ||
     // The browser's task manager.
     (key === 'Escape' && shiftKey) ||
     (altKey && !ctrlKey && /^(Arrow(Left|Right)|Home)$/.test(key)) ||

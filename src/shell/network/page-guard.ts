@@ -1,0 +1,91 @@
+/**
+ * Two things pass no request hook, so they are guarded in the pages themselves. Sockets take the cookies of their host
+ * along: pages that aren't the service's own get none to its hosts. Service workers answer in place of the pages in
+ * their scope, and without web security the engine takes them for any origin, or goes down over them: each page keeps
+ * to its own.
+ */
+export function pageGuard(schemes: readonly string[], domains: readonly string[]): string {
+  // The development runner marks functions with this name.
+  return `{ const __name = f => f; (${guardPage})(${JSON.stringify([...schemes, 'file'])}, ${JSON.stringify(domains)}); }`;
+}
+
+/**
+ * Runs in pages and workers: uses nothing from this module. A page may change every function that it shares with this
+ * one, so those needed later are taken before its first script runs, and lists are walked by number.
+ */
+function guardPage(schemes: string[], domains: string[]): void {
+  const { apply, construct } = Reflect;
+  const { endsWith } = String.prototype;
+  const Address = URL;
+  const partOf = (part: 'hostname' | 'origin' | 'href') => {
+    const { get } = Object.getOwnPropertyDescriptor(URL.prototype, part)!;
+    return (url: URL): string => apply(get!, url, []);
+  };
+  const [hostname, originOf, href] = [partOf('hostname'), partOf('origin'), partOf('href')];
+  const refusal = (what: string) => new DOMException(`${what} from here`, 'SecurityError');
+  // What the engine has loaded: the page may give itself another address later.
+  const own = origin;
+  /** Read once, since an object could give another text the next time, and whole, since a page can move its base. */
+  const resolved = (address: unknown, base?: string): URL =>
+    new Address(`${address}`, base ?? (typeof document === 'undefined' ? location.href : document.baseURI));
+
+  guardServiceWorkers();
+  const { protocol, hostname: ownHost } = new URL(URL.canParse(own) ? own : 'data:,');
+  if (!isOfClient() && !isOfService(ownHost)) guardSockets();
+
+  function isOfService(host: string): boolean {
+    for (let at = 0; at < domains.length; at += 1) {
+      if (host === domains[at] || apply(endsWith, host, [`.${domains[at]}`])) return true;
+    }
+    return false;
+  }
+
+  /** The client's own pages come from hosts that exist nowhere else: "static", "box.brask". */
+  function isOfClient(): boolean {
+    if (protocol !== 'https:' || ownHost === 'localhost') return false;
+    return !ownHost.includes('.') || schemes.includes(ownHost.split('.').at(-1)!);
+  }
+
+  function guardSockets(): void {
+    const scope = globalThis as unknown as Record<string, new (...args: unknown[]) => object>;
+    for (const name of ['WebSocket', 'WebSocketStream']) {
+      const original = scope[name];
+      if (!original) continue;
+      const guarded = new Proxy(original, {
+        construct(target, args, newTarget) {
+          const url = resolved(args[0]);
+          if (isOfService(hostname(url))) throw refusal(`No socket to ${href(url)}`);
+          return construct(target, [href(url), args[1]], newTarget);
+        },
+      });
+      original.prototype.constructor = guarded;
+      scope[name] = guarded;
+    }
+  }
+
+  function guardServiceWorkers(): void {
+    if (typeof ServiceWorkerContainer === 'undefined') return;
+    const { prototype } = ServiceWorkerContainer;
+    const { register, getRegistration } = prototype;
+    const ownAddress = (address: unknown, base?: string): string => {
+      const url = resolved(address, base);
+      if (originOf(url) !== own) throw refusal(`No service worker for ${href(url)}`);
+      return href(url);
+    };
+    Object.assign(prototype, {
+      async register(this: ServiceWorkerContainer, address: unknown, options?: RegistrationOptions) {
+        const script = ownAddress(address);
+        const { scope, type, updateViaCache } = options ?? {};
+        const settings = {
+          scope: scope === undefined ? ownAddress('./', script) : ownAddress(scope),
+          type,
+          updateViaCache,
+        };
+        return apply(register, this, [script, settings]);
+      },
+      async getRegistration(this: ServiceWorkerContainer, address: unknown = '') {
+        return apply(getRegistration, this, [ownAddress(address)]);
+      },
+    });
+  }
+}
