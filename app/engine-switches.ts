@@ -18,6 +18,8 @@ const SWITCHES: readonly [name: string, value?: string][] = [
   ['disable-web-security'],
   ['user-agent', DEFAULT_AGENT],
   ['autoplay-policy', 'no-user-gesture-required'],
+  // Camera and microphone without a question from the browser; strangers' pages get neither.
+  ['use-fake-ui-for-media-stream'],
   ['js-flags', '--expose_gc --max-semi-space-size=16'],
 ];
 

@@ -10,6 +10,9 @@ import { click, crash, drag, typeText } from './input';
 import type { Command, Commands, PageSummary, Report } from './protocol';
 import { scenes } from './scenes';
 
+// Microphone, loudspeaker and camera are there on every computer.
+application.appendSwitch('use-fake-device-for-media-stream');
+
 const commands: { [K in keyof Commands]: (...args: Parameters<Commands[K]>) => unknown } = {
   windows: () =>
     windows.all().map(window => ({

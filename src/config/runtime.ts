@@ -49,6 +49,8 @@ export interface RuntimeConfig {
   httpLogType?: string[];
   oskal_force?: Record<string, unknown>;
   streamDomain?: string;
+  /** Where recordings are streamed from when the service's rules name no host. */
+  defaultStreamDomain?: string;
   disableEncryplog?: unknown;
   interactDebug?: Switch;
   collect_perf?: Switch;

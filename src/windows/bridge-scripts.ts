@@ -1,4 +1,5 @@
 import { readFileSync } from 'node:fs';
+import { cpus, release, version } from 'node:os';
 import { join } from 'node:path';
 import { BwLog } from '../base/log/logger';
 import { BRIDGE_SCRIPTS_PATH } from '../config';
@@ -7,8 +8,14 @@ import type { PageSettings } from './page-settings';
 
 const sources = new Map<string, string>();
 
+/** What players tell of the machine. */
+const machine = () => ({ device: cpus()[0]?.model ?? '', osVersion: `${version()}_${release()}` });
+
 /** The built script of `src/bridge/scripts/<name>.ts`, read when the first page needs it. */
-export function bridgeScript(name: string, start?: () => Record<string, Transferable>): BridgeScript {
+export function bridgeScript(
+  name: string,
+  start: () => Record<string, Transferable> = machine,
+): BridgeScript {
   return {
     name,
     get source() {

@@ -1,7 +1,9 @@
 /** The page as a view of the window: it does what the window's own page asks of it over the event bus. */
+import type { ViewMedia } from '../../../src/bridge/page/media/view-media';
 import type { EV2Client } from '../../../src/bridge/page/room/ev2-client';
+import { recordPicture } from './media';
 
-const { EV2Client: client } = globalThis as unknown as { EV2Client: EV2Client };
+const { EV2Client: client } = globalThis as unknown as { EV2Client: EV2Client & ViewMedia };
 const heard: { log?: object; notice?: unknown } = {};
 
 const tasks = {
@@ -17,6 +19,41 @@ const tasks = {
     return heard.log;
   },
   noticed: (_: undefined) => heard.notice,
+  /** How many there are of each kind, and whether they have names. */
+  async devices(_: undefined) {
+    const { MediaDevices: devices } = client;
+    await devices.initSDK();
+    const lists = [await devices.getMicList(), await devices.getSpkList(), await devices.getCameraList()];
+    return lists.map(list => list.length > 0 && list.every(({ deviceName }) => deviceName !== ''));
+  },
+  /** Waits until the microphone is heard. */
+  async microphone(_: undefined) {
+    const context = new AudioContext();
+    await context.audioWorklet.addModule(client.MediaDevices.getProcessorFile());
+    const meter = new AudioWorkletNode(context, 'vumeter');
+    const stream = await navigator.mediaDevices.getUserMedia({ audio: true });
+    context.createMediaStreamSource(stream).connect(meter).connect(context.destination);
+    return new Promise(resolve => {
+      meter.port.onmessage = ({ data }) => data.volume > 0 && resolve(data.eventType);
+    });
+  },
+  /** A recording of some moments, from the first picture to the end. */
+  async play(_: undefined) {
+    const player = new client.QELPLAYER.QelMediaPlayer();
+    const events: string[] = [];
+    const over = new Promise(resolve => {
+      for (const name of ['onPrepared', 'onFirstVideo', 'onError', 'onCompleted']) {
+        player.on(name, () => {
+          events.push(name);
+          if (name === 'onCompleted' || name === 'onError') resolve(events);
+        });
+      }
+    });
+    await player.setupPlayerSdk('8106', '21', 'student');
+    await player.prepareAndPlay(player.distributePlayer(), await recordPicture());
+    return over;
+  },
+  model: (_: undefined) => client.AILib.getMd5Paths(),
 };
 export type RoomView = typeof tasks;
 

@@ -327,6 +327,12 @@ export function roomCalls(client: EV2Client, folder: string): Call[] {
     ),
     askView(client, 'room', 'noticed', undefined, { action_type: 1 }),
 
+    // what only views have
+    askView(client, 'room', 'devices', undefined, [true, true, true]),
+    askView(client, 'room', 'microphone', undefined, 'volume'),
+    askView(client, 'room', 'play', undefined, ['onPrepared', 'onFirstVideo', 'onCompleted']),
+    askView(client, 'room', 'model', undefined, [{ modifyTime: some.number, path: some.text }]),
+
     // dialogs and toasts
     {
       name: 'clientUI.toast',

@@ -1,6 +1,7 @@
 /** The main process's side of the first host object. Both kinds of pages can be served side by side. */
 import { qelLocalStorage } from '../../base/store/local-storage';
 import { runtimeConfig } from '../../config';
+import { systemHelper } from '../../monitoring/system/system-helper';
 import { serve } from '../../network/serve-channels';
 import { messages } from '../../shell';
 import {
@@ -8,6 +9,7 @@ import {
   sharedPageMessages,
   snapshotQuestion,
 } from '../../vocabulary/contracts/first-generation';
+import { mediaRequests } from '../../vocabulary/contracts/media';
 import { LECTURE_DOWNLOAD } from '../../vocabulary/first-generation';
 import { serveBeforeClassViews } from './before-class-views';
 import { dispatch } from './delegate-dispatcher';
@@ -37,6 +39,7 @@ const serveAllPages = once(() => {
   serveHostWindow(messages);
   servePreDownload(messages, 'v2');
   serveBeforeClassViews(messages);
+  serve(messages, mediaRequests, { mediaDevices_getVolume: () => systemHelper.getAudioVolume() });
   // The student's record is among the entries: they are for the offline home page alone.
   serve(messages, snapshotQuestion, {
     'offline-snapshot': ({ frame }) =>

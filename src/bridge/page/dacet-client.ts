@@ -6,6 +6,7 @@ import { createHostWindow, type HostWindow } from './current-window';
 import { type ContainerIdentity, DacetClientEmitOn, TO_MAIN_PROCESS } from './emit-on';
 import { createFileManager } from './file-manager';
 import { type DownloadReply, LectureDownloads } from './lecture-downloads';
+import { createMediaDevices } from './media/media-devices';
 import { type CallV3, createCallV3, createPageMethods, type PageMethods } from './page-methods';
 import { createPageStore, type PageStore } from './page-store';
 import { injectPreDownload } from './pre-download';
@@ -47,6 +48,7 @@ export class DacetClient implements ClientIdentity {
   readonly localData: PageStore;
   readonly BeforeClassBvManager: ReturnType<typeof createBeforeClassViews>;
   readonly invokeMethodV3: CallV3;
+  readonly MediaDevices: ReturnType<typeof createMediaDevices>;
 
   private readonly routing: ReplyRouting;
   private readonly methods: PageMethods;
@@ -60,6 +62,7 @@ export class DacetClient implements ClientIdentity {
     this.localData = createPageStore(port);
     this.BeforeClassBvManager = createBeforeClassViews(port);
     this.invokeMethodV3 = createCallV3(port);
+    this.MediaDevices = createMediaDevices(port);
 
     this.routing = new ReplyRouting(scope, port);
     this.methods = createPageMethods(port, () => this.routing.asker);

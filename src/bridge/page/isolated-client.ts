@@ -14,6 +14,7 @@ import { createBeforeClassViews } from './before-class-views';
 import { createHostWindow } from './current-window';
 import type { FileRecord, FileReply } from './file-manager';
 import { type DownloadReply, LectureDownloads } from './lecture-downloads';
+import { createMediaDevices } from './media/media-devices';
 import { createCallV3 } from './page-methods';
 import { createPageStore } from './page-store';
 import type { Listener } from './reply-routing';
@@ -29,6 +30,7 @@ export function createContextBridgeAdapter(port: PagePort) {
     LectureDownloadManager: createIsolatedDownloads(port),
     BeforeClassBvManager: createBeforeClassViews(port),
     invokeMethodV3: createCallV3(port),
+    MediaDevices: createMediaDevices(port),
     openContextBridge: true,
     canUseBV: true,
     close: currentWindow.close,

@@ -1,6 +1,7 @@
 /** A view of a classroom: the room's page, courseware and what else the room shows. */
 import { port } from '../../shell/page';
 import { TargetType } from '../../vocabulary/channels';
+import { createViewMedia } from '../page/media/view-media';
 import { EV2Client } from '../page/room/ev2-client';
 import { __liveNlogCompatible } from '../page/room/live-log';
 import { httpEntries, mount, tellRuntimeConfig } from '../page/room/mount';
@@ -21,6 +22,7 @@ void mount('bv', async () => {
   Object.assign(page, { EV2Client: client, ...httpEntries(client) });
   Object.assign(client, {
     localData: data.store,
+    ...createViewMedia(client, data, port),
     CommonData: data.common,
     signalPlayer: new BvSignalPlayer(client),
     signalManager: new BvSignalManager(client),

@@ -3,6 +3,7 @@ import { port } from '../../shell/page';
 import { TargetType } from '../../vocabulary/channels';
 import { LocalDataKey } from '../../vocabulary/stored-keys';
 import { OSKAL_KEY } from '../../vocabulary/switches';
+import { createPlayers } from '../page/media/players';
 import type { PageStore } from '../page/page-store';
 import { EV2Client } from '../page/room/ev2-client';
 import { mount } from '../page/room/mount';
@@ -19,8 +20,12 @@ const SWITCHES = [
 void mount('bw', () => {
   const data = new PageData(port);
   const { system, monitor, invokeMethod } = new EV2Client(port, data, TargetType.BW);
+  const extInfo = lessonOf(data.store, new URLSearchParams(location.search));
+  const players = createPlayers({ invokeMethod, switches: () => extInfo, machine: port.start }, 3);
   const client = {
-    extInfo: lessonOf(data.store, new URLSearchParams(location.search)),
+    extInfo,
+    QELPLAYER: players,
+    QELPLAYERV2: players,
     system,
     monitor,
     invokeMethod,
@@ -30,7 +35,7 @@ void mount('bw', () => {
   Object.assign(globalThis, { EV2Client: client, bwId: port.windowId });
 });
 
-function lessonOf(store: PageStore, query: URLSearchParams): object | undefined {
+function lessonOf(store: PageStore, query: URLSearchParams): Record<string, unknown> | undefined {
   const [uid, id] = [query.get('uid') ?? '', query.get('id') ?? ''];
   const lessons = store.get(LocalDataKey.OFFLINE_CACHE_DATA) as Record<string, Record<string, object>>;
   const lesson = lessons?.[uid]?.[id];

@@ -1,0 +1,76 @@
+/** `AILib`: where the AI model of a lesson lies, how another one is fetched, and how far the model has come. */
+import type { LocalCommonData } from '../../../base/class-data/local-common-data';
+import type { EV2Client } from '../room/ev2-client';
+
+interface ModelPlace {
+  modifyTime: number;
+  path: string;
+}
+
+export interface AiHost {
+  invokeMethod: Pick<
+    EV2Client['invokeMethod'],
+    'getPCPathConfig' | 'getMemoryData' | 'downloadFile' | 'executeMethod'
+  >;
+  /** Read when it is needed: the page waits for its copy. */
+  readonly common: Pick<LocalCommonData, 'getAIConfig' | 'setAiStatus'>;
+}
+
+const textOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
+/** The model's own library takes no path with other letters. */
+const isReadable = (path: unknown): path is string =>
+  typeof path === 'string' && path !== '' && [...path].every(letter => letter.charCodeAt(0) <= 255);
+
+export function createAiLibrary(host: AiHost) {
+  const { invokeMethod } = host;
+  const paths = async () => (await invokeMethod.getPCPathConfig()) as Record<string, string>;
+  const placeOf = (path: string): ModelPlace[] => [{ modifyTime: Date.now(), path }];
+
+  async function getBackupPath(): Promise<string> {
+    try {
+      return (await paths()).APP_EXE_ROOT_PATH ?? '';
+    } catch (error) {
+      console.log(textOf(error));
+      return '';
+    }
+  }
+
+  return {
+    getBackupPath,
+
+    async getMd5Paths(): Promise<ModelPlace[]> {
+      const backup = await getBackupPath();
+      const path = await invokeMethod.getMemoryData('room.aiModelPath');
+      if (isReadable(path) && host.common.getAIConfig().path !== 'origin') {
+        return placeOf(path.replaceAll('\\', '/'));
+      }
+      console.log(`AIModelPath  ${path} has chinese or undefined , use backup path`, backup);
+      return placeOf(backup);
+    },
+
+    /** `data` is the folder of the model; "" when it could not be had. */
+    async download(url: string, md5: string): Promise<{ data: string; status: 0 }> {
+      if (!/^[\da-z]+$/i.test(md5)) return { data: '', status: 0 };
+      const { APP_USER_LOCAL_LECTURE_PATH: lectures, APP_USER_LOCAL_DOWNLOAD_PATH: downloads } =
+        await paths();
+      const filename = `5_${md5}`;
+      const answer = await invokeMethod.downloadFile({
+        url,
+        directory: `${lectures}/AI/${filename}`,
+        tempDirectory: `${downloads}/5`,
+        filename,
+      });
+      const data = typeof answer === 'string' ? answer : '';
+      if (data) await invokeMethod.executeMethod('decryptAI', data);
+      return { data, status: 0 };
+    },
+
+    setAiStage(stage: number): void {
+      try {
+        host.common.setAiStatus(stage);
+      } catch (error) {
+        console.log('setAiStage error:', textOf(error));
+      }
+    },
+  };
+}

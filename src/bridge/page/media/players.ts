@@ -1,0 +1,179 @@
+/** `QELPLAYER` and its kin: players that find out by themselves what a page would have to tell them of the client. */
+import { OSKAL_KEY } from '../../../vocabulary/switches';
+import type { EV2Client } from '../room/ev2-client';
+import { PlayerEngine, type PlayParameters } from './player-engine';
+
+type Values = Record<string, unknown>;
+
+export interface PlayerHost {
+  invokeMethod: Pick<
+    EV2Client['invokeMethod'],
+    'getAppInfo' | 'getPCPathConfig' | 'executeMethod' | 'markPoint'
+  >;
+  /** The student's switches; nothing when the page doesn't know them. */
+  switches(): Values | undefined;
+  /** The record with which the bridge script starts. */
+  machine: { device?: string; osVersion?: string };
+}
+
+interface Recording {
+  lessonId?: unknown;
+  uid?: unknown;
+  appId?: unknown;
+  liveroomId?: unknown;
+  /** The same lesson in several clarities. */
+  urls?: { clarity: string; urls: string[] }[];
+  ai_postion_vector?: unknown[];
+  definition?: string;
+  ntp_server?: unknown;
+}
+
+const MAIN_PATH = '/streammedias3';
+const MESSAGE_PATH = '/streammediamsgstore';
+const SOURCE = navigator.userAgent.includes('Macintosh') ? 'mac' : 'win';
+
+function readRecording(args: unknown[]): Recording {
+  if (args.length === 1) return args[0] as Recording;
+  const [lessonId, uid, appId, urls, ai_postion_vector, definition, ntp_server] = args;
+  return { lessonId, uid, appId, urls, ai_postion_vector, definition, ntp_server } as Recording;
+}
+
+/** The modules of the second and the third generation differ in what an unnamed room is. */
+export function createPlayers({ invokeMethod, switches, machine }: PlayerHost, generation: 2 | 3) {
+  const getAppInfo = async (): Promise<Values> => (await invokeMethod.getAppInfo()).data ?? {};
+  const switchOf = (name: string) => {
+    const known = switches();
+    return known ? known[name] : 0;
+  };
+
+  /** `otherwise` takes the place of a host that no rule names. */
+  async function findHosts(appInfo: Values, otherwise: unknown) {
+    const { streamDomain } = appInfo;
+    if (streamDomain) return { main: streamDomain, message: streamDomain };
+    const hostOf = async (url: string) =>
+      ((await invokeMethod.executeMethod('getMatchHost', { url })) as Values | null)?.domain ||
+      otherwise ||
+      '';
+    try {
+      return { message: await hostOf(MESSAGE_PATH), main: await hostOf(MAIN_PATH) };
+    } catch (error) {
+      console.log('find api server error: ', error);
+      return { main: '', message: '' };
+    }
+  }
+
+  const facts = async (appInfo: Values) => ({
+    device: machine.device ?? '',
+    source: SOURCE,
+    net_type: 'wifi',
+    app_name: appInfo.appName,
+    log_path: ((await invokeMethod.getPCPathConfig()) as Values).APP_MEDIA_LOG_PATH,
+    disableEncryplog: appInfo.disableEncryplog,
+    app_version: appInfo.appVersionCode,
+    os_version: machine.osVersion ?? '',
+    rtc_use_doh: switchOf(OSKAL_KEY.rtcUseDOH),
+    usePuclishNewAdd: switchOf(OSKAL_KEY.PuclishNewAdd),
+  });
+
+  class QelMediaPlayer extends PlayerEngine {
+    readonly pseudo_live_playback = true;
+    private appInfo: Values = {};
+    private paths: Promise<Values> | undefined;
+    private readonly clarities = new Map<string, string[]>();
+    private positions: unknown[] = [];
+    private definition = '';
+
+    getAppInfo = getAppInfo;
+    getGrayConfig = () => switches() ?? (generation === 3 ? {} : undefined);
+    getMediaUseRtcAudio = () => switchOf(OSKAL_KEY.MEDIASDK_WEBRTCAUDIO);
+
+    async getApiServer() {
+      this.appInfo = await getAppInfo();
+      return findHosts(this.appInfo, this.appInfo.defaultStreamDomain);
+    }
+
+    getPathConfig(): Promise<Values> {
+      this.paths ??= invokeMethod.getPCPathConfig() as Promise<Values>;
+      return this.paths;
+    }
+
+    reset(): void {
+      this.clarities.clear();
+      this.positions = [];
+      this.definition = '';
+    }
+
+    override async setupPlayerSdk(...args: unknown[]): Promise<number> {
+      const recording = readRecording(args);
+      this.reset();
+      for (const { clarity, urls } of recording.urls ?? []) this.clarities.set(clarity, urls);
+      this.positions = recording.ai_postion_vector ?? [];
+      this.definition = recording.definition ?? '';
+      const { main } = await this.getApiServer();
+      const configuration = {
+        ...(await facts(this.appInfo)),
+        uid: recording.uid,
+        room_id: recording.lessonId,
+        api_server: main,
+        appId: recording.appId || this.appInfo.appOs,
+        ntp_server: recording.ntp_server,
+        liveroomid: recording.liveroomId ?? (generation === 2 ? '' : undefined),
+        use_player_agc: switchOf(OSKAL_KEY.PCStuPlayerAGC),
+      };
+      console.log(`setupPlayerSdkV${generation}`, JSON.stringify(configuration), JSON.stringify(args));
+      return super.setupPlayerSdk(configuration);
+    }
+
+    async prepareAndPlay(playId: unknown, url: string, _flag?: unknown, options: Values = {}) {
+      console.log('prepareAndPlay--pullAndPlay', playId, url, options);
+      return this.pullAndPlay(playId, { ...(await this.parameters()), cdn_url: url, ...options });
+    }
+
+    /** Plays what `setupPlayerSdk` has named. */
+    async startPlay({ stream_name, ...options }: Partial<PlayParameters> & { stream_name: unknown }) {
+      const parameters = { ...(await this.parametersOfDefinition()), ...options };
+      console.log('startPlay', JSON.stringify(options), JSON.stringify(parameters));
+      return this.pullAndPlay(stream_name, parameters);
+    }
+
+    async switchDefinition(definition: string, start_pos = 0, autoPlay = true): Promise<void> {
+      this.definition = definition;
+      if (autoPlay) await this.replay(start_pos);
+    }
+
+    async replay(start_pos = 0): Promise<void> {
+      await this.playAgain({ ...(await this.parametersOfDefinition()), start_pos });
+    }
+
+    getEnableCache(): unknown {
+      const cache = this.appInfo.disableNewPlayerCache ? 0 : switchOf(OSKAL_KEY.JORN_NEWPLAYER_CACHE);
+      void invokeMethod.markPoint('electronAPM', {
+        poin: 'video_cache',
+        data: { point: 'video_cache', cache },
+      });
+      return cache;
+    }
+
+    private async parameters(): Promise<PlayParameters> {
+      return {
+        protocol: 'player',
+        start_pos: 0,
+        current_pos_interval: 1000,
+        m3u8_dir_path: (await this.getPathConfig()).APP_VIDEO_BUFFER_PATH,
+        cacheEnable: this.getEnableCache(),
+      };
+    }
+
+    private async parametersOfDefinition(): Promise<PlayParameters> {
+      const places = this.clarities.get(this.definition);
+      if (!places) throw new Error(`there is no recording in the clarity "${this.definition}"`);
+      return {
+        ...(await this.parameters()),
+        cdn_url_list: places,
+        ai_postion_vector: this.positions,
+      };
+    }
+  }
+
+  return { QelMediaPlayer, QelMediaPlayerNew: QelMediaPlayer };
+}

@@ -1,0 +1,28 @@
+import type { PagePort } from '../../../shell/page';
+import type { EV2Client } from '../room/ev2-client';
+import type { PageData } from '../room/page-data';
+import { createAiLibrary } from './ai-library';
+import { createMediaDevices } from './media-devices';
+import { createPlayers } from './players';
+
+export type ViewMedia = ReturnType<typeof createViewMedia>;
+
+/** What only the views of a classroom have: players, devices, and the place of the AI model. */
+export function createViewMedia({ invokeMethod }: EV2Client, data: PageData, port: PagePort) {
+  const host = { invokeMethod, switches: () => data.common.getGrayConfig(), machine: port.start };
+  const second = createPlayers(host, 2);
+  const library = createAiLibrary({
+    invokeMethod,
+    get common() {
+      return data.common;
+    },
+  });
+  return {
+    QELPLAYER: second,
+    QELPLAYERV2: second,
+    QELPLAYERV4: createPlayers(host, 3),
+    // There is no model for macOS.
+    AILib: navigator.userAgent.includes('Macintosh') ? ({} as typeof library) : library,
+    MediaDevices: createMediaDevices(port),
+  };
+}
