@@ -18,7 +18,7 @@ const SWITCHES: readonly [name: string, value?: string][] = [
   ['disable-web-security'],
   ['user-agent', DEFAULT_AGENT],
   ['autoplay-policy', 'no-user-gesture-required'],
-  // Camera and microphone without a question from the browser; strangers' pages get neither.
+  // The browser asks no questions about camera and microphone; strangers' pages get neither.
   ['use-fake-ui-for-media-stream'],
   ['js-flags', '--expose_gc --max-semi-space-size=16'],
 ];

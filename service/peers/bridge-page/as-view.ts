@@ -26,17 +26,6 @@ const tasks = {
     const lists = [await devices.getMicList(), await devices.getSpkList(), await devices.getCameraList()];
     return lists.map(list => list.length > 0 && list.every(({ deviceName }) => deviceName !== ''));
   },
-  /** Waits until the microphone is heard. */
-  async microphone(_: undefined) {
-    const context = new AudioContext();
-    await context.audioWorklet.addModule(client.MediaDevices.getProcessorFile());
-    const meter = new AudioWorkletNode(context, 'vumeter');
-    const stream = await navigator.mediaDevices.getUserMedia({ audio: true });
-    context.createMediaStreamSource(stream).connect(meter).connect(context.destination);
-    return new Promise(resolve => {
-      meter.port.onmessage = ({ data }) => data.volume > 0 && resolve(data.eventType);
-    });
-  },
   /** A recording of some moments, from the first picture to the end. */
   async play(_: undefined) {
     const player = new client.QELPLAYER.QelMediaPlayer();

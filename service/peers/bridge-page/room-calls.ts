@@ -329,7 +329,6 @@ export function roomCalls(client: EV2Client, folder: string): Call[] {
 
     // what only views have
     askView(client, 'room', 'devices', undefined, [true, true, true]),
-    askView(client, 'room', 'microphone', undefined, 'volume'),
     askView(client, 'room', 'play', undefined, ['onPrepared', 'onFirstVideo', 'onCompleted']),
     askView(client, 'room', 'model', undefined, [{ modifyTime: some.number, path: some.text }]),
 

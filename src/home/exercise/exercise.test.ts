@@ -1,0 +1,126 @@
+import { join, sep } from 'node:path';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { resetFakeShell } from '../../../test/support/fake-shell';
+import { APP_USER_LOCAL_LECTURE_PATH } from '../../config';
+import type { ServerSourceItem } from '../../vocabulary';
+import { DispatchQueueManager } from './dispatch-queue';
+import { ExerciseBusiness } from './exercise-book';
+import { beforeClassSourceManager } from './exercise-sources';
+import { ExerciseBusinessCocosDispatch } from './game-driver';
+
+vi.mock('../../shell', async () => (await import('../../../test/support/fake-shell')).fakeShell);
+vi.mock('../../monitoring/senders/apm');
+
+const root = join(APP_USER_LOCAL_LECTURE_PATH, 'exercise');
+const engine: ServerSourceItem = { sourceType: 352, url: 'u', digest: 'e1' };
+const question = (tid: number) => ({ tid, source: { sourceType: 2, url: 'u', digest: `q${tid}`, tid } });
+const paper = (...tids: number[]) => ({ data: { type: 2, data: tids.map(question) } });
+const show = (tid: number, viewModule = 0) => ({ data: { tid, viewModule } });
+
+/** The containers over the home window. */
+const containers = {
+  isAlive: vi.fn(() => true),
+  registerContainer: vi.fn(async () => {}),
+  unregisterContainer: vi.fn(),
+  containerBootstrap: vi.fn(async () => true),
+  containerUpdate: vi.fn(async () => true),
+  containerReset: vi.fn(async () => true),
+  containerClose: vi.fn(async () => true as const),
+  containerBackend: vi.fn(async () => true),
+  containerResize: vi.fn(() => true),
+};
+const events = { on: vi.fn(), emitTo: vi.fn() };
+let arrives: boolean;
+let downloads: string[][];
+let book: ExerciseBusiness;
+
+beforeEach(() => {
+  resetFakeShell();
+  vi.clearAllMocks();
+  arrives = true;
+  downloads = [];
+  book = new ExerciseBusiness({
+    sources: {
+      _formatSourceData: beforeClassSourceManager._formatSourceData,
+      async commonDownload(list) {
+        downloads.push(list.map(({ fileName }) => fileName));
+        return arrives;
+      },
+    },
+    game: new ExerciseBusinessCocosDispatch(root, containers),
+    events: events as never,
+  });
+});
+
+test('a question opens when its packages are there, and the game is started once', async () => {
+  expect(await book.exerciseBookProgramList(undefined, { data: [engine] })).toBe(true);
+  expect(await book.exerciseBookSourceList(undefined, paper(1, 2))).toBe(true);
+  expect(await book.exerciseBookOpenCocos(undefined, show(1))).toEqual({ data: { result: 1 } });
+  expect(await book.exerciseBookOpenCocos(undefined, show(2))).toEqual({ data: { result: 1 } });
+  expect(containers.containerBootstrap).toHaveBeenCalledTimes(1);
+  expect(containers.containerUpdate).toHaveBeenLastCalledWith('COCOS', show(2));
+  expect(await book.exerciseBookOpenCocos(undefined, show(2, 5))).toEqual({ data: { result: 3 } });
+  expect(await book.exerciseBookChangeTid(undefined, { type: 2, tid: 1 })).toBe(true);
+  expect(downloads).toEqual([['e1.zip'], ['q1.zip', 'q2.zip']]);
+});
+
+test('after a failed download the page fetches again, and then the question opens', async () => {
+  await book.exerciseBookProgramList(undefined, { data: [engine] });
+  arrives = false;
+  expect(await book.exerciseBookSourceList(undefined, paper(1))).toBe(false);
+  expect(await book.exerciseBookOpenCocos(undefined, show(1))).toEqual({ data: { result: 2 } });
+  arrives = true;
+  expect(await book.exerciseBookSourceList(undefined, paper(1))).toBe(true);
+  expect(await book.exerciseBookOpenCocos(undefined, show(1))).toEqual({ data: { result: 1 } });
+});
+
+test('a game whose page has died is started again with the next question', async () => {
+  await book.exerciseBookProgramList(undefined, { data: [engine] });
+  await book.exerciseBookSourceList(undefined, paper(1));
+  await book.exerciseBookOpenCocos(undefined, show(1));
+  containers.isAlive.mockReturnValueOnce(false);
+  await book.exerciseBookOpenCocos(undefined, show(1));
+  expect(containers.containerBootstrap).toHaveBeenCalledTimes(2);
+});
+
+test('another game engine than the first ends the book, and the pages hear of it', async () => {
+  await book.exerciseBookProgramList(undefined, { data: [engine] });
+  await book.exerciseBookProgramList(undefined, { data: [{ ...engine, digest: 'e2' }] });
+  await vi.waitFor(() => expect(events.emitTo).toHaveBeenCalledWith('*', 'EXIT_ALL_BIZ'));
+});
+
+test.each<[item: object, unzipped: string | undefined]>([
+  [{ sourceType: 20, digest: 'a' }, join(root, 'HD') + sep],
+  [{ sourceType: '2', digest: 'a', tid: 9 }, join(root, 'H5SOURCE', '9')],
+  [{ sourceType: 352, md5: 'a' }, join(root, '352_a')],
+  [{ sourceType: 81, digest: 'a' }, undefined],
+  [{ sourceType: 2, digest: 'a', tid: '../../..' }, ''],
+  [{ sourceType: 352, digest: '../a' }, ''],
+])('the package %j is unpacked into %s', (item, unzipped) => {
+  const { config } = new ExerciseBusinessCocosDispatch(root, containers);
+  const [formatted] = beforeClassSourceManager._formatSourceData(
+    [item as ServerSourceItem],
+    'exercise',
+    config,
+  );
+  expect(formatted?.targetUnzipPath).toBe(unzipped);
+});
+
+test('tasks run one after the other; one that is late makes room, and dropped ones answer', async () => {
+  vi.useFakeTimers();
+  const queue = new DispatchQueueManager({ timeout: 20 });
+  const ends: ((value: boolean) => void)[] = [];
+  const add = (type: string) =>
+    queue.addTask({ type, execute: () => new Promise<boolean>(resolve => ends.push(resolve)) });
+  const [first, second, third] = [add('a'), add('b'), add('c')];
+  expect([ends.length, queue.getQueueLength()]).toEqual([1, 3]);
+  await vi.advanceTimersByTimeAsync(20);
+  expect(ends).toHaveLength(2);
+  queue.clear();
+  expect(await third).toBe(false);
+  ends[0]!(true);
+  ends[1]!(false);
+  expect(await Promise.all([first, second])).toEqual([true, false]);
+  expect(queue.getFailedBusinessTasks()).toEqual(['b']);
+  vi.useRealTimers();
+});
