@@ -56,6 +56,12 @@ export class MarkLog {
     await this.sending;
   }
 
+  /** What has been written stays in the folder, for a developer to read. */
+  keepCopy(): void {
+    this.close();
+    if (existenceKind(this.dataFile)) renameSync(this.dataFile, join(this.folder, `data.${this.now()}.json`));
+  }
+
   /** Forgets what has been written. */
   clear(): void {
     this.close();

@@ -231,16 +231,20 @@ export class SocketMarkPoint {
   }
 
   private startUploads(): void {
-    if (!this.needs.sendsLogs) return;
     this.uploads.start(UPLOAD_TIME, () => {
       // The collector wants to know whose log it is; until the page has told, the log grows.
       if (this.common.uid) this.upload();
-      this.startUploads();
+      if (this.needs.sendsLogs) this.startUploads();
     });
   }
 
   private upload(): void {
-    if (!this.needs.sendsLogs || this.hasClassOver) return;
+    if (this.hasClassOver) return;
+    if (!this.needs.sendsLogs) {
+      SocketMarkPointLog.info('DEV 不上传日志文件');
+      this.guarded(() => this.needs.log.keepCopy());
+      return;
+    }
     inBackground('connection quality log', this.needs.log.upload(this.nodesID()));
   }
 
