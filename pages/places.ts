@@ -9,4 +9,5 @@ export const PLACES: Readonly<Record<string, string>> = {
   'older-launch': 'static/qellaunch',
   'older-update': 'static/update',
   'overlays/live': 'static/common_resource/COMMON_UI_MIX_ROOM',
+  'overlays/ai': 'static/common_resource/common_ui_ai_v1',
 };

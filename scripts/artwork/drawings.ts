@@ -2,6 +2,7 @@
 
 import { bird, MINT, type Palette } from './bird';
 import { letters } from './letters';
+import { coin } from './props';
 
 const BOOK = `<path d="M64 168q28-10 56 4 28-14 56-4v40q-28-10-56 4-28-14-56-4z" fill="#fff"/>
   <path d="M64 168q28-10 56 4v40q-28-14-56-4z" fill="#ffe3a3"/>
@@ -122,3 +123,23 @@ export const caption = (
       edge: edge ? { color: edge, width: height * 0.16 } : undefined,
     },
   )}</svg>`;
+
+/** What a right answer earns. */
+export const credit = () =>
+  `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 96 96">${coin(48, 48)}</svg>`;
+
+/** A figure of the number of coins. */
+export function figure(digit: number): string {
+  const edge = { color: '#b25c0c', width: 9 };
+  const outline = letters(String(digit), {
+    size: 76,
+    at: [26, 62],
+    fill: '#ffd75e',
+    edge,
+    family: 'poetsen-one',
+  });
+  return `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 52 72">${outline}</svg>`;
+}
+
+export const cross = () =>
+  '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 24 24"><path d="M6 6l12 12M18 6 6 18" stroke="#fff" stroke-width="3" stroke-linecap="round"/></svg>';

@@ -4,9 +4,7 @@ import { createRequire } from 'node:module';
 import { dirname, join } from 'node:path';
 import { create, type Font } from 'fontkit';
 
-const folder = dirname(createRequire(import.meta.url).resolve('@fontsource/zcool-kuaile/package.json'));
-/** The font comes in parts, each for the characters of its ranges. */
-const parts: Record<string, string> = JSON.parse(readFileSync(join(folder, 'unicode.json'), 'utf8'));
+const require = createRequire(import.meta.url);
 const loaded = new Map<string, Font>();
 
 interface Lettering {
@@ -15,12 +13,13 @@ interface Lettering {
   at: readonly [x: number, y: number];
   fill: string;
   edge?: { color: string; width: number };
+  family?: 'zcool-kuaile' | 'poetsen-one';
 }
 
-export function letters(line: string, { size, at, fill, edge }: Lettering): string {
+export function letters(line: string, { size, at, fill, edge, family = 'zcool-kuaile' }: Lettering): string {
   let width = 0;
   const outlines = [...line].map(character => {
-    const font = fontOf(character);
+    const font = fontOf(character, family);
     const glyph = font.glyphForCodePoint(character.codePointAt(0)!);
     const scale = size / font.unitsPerEm;
     const path = glyph.path.scale(scale, -scale).translate(width, 0).toSVG();
@@ -33,15 +32,18 @@ export function letters(line: string, { size, at, fill, edge }: Lettering): stri
   return `<path transform="translate(${at[0] - width / 2} ${at[1]})" fill="${fill}"${stroke} d="${outlines.join('')}"/>`;
 }
 
-function fontOf(character: string): Font {
+/** A font comes in parts, each for the characters of its ranges. */
+function fontOf(character: string, family: string): Font {
+  const folder = dirname(require.resolve(`@fontsource/${family}/package.json`));
+  const parts: Record<string, string> = JSON.parse(readFileSync(join(folder, 'unicode.json'), 'utf8'));
   const code = character.codePointAt(0)!;
   const part = Object.keys(parts).find(name => isInRanges(code, parts[name]!));
   if (!part) throw new Error(`The font has no "${character}"`);
-  const known = loaded.get(part);
+  const file = join(folder, `files/${family}-${part.replace(/[[\]]/g, '')}-400-normal.woff`);
+  const known = loaded.get(file);
   if (known) return known;
-  const file = join(folder, `files/zcool-kuaile-${part.replace(/[[\]]/g, '')}-400-normal.woff`);
   const font = create(readFileSync(file)) as Font;
-  loaded.set(part, font);
+  loaded.set(file, font);
   return font;
 }
 

@@ -9,7 +9,19 @@ import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { findBrowser } from '../../src/shell/engine/find-browser';
 import { MINT, type Palette } from './bird';
-import { caption, evening, guarded, hop, lost, morning, searching, sign } from './drawings';
+import {
+  caption,
+  credit,
+  cross,
+  evening,
+  figure,
+  guarded,
+  hop,
+  lost,
+  morning,
+  searching,
+  sign,
+} from './drawings';
 
 const LAUNCH_PALETTES: Record<string, Palette> = {
   Orvane: MINT,
@@ -32,6 +44,20 @@ const LOADING_PALETTES: Record<string, Palette> = {
 /** The edition whose pages call the product by its own name. */
 const PRODUCT_NAMES: Record<string, string> = { Orvane: 'Velmora', OrvaneAPP: 'Velmora' };
 
+/** Those of the AI room's overlays have names that are known outside. */
+const FIGURES = [
+  '1d75d5b3',
+  '03d51c5a',
+  '0c3988ed',
+  'ed29df0a',
+  'ba7dbe74',
+  '6b8bf095',
+  '42cece56',
+  '4bb3d984',
+  '0982a80d',
+  '8e689edc',
+];
+
 const pages = fileURLToPath(new URL('../../pages/', import.meta.url));
 const work = mkdtempSync(join(tmpdir(), 'artwork-'));
 
@@ -47,6 +73,13 @@ const captions = {
 mkdirSync(join(pages, 'overlays/live/pictures'), { recursive: true });
 for (const [name, drawing] of Object.entries(captions)) {
   writeFileSync(join(pages, `overlays/live/pictures/${name}.svg`), drawing);
+}
+
+const overlayPictures = join(pages, 'overlays/ai/public/assets');
+writeFileSync(join(overlayPictures, 'cross-e2b96c66.svg'), cross());
+still(credit(), join(overlayPictures, 'credit-6df94d41.png'), 600, 600);
+for (const [digit, code] of FIGURES.entries()) {
+  writeFileSync(join(overlayPictures, `icon_${digit}-${code}.svg`), figure(digit));
 }
 
 for (const [edition, palette] of wanted(LAUNCH_PALETTES)) {
@@ -72,8 +105,8 @@ function wanted(palettes: Record<string, Palette>): [string, Palette][] {
   return Object.entries(palettes).filter(([edition]) => named.length === 0 || named.includes(edition));
 }
 
-function still(svg: string, file: string): void {
-  const png = photograph(`<style>svg{display:block;width:960px}</style>${svg}`, 960, 600);
+function still(svg: string, file: string, width = 960, height = 600): void {
+  const png = photograph(`<style>svg{display:block;width:${width}px}</style>${svg}`, width, height);
   execFileSync('convert', [
     png,
     ...(file.endsWith('.png') ? ['+dither', '-colors', '200'] : ['-quality', '86']),
@@ -120,6 +153,7 @@ function photograph(html: string, width: number, height: number): string {
       ...asRoot,
       `--user-data-dir=${join(work, 'profile')}`,
       '--force-device-scale-factor=2',
+      '--default-background-color=00000000',
       `--screenshot=${picture}`,
       `--window-size=${width},${height}`,
       `file://${page}`,

@@ -2,14 +2,11 @@
 import { strict as assert } from 'node:assert';
 import { setTimeout as delay } from 'node:timers/promises';
 import { waitFor } from '../../driver/client';
-import { aiSourceTypes, type CoursewareName, sourceTypes } from '../../service/courseware/catalogue';
+import { type CoursewareName, sourceTypes } from '../../service/courseware/catalogue';
 import { ask, basketQuestion, close, fenceQuestion, solve, turnTo } from '../../service/courseware/lesson';
-import { packedQuestions } from '../../service/courseware/packed-questions';
 import { answers } from '../../service/peers/answers';
 import { classServer } from '../../service/peers/class';
-import { aiLesson } from '../../service/room-facts';
-import { weekOf } from '../../service/week';
-import { CLASSROOM, enter, isHome, leaveByPage } from './classrooms';
+import { CLASSROOM, enter, leaveByPage } from './classrooms';
 import { HOME_PAGE, type Road, type Step } from './road';
 
 export const lessonSteps: Step[] = [
@@ -20,7 +17,6 @@ export const lessonSteps: Step[] = [
   ["the room's page dies: he is back at the same question", loseRoom],
   ['the client is killed with an answer on its way: it arrives once', killClient],
   ['after the lesson he is home', leaveByPage],
-  ['an AI class asks by itself, and fetches what it needs', answerInAiClass],
 ];
 
 /** Questions have ids that nobody has answered yet. */
@@ -149,22 +145,4 @@ async function killClient(road: Road) {
   await road.client.until(id, `document.body.innerText.includes('老师收到你的答案啦')`);
   assert.equal(answerTo(lastId).length, 1, 'counted once');
   await road.photograph('answer-arrived');
-}
-
-/** He has seen the lesson up to its last question, whose package isn't there yet. */
-async function answerInAiClass(road: Road) {
-  const { client, photograph } = road;
-  const { lessonId } = weekOf(new Date(), '').find(({ title }) => title === '周长大挑战')!;
-  const { at } = packedQuestions(aiLesson).questions.at(-1)!;
-  const home = await client.page(HOME_PAGE);
-  await client.run(home.id, `localStorage.setItem('lesson-${lessonId}', '${at - 2}')`);
-  await enter(road, 'ai');
-  const room = await client.page(CLASSROOM, 30_000);
-  const { id } = await courseware(road, 'drag', aiSourceTypes);
-  await client.until(id, `document.querySelectorAll('.thing').length === ${basketQuestion.things.length}`);
-  await isSeen(road, id);
-  await photograph('ai-question');
-  const [window] = (await client.windows()).filter(({ views }) => views.some(view => view.id === room.id));
-  await client.close(window!.id);
-  await isHome(road);
 }

@@ -8,6 +8,7 @@ import { waitFor } from '../../driver/client';
 import { holdHomePage } from '../../service/peers/home';
 import { settings } from '../../service/peers/settings';
 import { APP_ROOT } from '../build';
+import { aiClassSteps } from './ai-class';
 import { badHostSteps } from './bad-hosts';
 import { bridgeSteps } from './bridge';
 import { classroomSteps } from './classrooms';
@@ -41,6 +42,7 @@ export const steps: Step[] = [
   ...offlineSteps,
   ...classroomSteps,
   ...lessonSteps,
+  ...aiClassSteps,
   ...windowSteps,
   ...bridgeSteps,
   ['the student signs out', signOut],

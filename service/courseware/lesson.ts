@@ -43,7 +43,7 @@ export const basketQuestion: DragQuestion = {
     },
   ],
 };
-const BASKET_SOLUTION = [0, 1, 0, 0, 0];
+export const BASKET_SOLUTION = [0, 1, 0, 0, 0];
 
 export const turnTo = (page: number) => ({ sig_no: signalNumber('pages', 'Update'), data: { page } });
 

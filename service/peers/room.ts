@@ -1,4 +1,5 @@
 /** The classroom: its pages, what they ask first, and what the class says to each other. */
+import { feedbackOn } from '../ai-feedback';
 import { assetsOf, builtFile } from '../built-pages';
 import { lessons, SIGNAL } from '../class/lessons';
 import { pageCourseware } from '../courseware/packages';
@@ -50,6 +51,9 @@ function enter(facts: LessonFacts): ServiceAnswer {
 const courseware = async ({ kind, liveRoomId }: LessonFacts, { origin }: ServiceRequest) =>
   given(await pageCourseware(kind, origin, liveRoomId));
 
+const feedback = (_: LessonFacts, { query }: ServiceRequest) =>
+  given(feedbackOn(Number(query.get('interactId'))));
+
 /** A student says something, or raises his hand; the teacher sees the hand and has a word for him. */
 function tell({ liveRoomId, classmates, teacher }: LessonFacts, request: ServiceRequest): ServiceAnswer {
   const { text, hand } = request.json<{ text?: string; hand?: boolean }>();
@@ -71,5 +75,6 @@ export const peer: Peer = {
     { method: 'GET', path: '/student/api/room/facts', answer: inClass(enter) },
     { method: 'GET', path: '/student/api/room/courseware', answer: inClass(courseware) },
     { method: 'POST', path: '/student/api/room/tell', answer: inClass(tell) },
+    { method: 'GET', path: '/student/api/room/feedback', answer: inClass(feedback) },
   ],
 };

@@ -11,6 +11,8 @@ const TICK = 250;
 export function useRecordedLesson(lessonId: string, recording: Recording, client: RoomClient | undefined) {
   const place = `lesson-${lessonId}`;
   const time = ref(Number(localStorage.getItem(place)) || 0);
+  /** What he has seen he may see again. */
+  const furthest = ref(time.value);
   const isPaused = ref(false);
   const asked = ref<RecordedQuestion>();
   /** How long the open question has waited for its answer (s). */
@@ -40,14 +42,16 @@ export function useRecordedLesson(lessonId: string, recording: Recording, client
     } else if (!isPaused.value && !isOver.value) {
       const before = time.value;
       time.value += seconds;
+      furthest.value = Math.max(furthest.value, time.value);
       localStorage.setItem(place, String(before));
       const next = recording.questions.find(({ at }) => at > before && at <= time.value);
       if (next) open(next);
     }
   }
 
-  function again(): void {
-    time.value = 0;
+  function jump(seconds: number): void {
+    goOn();
+    time.value = seconds;
   }
 
   let timer: ReturnType<typeof setInterval>;
@@ -56,5 +60,5 @@ export function useRecordedLesson(lessonId: string, recording: Recording, client
   });
   onUnmounted(() => clearInterval(timer));
 
-  return { time, isPaused, isOver, asked, goOn, again };
+  return { time, furthest, isPaused, isOver, asked, goOn, jump };
 }

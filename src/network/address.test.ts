@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { classifyAddress } from './address';
+import { classifyAddress, restorePageAddress } from './address';
 
 test.each([
   ['HTTPS://h/a.html', 'page'],
@@ -11,4 +11,13 @@ test.each([
   ['httpdns/a.html', 'file'],
 ])('%s is a %s', (address, kind) => {
   expect(classifyAddress(address)).toBe(kind);
+});
+
+test.each([
+  ['vedozeroz:/static/ui/a.html#/menu', 'vedozeroz://static/ui/a.html#/menu'],
+  ['vedozeroz:\\static\\ui/a.html?p=C:\\x', 'vedozeroz://static/ui/a.html?p=C:\\x'],
+  ['vedozeroz://static/a.html', 'vedozeroz://static/a.html'],
+  ['C:\\static\\a.html', 'C:\\static\\a.html'],
+])('%s is loaded as %s', (address, restored) => {
+  expect(restorePageAddress(address)).toBe(restored);
 });

@@ -1,6 +1,8 @@
 import { PC_SCHEMES } from '../vocabulary';
 
-const PAGE_SCHEMES = new RegExp(`^(https?|${PC_SCHEMES.map(({ scheme }) => scheme).join('|')})://`, 'i');
+const OWN_SCHEMES = PC_SCHEMES.map(({ scheme }) => scheme).join('|');
+const PAGE_SCHEMES = new RegExp(`^(https?|${OWN_SCHEMES})://`, 'i');
+const TAKEN_FOR_PATH = new RegExp(`^(${OWN_SCHEMES}):[/\\\\](?![/\\\\])([^?#]*)`, 'i');
 
 /**
  * A page address names the web or one of the client's own schemes; everything else, `file:` addresses included, is a
@@ -8,4 +10,9 @@ const PAGE_SCHEMES = new RegExp(`^(https?|${PC_SCHEMES.map(({ scheme }) => schem
  */
 export function classifyAddress(address: string): 'page' | 'file' {
   return PAGE_SCHEMES.test(address) ? 'page' : 'file';
+}
+
+/** Pages hand over addresses of the client's own pages that somebody has normalised like a path of this system. */
+export function restorePageAddress(address: string): string {
+  return address.replace(TAKEN_FOR_PATH, (_, scheme, rest) => `${scheme}://${rest.replaceAll('\\', '/')}`);
 }

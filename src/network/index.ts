@@ -1,4 +1,4 @@
-export { classifyAddress } from './address';
+export { classifyAddress, restorePageAddress } from './address';
 export { cdnRetryRequest } from './cdn/cdn-retry-request';
 export { cdnRetryService } from './cdn/cdn-retry-service';
 export { HttpServer } from './http-server';

@@ -14,7 +14,13 @@ interface HostPage {
 }
 
 /** Outside the client a page still loads: it hears nothing, and each call fails as its caller's own failure. */
-const stub = { invokeEmitOn: { on: () => () => {} }, bvManager: {} } as unknown as RoomHost;
+const stub = {
+  invokeEmitOn: { on: () => () => {}, emit() {} },
+  invokeMethod: {},
+  bvManager: {},
+  clientUI: { dialog() {} },
+  system: {},
+} as unknown as RoomHost;
 
 export function findHost(page: HostPage = globalThis as HostPage): RoomHost {
   page.EV2Client ??= stub;

@@ -17,9 +17,15 @@ interface HostObject {
       data?: unknown;
     }): Promise<{ data?: { data?: unknown } | null }>;
   };
+  invokeEmitOn: { emit(event: string, data: Data): void };
 }
 declare const EV2Client: HostObject;
 export const host = (): HostObject['invokeMethod'] => EV2Client.invokeMethod;
+
+/** The room's page hears that the answer to a question has arrived. */
+export const ANSWERED = 'INTERACT_ANSWERED';
+export const tellAnswered = (interactId: number): void =>
+  EV2Client.invokeEmitOn.emit(ANSWERED, { interactId });
 
 /** Who learns here, and where: part of the parameters of every start. */
 export interface Classroom {

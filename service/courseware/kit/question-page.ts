@@ -3,7 +3,7 @@ import { type Component, createApp, h, reactive } from 'vue';
 import type { CoursewareName } from '../catalogue';
 import type { Opening, Solution } from '../questions';
 import { AnswerBook, type Sheet } from './answers';
-import { type Classroom, serveContainer } from './container';
+import { type Classroom, serveContainer, tellAnswered } from './container';
 import './paper.css';
 
 interface Shown<Question, Value> {
@@ -27,9 +27,14 @@ export function serveQuestions<Question, Value>(
         ...shown,
         key: shown.sheet.answerId,
         onChange: () => book.keep(),
-        onHandIn: () => book.handIn(shown.sheet!),
+        onHandIn: () => handIn(shown.sheet!),
       }),
   }).mount('#app');
+
+  async function handIn(sheet: Sheet<Value>) {
+    await book.handIn(sheet);
+    tellAnswered(sheet.interactId);
+  }
 
   async function show({ interactId, tid, ...opening }: Opening<Question>, classroom: Classroom) {
     const question = opening.question ?? (await packed<Question>(tid, classroom));

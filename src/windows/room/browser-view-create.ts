@@ -1,5 +1,5 @@
 import { BvmLog } from '../../base/log/logger';
-import { classifyAddress, containerProtocol } from '../../network';
+import { classifyAddress, containerProtocol, restorePageAddress } from '../../network';
 import type { Rectangle, Window } from '../../shell/types';
 import { BrowserViewNameAlias, BrowserViewType } from '../../vocabulary';
 import type { ViewRequest } from '../../vocabulary/contracts/second-generation';
@@ -64,7 +64,7 @@ export class BrowserViewCreateService {
   /** The address to load, with the arguments that every in-class page gets. */
   appendUrlArguments(options: BrowserViewOptions, window: Window) {
     const { name, parentBVName, urlSearch, sourceType } = options;
-    const container = containerProtocol._queryContainerUrl(options.url, sourceType);
+    const container = containerProtocol._queryContainerUrl(restorePageAddress(options.url), sourceType);
     const query: Record<string, unknown> = {
       ...urlSearch?.query,
       ...container.query,

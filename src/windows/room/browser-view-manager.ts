@@ -8,6 +8,7 @@ import {
   goClassTrackingInstance,
   performanceInstance,
 } from '../../monitoring/reports/reports';
+import { restorePageAddress } from '../../network';
 import type { Page, Rectangle, Transferable, Window } from '../../shell/types';
 import {
   BrowserViewNameAlias,
@@ -179,7 +180,7 @@ export class BrowserViewManager {
     }
     try {
       if (update.bounding) view.setBounds(update.bounding);
-      if (update.url) view.loadURL(update.url);
+      if (update.url) view.loadURL(restorePageAddress(update.url));
       return describe(view);
     } catch (error) {
       BvmLog.error(`[UPDATE] BrowserView ${labelOf(update)} - 更新异常: ${error}`);

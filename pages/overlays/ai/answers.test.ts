@@ -1,0 +1,16 @@
+import { expect, test } from 'vitest';
+import { type AnswerOptions, creditOf, figuresOf, isCelebrated, kindOf } from './answers';
+
+test.each<[AnswerOptions, kind: string, figures: string, isParty: boolean]>([
+  [{ type: 0, creditClerk: '+12' }, 'right', '12', true],
+  [{ type: '0' }, 'right', '0', false],
+  [{ type: 4, creditClerk: 5 }, 'wrong', '5', false],
+  [{ type: 3 }, 'join', '0', true],
+  [{ type: 7, creditClerk: 5 }, 'join', '5', false],
+  [{ type: 0, creditClerk: '很多' }, 'right', '', false],
+  [{}, 'join', '0', false],
+])('%j', (options, kind, figures, isParty) => {
+  expect(kindOf(options, 'join')).toBe(kind);
+  expect(figuresOf(creditOf(options)).join('')).toBe(figures);
+  expect(isCelebrated(options)).toBe(isParty);
+});

@@ -1,0 +1,29 @@
+/** What the room page tells with its feedback on an answer. */
+
+export interface AnswerOptions {
+  /** 0 right, 4 wrong, 3 took part. */
+  type?: number | string;
+  tipsContent?: string;
+  creditClerk?: number | string;
+  /** `currency`: a picture for the short feedback, the folder of an animation for the long one. */
+  skin?: { currency?: string };
+  isLowDevice?: boolean;
+}
+
+const RIGHT = '0';
+const JOINED = '3';
+const WRONG = '4';
+
+export function kindOf<Other extends string>({ type }: AnswerOptions, other: Other) {
+  if (String(type) === RIGHT) return 'right';
+  return String(type) === WRONG ? 'wrong' : other;
+}
+
+/** "+12" is 12. What is no number earns nothing, and no figures are shown for it. */
+export const creditOf = ({ creditClerk }: AnswerOptions): number =>
+  creditClerk ? Number(String(creditClerk).replace('+', '')) : 0;
+
+export const figuresOf = (credit: number): string[] => (Number.isNaN(credit) ? [] : [...String(credit)]);
+
+export const isCelebrated = (options: AnswerOptions): boolean =>
+  String(options.type) === JOINED || (String(options.type) === RIGHT && creditOf(options) > 0);

@@ -1,0 +1,35 @@
+/** Questions to the room page, which answers on the same bus. */
+
+import type { OverlayHost } from './host';
+import { overlayLog } from './logger';
+import { COMMON_UI_ON_ROOM } from './vocabulary';
+
+/** A room page that is silent for so long has gone, or no longer knows the overlay (ms). */
+const PATIENCE = 3000;
+
+/** A copy that can travel. */
+export function deepClone<Value>(value: Value): Value {
+  try {
+    return JSON.parse(JSON.stringify(value || {}));
+  } catch (error) {
+    overlayLog.error('deepClone', error);
+    return {} as Value;
+  }
+}
+
+/**
+ * Says that an overlay has closed, and answers whether it may go. Without an answer it may: what the student no longer
+ * sees must not lie over his lesson.
+ */
+export function reportClose({ invokeEmitOn }: OverlayHost, overlay: object): Promise<unknown> {
+  return new Promise(resolve => {
+    const timer = setTimeout(() => {
+      overlayLog.warn('[COMMON_UI_CLOSE] no answer', overlay);
+      resolve(true);
+    }, PATIENCE);
+    invokeEmitOn.emit(COMMON_UI_ON_ROOM.COMMON_UI_CLOSE, overlay, (answer: unknown) => {
+      clearTimeout(timer);
+      resolve(answer);
+    });
+  });
+}

@@ -1,0 +1,31 @@
+/** Pictures and sounds that lie beside the page. Their names are known to the service. */
+
+const BASE = location.protocol === 'file:' ? './assets/' : 'assets/';
+
+export const CROSS = `${BASE}cross-e2b96c66.svg`;
+export const CREDIT = `${BASE}credit-6df94d41.png`;
+
+export const FIGURES: readonly string[] = [
+  '1d75d5b3',
+  '03d51c5a',
+  '0c3988ed',
+  'ed29df0a',
+  'ba7dbe74',
+  '6b8bf095',
+  '42cece56',
+  '4bb3d984',
+  '0982a80d',
+  '8e689edc',
+].map((code, digit) => `${BASE}icon_${digit}-${code}.svg`);
+
+/** Of the short feedback. */
+export const SHORT_SOUNDS = {
+  right: `${BASE}right-8aa7e3c9.mp3`,
+  wrong: `${BASE}wrong-cd5ed9fa.mp3`,
+  submit: `${BASE}right-8aa7e3c9.mp3`,
+} as const;
+export const LONG_SOUNDS = {
+  right: `${BASE}right-efd4c7e8.mp3`,
+  wrong: `${BASE}wrong-f05bd457.mp3`,
+  join: `${BASE}join-0e4b87a5.mp3`,
+} as const;

@@ -1,0 +1,15 @@
+import { createApp } from 'vue';
+import '../../kit/theme.css';
+import Common from './Common.vue';
+import { setupFlexible } from './flexible';
+import { hostKey, wrapHost } from './host';
+import { stuloggerRegister } from './logger';
+import MenuPage from './menu/MenuPage.vue';
+
+const isMenu = () => location.hash.replace(/^#\//, '') === 'menu';
+
+stuloggerRegister();
+createApp(isMenu() ? MenuPage : Common)
+  .provide(hostKey, wrapHost())
+  .mount('#app');
+setupFlexible();

@@ -1,0 +1,117 @@
+/** The catalogue of an AI lesson, as the room page tells it, and what the menu shows of it. */
+
+export const DOT_TYPE = { FRAME: 1, COCOS: 2, IDE: 3, SCENE: 4, BUILD: 5 } as const;
+export const MENU_TYPE = { PARENT: 1, SUB: 2 } as const;
+/** A passage of the video becomes current as it plays, an interaction when it runs. */
+export const ANCHOR_TYPE = { VIDEO: 1, TROPHY: 2 } as const;
+export const INTERACT_LOCK = { LOCK: 0, UNLOCK: 1, TEMP_UNLOCK: 2 } as const;
+
+export interface MenuItem {
+  name?: string;
+  dotType?: number;
+  coverUrl?: string;
+  isUnLocked?: number;
+  anchorType?: number;
+  interactId?: number | string;
+  startTime?: number;
+}
+export interface MenuSection {
+  type?: number;
+  name?: string;
+  /** In the unit of the items' `startTime`. */
+  endTime?: number;
+  subDir: readonly MenuItem[];
+}
+export interface MenuOptions {
+  isShow?: boolean;
+  /** Sections, or the items of a lesson without any. */
+  updateList?: readonly (Partial<MenuSection> | MenuItem)[];
+  currDuration?: number;
+  currentInteractId?: number | string;
+}
+export interface Catalogue {
+  /** Without sections. */
+  isFlat: boolean;
+  sections: readonly MenuSection[];
+}
+/** Places of the section and of the item in it. */
+type Current = readonly [section: number, item: number];
+const NONE: Current = [-1, -1];
+
+export const isLocked = ({ isUnLocked }: MenuItem) => Number(isUnLocked) === INTERACT_LOCK.LOCK;
+const isDone = ({ isUnLocked }: MenuItem) => Number(isUnLocked) === INTERACT_LOCK.UNLOCK;
+const isScene = (item?: MenuItem) => Number(item?.dotType) === DOT_TYPE.SCENE;
+const isSameId = (one: unknown, other: unknown) => String(one) === String(other);
+const listOf = <Entry>(value: unknown): Entry[] =>
+  Array.isArray(value) ? value.filter(entry => typeof entry === 'object' && entry !== null) : [];
+
+export function catalogueOf({ updateList }: MenuOptions): Catalogue {
+  const entries = listOf<MenuSection & MenuItem>(updateList);
+  if (Number(entries[0]?.type ?? MENU_TYPE.SUB) === MENU_TYPE.PARENT) {
+    return { isFlat: false, sections: entries.map(entry => ({ ...entry, subDir: listOf(entry.subDir) })) };
+  }
+  const only = { type: MENU_TYPE.SUB, name: '', endTime: Number.MAX_VALUE, subDir: entries };
+  return { isFlat: true, sections: [only] };
+}
+
+export function currentItem(
+  { sections }: Catalogue,
+  { currentInteractId, currDuration }: MenuOptions,
+): Current {
+  if (currentInteractId) return runningInteraction(sections, currentInteractId);
+  return currDuration === undefined || currDuration === null ? NONE : playedPassage(sections, currDuration);
+}
+
+function runningInteraction(sections: readonly MenuSection[], id: number | string): Current {
+  for (const [section, { subDir }] of sections.entries()) {
+    const item = subDir.findIndex(({ interactId }) => isSameId(interactId, id));
+    if (item >= 0) return [section, item];
+  }
+  return NONE;
+}
+
+/** Where sections overlap the later one counts. */
+function playedPassage(sections: readonly MenuSection[], time: number): Current {
+  let found = NONE;
+  for (const [section, { subDir, endTime }] of sections.entries()) {
+    const item = subDir.findIndex(({ anchorType, startTime }, at) => {
+      const end = Math.min(Number(subDir[at + 1]?.startTime ?? endTime), Number(endTime));
+      return Number(anchorType) === ANCHOR_TYPE.VIDEO && Number(startTime) <= time && time < end;
+    });
+    if (item >= 0) found = [section, item];
+  }
+  return found;
+}
+
+/** Between two scenes the items stand in a common frame. */
+export function framePart(items: readonly MenuItem[], at: number) {
+  const isFirst = at === 0 || isScene(items[at - 1]);
+  const isLast = at === items.length - 1 || isScene(items[at + 1]);
+  if (isFirst && isLast) return 'frame-center';
+  if (isFirst) return 'top';
+  return isLast ? 'bottom' : 'middle';
+}
+
+export function sectionMark({ subDir }: MenuSection) {
+  if (subDir.every(isDone)) return 'finish';
+  return subDir.some(isDone) ? 'doing' : 'undone';
+}
+
+/** The lesson's last item bears its prize, the current one a rocket. */
+export function itemMark({ isFlat, sections }: Catalogue, [section, item]: Current, current: Current) {
+  const shown = sections[section]!.subDir[item]!;
+  const isLast = section === sections.length - 1 && item === sections[section]!.subDir.length - 1;
+  if (isLast && !isFlat) return isDone(shown) ? 'completed' : 'incomplete';
+  return section === current[0] && item === current[1] && !isLocked(shown) ? 'rocket' : '';
+}
+
+/** What a click on an item does. */
+export function choiceOf(
+  { isUnLocked, anchorType, interactId }: MenuItem,
+  { currentInteractId }: MenuOptions,
+) {
+  if (isSameId(isUnLocked, INTERACT_LOCK.LOCK)) return 'locked';
+  const runs = Boolean(currentInteractId) && isSameId(interactId, currentInteractId);
+  if (runs && isSameId(anchorType, ANCHOR_TYPE.TROPHY)) return 'nothing';
+  return isSameId(isUnLocked, INTERACT_LOCK.UNLOCK) ? 'jump' : 'nothing';
+}

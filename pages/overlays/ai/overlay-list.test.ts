@@ -1,0 +1,112 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { wrapHost } from './host';
+import { createOverlayList } from './overlay-list';
+import { OwnView } from './own-view';
+
+type Listener = (data: unknown) => void;
+
+/** A client with one view, and a room page that answers as told; "silent" is no answer. */
+function open(answer: unknown = true) {
+  let bounding = { x: 0, y: 0, width: 0, height: 0 };
+  const updates: string[] = [];
+  const reported: { name: string; options: object }[] = [];
+  const listeners = new Map<string, Listener>();
+  const host = wrapHost({
+    invokeMethod: { getContentSize: async () => ({ errNo: 0, data: [1920, 1080] }) },
+    bvManager: {
+      getBrowserViewInfo: async () => ({ errNo: 0, data: { bounding } }),
+      async updateBrowserView(view: { id: number; name: string; bounding: typeof bounding }) {
+        bounding = view.bounding;
+        updates.push(`${view.id} ${view.name} ${bounding.width}x${bounding.height}`);
+        return { errNo: 0 };
+      },
+    },
+    invokeEmitOn: {
+      on: (event: string, listener: Listener) => listeners.set(event, listener),
+      emit(_: string, overlay: (typeof reported)[0], reply: Listener) {
+        reported.push(overlay);
+        if (answer !== 'silent') setTimeout(() => reply(answer), 10);
+      },
+    },
+  } as never);
+  const list = createOverlayList(host, new OwnView(host, 'common'));
+  const names = () => list.currentComponentList.value.map(({ name }) => name);
+  const show = (type: string, params?: object) => list.inject({ id: 6, name: 'ui', type, params });
+  const withdraw = (name: string) => listeners.get('COMMON_UI_PAGE_CLOSE')!({ name });
+  return { ...list, names, show, withdraw, updates, reported };
+}
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+test('the view is as large as the window while there is an overlay, and then of no size', async () => {
+  const { show, withdraw, updates } = open();
+  show('detect');
+  show('Feedback');
+  show('Classover');
+  await vi.advanceTimersByTimeAsync(50);
+  expect(updates).toEqual(['6 ui 1920x1080']);
+  withdraw('Feedback');
+  withdraw('Classover');
+  await vi.advanceTimersByTimeAsync(50);
+  expect(updates).toEqual(['6 ui 1920x1080', '6 ui 0x0']);
+});
+
+test('there is one overlay of a type, and one waiting screen', () => {
+  const { show, names, currentComponentList } = open();
+  show('Loading');
+  show('Feedback', { type: 0 });
+  show('Abnormal');
+  show('Feedback', { type: 4 });
+  expect(names()).toEqual(['Abnormal', 'Feedback']);
+  expect(currentComponentList.value[1]!.options).toEqual({ type: 4 });
+});
+
+test.each<[string, unknown]>([
+  ['an unknown type', { type: 'toString' }],
+  ['broken text', '{"type":'],
+  ['text that is no record', '7'],
+])('%s shows nothing, and the view keeps its name', async (_, message) => {
+  const { inject, names, show, updates } = open();
+  show('detect');
+  inject(message as string);
+  expect(names()).toEqual([]);
+  inject('{"type":"Feedback"}');
+  await vi.advanceTimersByTimeAsync(50);
+  expect(updates).toEqual(['6 ui 1920x1080']);
+});
+
+test.each<[answer: unknown, after: number, left: string[]]>([
+  [true, 50, []],
+  [false, 60_000, ['Classover']],
+  ['silent', 2900, ['Classover']],
+  ['silent', 3100, []],
+])('an overlay closes; the room answers %j: after %i ms there is %j', async (answer, after, left) => {
+  const { show, close, names, reported, currentComponentList } = open(answer);
+  show('Classover', { lesson: 8 });
+  void close(currentComponentList.value[0]!);
+  await vi.advanceTimersByTimeAsync(after);
+  expect(reported).toEqual([{ name: 'Classover', options: { lesson: 8, isShow: false } }]);
+  expect(names()).toEqual(left);
+});
+
+test('an overlay that came meanwhile outlives the answer for the one before it', async () => {
+  const { show, close, names, currentComponentList } = open();
+  show('Feedback');
+  void close(currentComponentList.value[0]!);
+  await vi.advanceTimersByTimeAsync(5);
+  show('Feedback');
+  await vi.advanceTimersByTimeAsync(50);
+  expect(names()).toEqual(['Feedback']);
+});
+
+test('the catalogue slides out before it goes', async () => {
+  const { show, withdraw, names, currentComponentList } = open();
+  show('Menu', { isShow: true });
+  withdraw('Menu');
+  expect(currentComponentList.value[0]!.options.isShow).toBe(false);
+  await vi.advanceTimersByTimeAsync(190);
+  expect(names()).toEqual(['Menu']);
+  await vi.advanceTimersByTimeAsync(20);
+  expect(names()).toEqual([]);
+});

@@ -1,0 +1,98 @@
+/** The overlays that lie over the lesson, at most one of a type. */
+import { nextTick, ref, watch } from 'vue';
+import { deepClone, reportClose } from './ask-room';
+import type { OverlayHost } from './host';
+import { overlayLog } from './logger';
+import type { OwnView } from './own-view';
+import {
+  type AiUIInjectMessage,
+  CLOSE_DELAY,
+  COMMON_UI_ON_PAGE,
+  isOverlayType,
+  type OverlayType,
+} from './vocabulary';
+
+export interface OverlayEntry {
+  key: number;
+  name: OverlayType;
+  options: { isShow?: boolean; [option: string]: unknown };
+}
+type Size = 'max' | 'mini';
+
+const delay = (time: number) => new Promise(resolve => setTimeout(resolve, time));
+const closeDelay = (name: OverlayType) => delay(name === 'Menu' ? CLOSE_DELAY.Menu : 0);
+const isWaitingScreen = (name: unknown) => name === 'Loading' || name === 'Abnormal';
+/** The two waiting screens stand for one another. */
+const isSameKind = (one: unknown, other: unknown) =>
+  one === other || (isWaitingScreen(one) && isWaitingScreen(other));
+
+export function createOverlayList(host: OverlayHost, view: OwnView) {
+  const currentComponentList = ref<OverlayEntry[]>([]);
+  const sizes: Size[] = [];
+  let isResizing = false;
+  let lastKey = 0;
+
+  const remove = (isGone: (entry: OverlayEntry) => boolean) => {
+    currentComponentList.value = currentComponentList.value.filter(entry => !isGone(entry));
+  };
+
+  function inject(message: AiUIInjectMessage | string): void {
+    const { type, params } = view.read(message);
+    if (!isOverlayType(type)) return;
+    remove(({ name }) => isSameKind(name, type));
+    lastKey = Math.max(Date.now(), lastKey + 1);
+    currentComponentList.value.push({ key: lastKey, name: type, options: { ...params } });
+  }
+
+  /** An overlay has done its work; the room page says whether it may go. */
+  async function close({ key, name, options }: OverlayEntry): Promise<void> {
+    options.isShow = false;
+    await closeDelay(name);
+    overlayLog.info('onClose', key);
+    if (!(await reportClose(host, { name, options: deepClone(options) }))) return;
+    remove(entry => entry.key === key);
+    const left = currentComponentList.value.map(entry => entry.name);
+    overlayLog.info(`[COMMON_UI_CLOSE] emit 回调，关闭成功 name = ${name} target`, left);
+  }
+
+  async function withdraw(type: unknown): Promise<void> {
+    overlayLog.info(`[room 通知 common-ui] 关闭 ${type}`);
+    const leaving = currentComponentList.value.filter(({ name }) => isSameKind(name, type));
+    if (type === 'Menu') {
+      for (const { options } of leaving) options.isShow = false;
+      await delay(CLOSE_DELAY.Menu);
+    }
+    remove(({ key }) => leaving.some(entry => entry.key === key));
+  }
+
+  function reset(): void {
+    currentComponentList.value = [];
+    void host.bvManager.setMiniSizeBrowserView(view.pageInfo);
+  }
+
+  /** One change after the other: the view ends as the last one says. */
+  async function resize(): Promise<void> {
+    if (isResizing) return;
+    isResizing = true;
+    await nextTick();
+    for (let size = sizes.shift(); size; size = sizes.shift()) {
+      await (size === 'max' ? view.grow() : view.shrink());
+    }
+    isResizing = false;
+  }
+
+  watch(
+    () => currentComponentList.value.length,
+    length => overlayLog.info('[common] 当前容器组件个数发生变化 length = ', length),
+  );
+  watch(
+    () => currentComponentList.value.length > 0,
+    isShown => {
+      sizes.push(isShown ? 'max' : 'mini');
+      void resize();
+    },
+  );
+  host.invokeEmitOn.on(COMMON_UI_ON_PAGE.CLOSE, data => void withdraw(data?.name));
+
+  return { currentComponentList, inject, close, reset };
+}

@@ -1,0 +1,69 @@
+/** The view that this page lies in: as large as the window while there is something to see, else of no size at all. */
+import type { ViewIdentifier } from '../../../src/vocabulary/contracts/second-generation';
+import { getFullContentSize, type OverlayHost } from './host';
+import { overlayLog } from './logger';
+import type { AiUIInjectMessage } from './vocabulary';
+
+export class OwnView {
+  /** As the room page calls the view. */
+  pageInfo: ViewIdentifier = {};
+  private bounding = { width: 0, height: 0 };
+
+  constructor(
+    private readonly host: OverlayHost,
+    private readonly root: 'common' | 'menu',
+  ) {}
+
+  /** Every message of the room page tells the view's id and name. Answers what it brings beside them. */
+  read(message: AiUIInjectMessage | string): AiUIInjectMessage {
+    const read = typeof message === 'string' ? parsed(message) : message;
+    const { id = this.pageInfo.id, name = this.pageInfo.name, type, params } = read;
+    overlayLog.info('UIInject', id, name, type, params);
+    this.pageInfo = { id, name } as ViewIdentifier;
+    if (type === 'detect') overlayLog.info(`[detect] common-ui 常驻容器成功创建 ${name}`);
+    return { type, params };
+  }
+
+  async grow(): Promise<void> {
+    const now = await this.host.bvManager.getBounding(this.pageInfo);
+    if (now && now.width > 0 && now.height > 0) {
+      overlayLog.info(`[${this.root}] 已经最大，不用变大`);
+      return;
+    }
+    const { width, height } = await this.fullSize();
+    const bounding = { x: 0, y: 0, width, height };
+    await this.host.bvManager.setDefaultSizeBrowserView({ ...this.pageInfo, bounding });
+  }
+
+  async shrink(): Promise<void> {
+    if (!(await this.isMini())) await this.host.bvManager.setMiniSizeBrowserView(this.pageInfo);
+  }
+
+  async end(): Promise<void> {
+    if (!(await this.isMini())) await this.host.bvManager.destroyBrowserView(this.pageInfo);
+  }
+
+  private async isMini(): Promise<boolean> {
+    const now = await this.host.bvManager.getBounding(this.pageInfo);
+    const isMini = now?.width === 0 && now.height === 0;
+    if (isMini) overlayLog.info(`[${this.root}] 已经最小，不用变小`);
+    return isMini;
+  }
+
+  /** The student may have changed the window's size since the last overlay. */
+  private async fullSize() {
+    const { width, height } = await getFullContentSize(this.host);
+    if (width && height) this.bounding = { width, height };
+    return this.bounding;
+  }
+}
+
+/** A message that can't be read changes nothing. */
+function parsed(text: string): AiUIInjectMessage {
+  try {
+    return Object(JSON.parse(text));
+  } catch (error) {
+    overlayLog.error('e', error);
+    return {};
+  }
+}

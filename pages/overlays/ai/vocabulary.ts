@@ -1,0 +1,42 @@
+/** What the room page of an AI class and the page with its overlays say to each other. */
+import { named, type ValueOf } from '../../../src/vocabulary/table';
+
+/** "Loading" and "Abnormal" draw nothing: they keep the student's hands off the lesson. "detect" only greets the page. */
+export const COMMON_UI_TYPE = named(
+  'Loading',
+  'Abnormal',
+  'Feedback',
+  'EnhancedFeedback',
+  'Classover',
+  'Menu',
+  'detect',
+);
+export type COMMON_UI_TYPE = ValueOf<typeof COMMON_UI_TYPE>;
+export type OverlayType = Exclude<COMMON_UI_TYPE, 'detect'>;
+
+export const isOverlayType = (type: unknown): type is OverlayType =>
+  typeof type === 'string' && type !== COMMON_UI_TYPE.detect && Object.hasOwn(COMMON_UI_TYPE, type);
+
+/** How long a closing overlay still moves (ms). */
+export const CLOSE_DELAY = { Menu: 200 } as const satisfies Partial<Record<OverlayType, number>>;
+
+/** The one argument of `UIInject`, also as JSON text. `id` and `name` are those of the view that the page lies in. */
+export interface AiUIInjectMessage {
+  id?: number | string;
+  name?: string;
+  type?: string;
+  params?: object;
+}
+
+export const COMMON_UI_ON_ROOM = named(
+  'COMMON_UI_CLOSE',
+  'MENU_CHANGE',
+  'CLASSOVER_ALIGN',
+  'CLASSOVER_EXIT',
+  'ABNORMAL_REFRESH',
+);
+
+export const COMMON_UI_ON_PAGE = {
+  CLOSE: 'COMMON_UI_PAGE_CLOSE',
+  SET_MENU_ACTIVE_INFO: 'COMMON_UI_PAGE_SET_MENU_PAGE_INFO',
+} as const;

@@ -1,0 +1,130 @@
+/** An AI class and what lies over its lesson: feedback, the catalogue, the end. Begins and ends on the home page. */
+import { strict as assert } from 'node:assert';
+import { setTimeout as delay } from 'node:timers/promises';
+import { waitFor } from '../../driver/client';
+import { aiSourceTypes } from '../../service/courseware/catalogue';
+import { BASKET_SOLUTION } from '../../service/courseware/lesson';
+import { packedQuestions } from '../../service/courseware/packed-questions';
+import { aiLesson, lessonFactsOf } from '../../service/room-facts';
+import { weekOf } from '../../service/week';
+import { CLASSROOM, enter, isHome } from './classrooms';
+import { HOME_PAGE, type Road, type Step } from './road';
+
+export const aiClassSteps: Step[] = [
+  ['an AI class asks by itself, and fetches what it needs', openQuestion],
+  ['his answer is celebrated, and the lesson goes on', answer],
+  ['the catalogue shows what comes, and takes him back', useCatalogue],
+  ['other feedback comes and goes', showOtherFeedback],
+  ['at the end of the lesson he leaves by its last screen', finishLesson],
+];
+
+const OVERLAYS = 'common-ui.html';
+const MENU = '#/menu';
+const { lessonId } = weekOf(new Date(), '').find(({ title }) => title === '周长大挑战')!;
+
+async function enterAt({ client, ...road }: Road, seconds: number): Promise<void> {
+  const home = await client.page(HOME_PAGE);
+  await client.run(home.id, `localStorage.setItem('lesson-${lessonId}', '${seconds}')`);
+  await enter({ client, ...road }, 'ai');
+  await client.page(CLASSROOM, 30_000);
+}
+
+const views = async ({ client }: Road) => (await client.windows()).flatMap(window => window.views);
+const findOverlays = async (road: Road) =>
+  (await views(road)).find(({ url }) => url.includes(OVERLAYS) && !url.includes(MENU))!;
+
+/** The lesson lies open again: what was over it has no size, or is gone. */
+async function isFree(road: Road): Promise<void> {
+  await waitFor('a lesson with nothing over it', 15_000, async () => {
+    const over = (await views(road)).filter(({ url }) => url.includes(OVERLAYS));
+    return over.length === 1 && over[0]!.bounds.width === 0;
+  });
+}
+
+/** He has seen the lesson up to its last question, whose package isn't there yet. */
+async function openQuestion(road: Road) {
+  const { client, photograph } = road;
+  await enterAt(road, packedQuestions(aiLesson).questions.at(-1)!.at - 2);
+  const { id } = await client.page(`/${aiSourceTypes.drag}_`, 30_000);
+  await client.until(id, `document.querySelectorAll('.thing').length === ${BASKET_SOLUTION.length}`);
+  await photograph('ai-question');
+}
+
+async function answer(road: Road) {
+  const { client, photograph } = road;
+  const { id } = await client.page(`/${aiSourceTypes.drag}_`);
+  for (const basket of BASKET_SOLUTION) {
+    await client.drag(id, '[data-place="-1"] .thing', `[data-place="${basket}"]`);
+    await delay(400);
+  }
+  await client.click(id, 'footer .button');
+  const overlays = await client.page(OVERLAYS);
+  await client.until(overlays.id, `document.querySelectorAll('.figure img').length === 2`);
+  await photograph('ai-right-begins');
+  await delay(1500);
+  await photograph('ai-right');
+  await isFree(road);
+  const room = await client.page(CLASSROOM);
+  await client.until(room.id, `document.querySelector('.player button').innerText === '暂停'`);
+}
+
+async function useCatalogue(road: Road) {
+  const { client, photograph } = road;
+  const room = await client.page(CLASSROOM);
+  const open = async () => {
+    await client.click(room.id, '.player .menu');
+    const menu = await client.page(MENU);
+    const stands = `innerWidth > 0 && document.querySelector('aside.shown')?.getAnimations().length === 0`;
+    await client.until(menu.id, stands);
+    return menu.id;
+  };
+  const first = await open();
+  await client.click(first, '.row.locked');
+  await photograph('ai-catalogue');
+  await client.click(first, 'header button');
+  await isFree(road);
+  await client.click(await open(), '.row:not(.locked)');
+  await isFree(road);
+  await client.until(room.id, `document.querySelector('.player output').innerText < '1'`);
+}
+
+/** Those that this lesson has no occasion for. */
+async function showOtherFeedback(road: Road) {
+  const { client, photograph } = road;
+  const { id } = await findOverlays(road);
+  const others = {
+    'ai-wrong': ['EnhancedFeedback', { type: 4, tipsContent: '再想一想，你离答案很近了' }],
+    'ai-short-right': ['Feedback', { type: 0, creditClerk: '+10', tipsContent: '本次学分已经放进你的口袋' }],
+    'ai-short-wrong': ['Feedback', { type: 4, tipsContent: '看看图形的每一条边' }],
+    'ai-short-submitted': ['Feedback', { tipsContent: '老师收到你的答案啦' }],
+  } as const;
+  for (const [name, [type, params]] of Object.entries(others)) {
+    await client.run(id, `UIInject(${JSON.stringify({ type, params })})`);
+    await client.until(id, `document.querySelector('.content, .rows') !== null`);
+    await delay(900);
+    await photograph(name);
+    await isFree(road);
+  }
+}
+
+async function finishLesson(road: Road) {
+  const { client, photograph } = road;
+  const [window] = (await client.windows()).filter(one => one.views.length > 0);
+  await client.close(window!.id);
+  await isHome(road);
+  const { seconds } = lessonFactsOf(lessonId, { uid: '', name: '' })!.recording!;
+  await enterAt(road, seconds - 2);
+  const { id } = await client.page(OVERLAYS);
+  await client.until(id, `document.querySelector('.ready') !== null`);
+  await delay(500);
+  await photograph('ai-class-over');
+  assert.deepEqual(
+    await client.run(
+      id,
+      `[...document.querySelectorAll('.choices button')].map(({ innerText }) => innerText)`,
+    ),
+    ['再学一遍', '退出教室'],
+  );
+  await client.click(id, '.choices .primary');
+  await isHome(road);
+}
