@@ -1,5 +1,6 @@
 /** Downloads a lesson for later without end, for a test that kills it: `<address of the playlist> <bytes>`. */
 import { userSettingManager } from '../../src/base/files/user-settings';
+import { localData } from '../../src/base/store/local-data';
 import { LectureDownloader } from '../../src/courseware/offline/lesson-download';
 import {
   cacheOfflineData2LocalData,
@@ -28,6 +29,7 @@ for (let round = 0; ; round++) {
       stop: over,
       end: end => {
         store(FINISH, end);
+        localData.flushSync();
         console.log('whole');
         over();
       },

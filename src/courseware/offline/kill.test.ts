@@ -53,7 +53,9 @@ test('a killed client leaves no lesson that counts as downloaded and is not whol
     });
     const ended = once(client, 'exit');
     await Promise.race([once(client.stdout, 'data'), ended]);
-    await sleep(Math.random() * 1500);
+    // The last one comes to an end once.
+    if (round === ROUNDS - 1) await once(client.stdout, 'data');
+    else await sleep(Math.random() * 1500);
     client.kill('SIGKILL');
     expect((await ended)[1]).toBe('SIGKILL');
 
