@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { cpSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
+import type { Readable } from 'node:stream';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { peer as films } from '../../../service/peers/films';
@@ -41,6 +42,13 @@ function storedLesson(): OfflineLectureRecord | undefined {
   return store && JSON.parse(readFileSync(join(root, store), 'utf8')).OFFLINE_CACHE_DATA?.['7']?.lesson;
 }
 
+/** The client's log comes by the same way. */
+async function saying(output: Readable, word: string): Promise<void> {
+  for await (const data of output.iterator({ destroyOnReturn: false })) {
+    if (String(data).split('\n').includes(word)) return;
+  }
+}
+
 test('a killed client leaves no lesson that counts as downloaded and is not whole', {
   timeout: 20_000 + ROUNDS * 5000,
 }, async () => {
@@ -52,10 +60,9 @@ test('a killed client leaves no lesson that counts as downloaded and is not whol
       stdio: ['ignore', 'pipe', 'inherit'],
     });
     const ended = once(client, 'exit');
-    await Promise.race([once(client.stdout, 'data'), ended]);
-    // The last one comes to an end once.
-    if (round === ROUNDS - 1) await once(client.stdout, 'data');
-    else await sleep(Math.random() * 1500);
+    const isLast = round === ROUNDS - 1;
+    await Promise.race([saying(client.stdout, isLast ? 'whole' : 'ready'), ended]);
+    if (!isLast) await sleep(Math.random() * 1500);
     client.kill('SIGKILL');
     expect((await ended)[1]).toBe('SIGKILL');
 
