@@ -1,5 +1,6 @@
 import { perimeterLesson } from '../courseware/lesson';
 import type { ScriptedSignal } from './class-room';
+import { overlaySignals } from './overlay-signals';
 
 /** Signal numbers of the stand-in's lessons. */
 export const SIGNAL = {
@@ -11,6 +12,10 @@ export const SIGNAL = {
   praise: 30003,
   /** Hands may be raised: {on}. */
   handsUp: 30004,
+  /** Something is to be seen over the lesson: an `OverlaySignal`. */
+  overlay: 30005,
+  /** Each student learns how his answer was: {interactId, solution}. */
+  result: 30006,
 } as const;
 
 const say = (at: number, text: string, name = '林老师'): ScriptedSignal => ({
@@ -35,8 +40,21 @@ const newIds = () => Math.floor(Date.now() / 1000);
 const later = (seconds: number, script: ScriptedSignal[]) =>
   script.map(step => ({ ...step, at: step.at + seconds }));
 
+/** What the students see over the lesson about perimeters. */
+const overLesson = (fenceId: number): ScriptedSignal[] => [
+  { at: 13, signal: { sig_no: SIGNAL.overlay, data: overlaySignals.敲黑板 } },
+  { at: 60, signal: { sig_no: SIGNAL.result, data: { interactId: fenceId, solution: 1 } } },
+  { at: 150, signal: { sig_no: SIGNAL.overlay, data: overlaySignals.老师点赞 } },
+];
+
+function perimeter(): ScriptedSignal[] {
+  const firstId = newIds();
+  const lesson = [...(perimeterLesson(firstId) as ScriptedSignal[]), ...overLesson(firstId)];
+  return [...greeting, ...later(16, lesson)].sort((a, b) => a.at - b.at);
+}
+
 /** Lessons that play themselves, by name. */
 export const lessons: Record<string, () => ScriptedSignal[]> = {
   greeting: () => greeting,
-  perimeter: () => [...greeting, ...later(16, perimeterLesson(newIds()) as ScriptedSignal[])],
+  perimeter,
 };

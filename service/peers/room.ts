@@ -2,9 +2,12 @@
 import { feedbackOn } from '../ai-feedback';
 import { assetsOf, builtFile } from '../built-pages';
 import { lessons, SIGNAL } from '../class/lessons';
+import { overlaySignals } from '../class/overlay-signals';
+import { fenceQuestion } from '../courseware/lesson';
 import { pageCourseware } from '../courseware/packages';
 import { type LessonFacts, lessonFactsOf, type Said } from '../room-facts';
 import type { Peer, Route, ServiceAnswer, ServiceRequest } from '../server';
+import { answers } from './answers';
 import { classServer } from './class';
 import { signedIn } from './home';
 
@@ -64,6 +67,30 @@ function tell({ liveRoomId, classmates, teacher }: LessonFacts, request: Service
   return given();
 }
 
+/** Right, wrong, or no answer at all. */
+function result(_facts: LessonFacts, { query }: ServiceRequest): ServiceAnswer {
+  const solution = Number(query.get('solution'));
+  const answer = answers.handedIn.findLast(
+    ({ interactId }) => interactId === Number(query.get('interactId')),
+  );
+  if (!answer) return given(overlaySignals.没有作答);
+  if (answer.value === solution) return given(overlaySignals.答对了);
+  const { open, record } = overlaySignals.答错了;
+  const [rightAnswer, selfAnswer] = [solution, Number(answer.value)].map(at => fenceQuestion.options[at]);
+  return given({ open, record: { ...record, rightAnswer, selfAnswer } });
+}
+
+/** What students have photographed, the newest last. */
+export const photos: string[] = [];
+
+function takePhoto(_facts: LessonFacts, request: ServiceRequest): ServiceAnswer {
+  const { picture } = request.json<{ picture?: string }>();
+  if (!picture?.startsWith('data:image/jpeg;base64,')) return refusal(5, '这不是一张照片');
+  photos.push(picture);
+  const pid = `photo-${photos.length}.jpg`;
+  return given({ pid, width: 484, height: 272, url: `${request.origin}/student/room/photos/${pid}` });
+}
+
 export const peer: Peer = {
   name: 'room',
   control(change) {
@@ -74,6 +101,8 @@ export const peer: Peer = {
     assetsOf('room', '/student/room'),
     { method: 'GET', path: '/student/api/room/facts', answer: inClass(enter) },
     { method: 'GET', path: '/student/api/room/courseware', answer: inClass(courseware) },
+    { method: 'GET', path: '/student/api/room/result', answer: inClass(result) },
+    { method: 'POST', path: '/student/api/room/photo', answer: inClass(takePhoto) },
     { method: 'POST', path: '/student/api/room/tell', answer: inClass(tell) },
     { method: 'GET', path: '/student/api/room/feedback', answer: inClass(feedback) },
   ],

@@ -6,9 +6,14 @@ import type { RoomFacts, Said } from '../room-facts';
 import type { ChatLine } from './ChatBox.vue';
 import type { RoomClient } from './hosts';
 import { useLecture } from './lecture';
+import type { useLiveOverlays } from './live-overlays';
 
 /** A class that is held just now: what the others do arrives as signals, what this student does goes to the service. */
-export function useLiveClass(facts: RoomFacts, client: RoomClient | undefined) {
+export function useLiveClass(
+  facts: RoomFacts,
+  client: RoomClient | undefined,
+  overlays: Pick<ReturnType<typeof useLiveOverlays>, 'open' | 'tellResult'>,
+) {
   const me = facts.classmates[0]!.uid;
   const lines = reactive<ChatLine[]>([]);
   const stars = reactive<Record<string, number>>(
@@ -34,6 +39,8 @@ export function useLiveClass(facts: RoomFacts, client: RoomClient | undefined) {
     [SIGNAL.handsUp]: ({ on }: { on: boolean }) => {
       if (!on) isHandUp.value = false;
     },
+    [SIGNAL.overlay]: overlays.open,
+    [SIGNAL.result]: overlays.tellResult,
   };
   const lecture = useLecture(facts, client, ({ signalManager }) => {
     for (const [number, hear] of Object.entries(hearing)) {

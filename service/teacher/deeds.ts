@@ -2,6 +2,7 @@
 import type { TeacherAction } from '../class/class-peer';
 import type { Faults } from '../class/faults';
 import { SIGNAL } from '../class/lessons';
+import { overlaySignals } from '../class/overlay-signals';
 import { ask, basketQuestion, close, fenceQuestion, solve, turnTo } from '../courseware/lesson';
 
 export interface Deed {
@@ -34,6 +35,9 @@ export const teaching: Record<string, Deed[]> = {
     send('可以举手', () => ({ sig_no: SIGNAL.handsUp, data: { on: true } })),
     send('放下手', () => ({ sig_no: SIGNAL.handsUp, data: { on: false } })),
   ],
+  画面: Object.entries(overlaySignals).map(([label, data]) =>
+    send(label, () => ({ sig_no: SIGNAL.overlay, data })),
+  ),
   整节课: [
     { label: '开始上课', act: () => ({ play: 'perimeter' }) },
     { label: '十倍速度', act: () => ({ play: 'perimeter', speed: 10 }) },

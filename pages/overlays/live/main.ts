@@ -1,5 +1,6 @@
 import { createApp } from 'vue';
 import '../../kit/theme.css';
+import '../kit/overlay.css';
 import { EV2ClientHandle } from '../../room/kernel/host';
 import { roomPagePlugin, startRoomLayer } from '../../room/plugin';
 import { subscribeStoreSync } from '../../room/store/store-sync';

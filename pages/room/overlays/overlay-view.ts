@@ -10,6 +10,7 @@ import {
   type CommonUIEvent,
   type CommonUIResidency,
   type CommonUIType,
+  clickThroughTypes,
   OVERLAY_VIEW_TYPE,
   UI_INJECT,
 } from '../vocabulary/overlays';
@@ -81,7 +82,8 @@ export class CommonUIBV {
     this.prop = options.prop ?? 'TransientSingle';
     this.name = this.getName(options);
     const { name, type } = this;
-    const view = { name, bounding, url, type: OVERLAY_VIEW_TYPE } as const;
+    const clickThrough = clickThroughTypes.includes(type);
+    const view = { name, bounding, url, type: OVERLAY_VIEW_TYPE, clickThrough } as const;
     const answer = await this.ask(() => this.host.bvManager.createBrowserView(view));
     if (answer.errNo !== 0 || !answer.data) {
       RoomLogger.error('pages', `[common-ui-hub] ${name} 创建失败`, JSON.stringify(answer));

@@ -60,6 +60,16 @@ export const transientSingleTypes: readonly CommonUIType[] = [
   'EnhancedPraise',
   'AiTips',
 ];
+/** There is nothing to press in them: clicks go to the lesson below. */
+export const clickThroughTypes: readonly CommonUIType[] = [
+  'Toast',
+  'ScreenshotAnimation',
+  'Knockblackboard',
+  'BigSkill',
+  'SinglePraise',
+  'EnhancedPraise',
+  'AiTips',
+];
 /** An overlay page knows by its view's name that it stays. */
 export const residentSingleNames: readonly string[] = residentSingleTypes.map(
   type => `${COMMON_UI_RESIDENT_SINGLE_}${type}`,

@@ -1,0 +1,146 @@
+/** What lies over a lesson: the teacher's signals and the student's buttons bring it, and it goes without a trace. */
+import { strict as assert } from 'node:assert';
+import { setTimeout as delay } from 'node:timers/promises';
+import { waitFor } from '../../driver/client';
+import { SIGNAL } from '../../service/class/lessons';
+import { type OverlayName, overlaySignals } from '../../service/class/overlay-signals';
+import { classServer } from '../../service/peers/class';
+import { photos } from '../../service/peers/room';
+import { CLASSROOM, enter, leaveByPage } from './classrooms';
+import type { Road, Step } from './road';
+
+export const overlaySteps: Step[] = [
+  ['he joins a class in which much is to be seen', joinClass],
+  ['overlays come over the lesson and go by themselves', watchOverlays],
+  ['the energy board folds, and ends with the result', followEnergy],
+  ['he photographs his drawing and hands it in', photographDrawing],
+  ['the help centre ends what hangs', askForHelp],
+  ['whatever an overlay is given, the lesson stays free', openNonsense],
+  ['he leaves the class with the overlays', leaveByPage],
+];
+
+const OVERLAY_PAGE = '/common-ui.html';
+/** When each is worth a look (ms after it was drawn), and whether it is left to end by itself. */
+const STAGES: Partial<Record<OverlayName, [at: number, endsItself?: boolean]>> = {
+  答对了: [2500, true],
+  得到称号: [8500, true],
+  答错了: [1800],
+  没有作答: [1800],
+  参与了: [2200],
+  继续加油: [1800],
+  说得好: [1500],
+  旧版答对: [800, true],
+  旧版答错: [800],
+  老师点赞: [2000, true],
+  旧版表扬: [800],
+  摸摸头: [800],
+  比心: [800, true],
+  敲黑板: [1500, true],
+  放大招: [1800, true],
+  错题提醒: [2200],
+  互动提醒: [2200, true],
+  截图: [500, true],
+};
+const LONGEST = 20_000;
+
+let classId = '';
+const teacher = () => classServer.room(classId);
+const show = (name: OverlayName) => teacher().send({ sig_no: SIGNAL.overlay, data: overlaySignals[name] });
+
+async function overlays({ client }: Road) {
+  const views = (await client.windows()).flatMap(window => window.views);
+  return views.filter(({ url }) => url.includes(OVERLAY_PAGE));
+}
+const areGone = (road: Road) =>
+  waitFor('the free lesson', LONGEST, async () =>
+    (await overlays(road)).every(({ bounds }) => bounds.width === 0),
+  );
+
+async function drawn({ client }: Road): Promise<number> {
+  const { id } = await client.page(OVERLAY_PAGE);
+  await client.until(id, `document.querySelector('svg, section, img') !== null`);
+  return id;
+}
+
+async function joinClass(road: Road) {
+  const { client } = road;
+  await enter(road, 'live');
+  const { id, url } = await client.page(CLASSROOM, 30_000);
+  classId = new URL(url).searchParams.get('liveRoomId')!;
+  await client.until(id, `document.body.innerText.includes('林老师')`);
+  await waitFor('the line to the class', 15_000, async () => classServer.state.students > 0);
+  teacher().stop();
+}
+
+async function watchOverlays(road: Road) {
+  const { client, photograph } = road;
+  const { id } = await client.page(CLASSROOM);
+  for (const [name, [moment, endsItself]] of Object.entries(STAGES)) {
+    show(name as OverlayName);
+    await drawn(road);
+    await delay(moment);
+    await photograph(`overlay-${name}`);
+    if (!endsItself) await client.run(id, `EV2Client.invokeEmitOn.emit('closeAllUiBv')`);
+    await areGone(road);
+  }
+}
+
+async function followEnergy(road: Road) {
+  const { client, photograph } = road;
+  show('能量比赛');
+  const id = await drawn(road);
+  await photograph('energy-contest');
+  await client.click(id, '.tab');
+  const width = async () => (await overlays(road))[0]!.bounds.width;
+  await waitFor('the folded board', 5000, async () => (await width()) === 25);
+  await photograph('energy-folded');
+  show('能量结果');
+  await client.until(id, `document.querySelector('.badge') !== null`);
+  await delay(2500);
+  await photograph('energy-result');
+  await areGone(road);
+}
+
+async function photographDrawing(road: Road) {
+  const { client, photograph } = road;
+  const before = photos.length;
+  show('拍照上传');
+  const { id } = await client.page(OVERLAY_PAGE);
+  await client.until(id, `document.querySelector('video')?.videoWidth > 0`);
+  await photograph('camera');
+  await client.click(id, '.primary');
+  await client.click(id, '.again');
+  await delay(1100);
+  await client.click(id, '.primary');
+  await client.until(id, `document.querySelector('.again') !== null`);
+  await photograph('camera-picture');
+  await client.click(id, '.primary');
+  await areGone(road);
+  assert.equal(photos.length, before + 1);
+}
+
+async function askForHelp(road: Road) {
+  const { client, photograph } = road;
+  const classroom = await client.page(CLASSROOM);
+  await client.click(classroom.id, '.help');
+  const id = await drawn(road);
+  await photograph('help-centre');
+  await client.click(id, 'p:nth-of-type(2) button');
+  await areGone(road);
+}
+
+/** Kinds that nobody knows, no data, markup, pictures that aren't there. */
+async function openNonsense(road: Road) {
+  const { client } = road;
+  const nonsense = [
+    { open: 'singlePraise', record: { data: { type: 9, content: '<img src=x onerror=alert(1)>' } } },
+    { open: 'singlePraise', record: {} },
+    { open: 'enhancedFeedback', record: {} },
+    { open: 'enhancedFeedback', record: { type: 99, creditClerk: {}, labelInfo: 7 } },
+    { open: 'resultFeedback', record: { type: 'x', appConfig: 3 } },
+    { open: 'screenShotAnimation', record: {} },
+  ];
+  for (const data of nonsense) teacher().send({ sig_no: SIGNAL.overlay, data });
+  await client.page(OVERLAY_PAGE);
+  await areGone(road);
+}

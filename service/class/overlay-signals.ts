@@ -1,0 +1,96 @@
+/** What the teacher has the students see over the lesson: for each overlay a signal with the record that it brings. */
+import type { CommonUIApi } from '../../pages/room/overlays/overlay-api';
+
+/** Those that need more than a record of the teacher's: the page adds it. */
+type Opened =
+  | 'enhancedFeedback'
+  | 'resultFeedback'
+  | 'enhancedPraise'
+  | 'singlePraise'
+  | 'knockblackboard'
+  | 'bigSkill'
+  | 'energyShow'
+  | 'aiTipsShow'
+  | 'cameraUpload'
+  | 'screenShotAnimation'
+  | 'helpCenter'
+  | 'dialog';
+export type OverlaySignal = {
+  open: Extract<keyof CommonUIApi, Opened>;
+  record: Record<string, unknown>;
+};
+
+const feedback = (record: object): OverlaySignal => ({ open: 'enhancedFeedback', record: { ...record } });
+const older = (record: object): OverlaySignal => ({ open: 'resultFeedback', record: { ...record } });
+const praise = (type: number, content: string): OverlaySignal => ({
+  open: 'singlePraise',
+  record: { data: { type, content } },
+});
+const groups = (scores: readonly number[]) =>
+  ['火箭队', '海豚队', '银杏队', '星星队'].map((groupName, at) => ({
+    groupId: at + 1,
+    groupName,
+    score: scores[at],
+    totalScore: 100,
+  }));
+const energy = (isFinish: 0 | 1, scores: readonly number[]): OverlaySignal => ({
+  open: 'energyShow',
+  record: { data: { isFinish, groupInfo: groups(scores) } },
+});
+const titles = {
+  currentLabel: 1,
+  currentLabelName: '小学霸',
+  nextLabel: 2,
+  nextLabelName: '小精英',
+  labelInfo: { currentLabelSize: 5, currentLabelPreRightNum: 2, currentLabelRightNum: 3 },
+};
+
+export const overlaySignals = {
+  答对了: feedback({
+    type: 0,
+    creditClerk: '+12',
+    tipsContent: '再答对两题就能成为',
+    ...titles,
+    bizExtData: { aiRemind: { multiCorrect: { num: 3 } } },
+  }),
+  得到称号: feedback({
+    type: 0,
+    creditClerk: '+20',
+    tipsContent: '恭喜你成为',
+    ...titles,
+    labelInfo: { labelChanged: 1, currentLabelSize: 5, currentLabelPreRightNum: 4, currentLabelRightNum: 5 },
+  }),
+  答错了: feedback({ type: 4, creditClerk: 2, rightAnswer: '24 米', selfAnswer: '一共 20 米', ...titles }),
+  没有作答: feedback({ type: 2, tipsContent: '下次要积极作答哦' }),
+  参与了: feedback({ type: 3, creditClerk: '+5', tipsContent: '谢谢你的参与' }),
+  继续加油: feedback({ type: 11, creditClerk: 1, tipsContent: '离正确答案很近了' }),
+  说得好: feedback({ type: 14 }),
+  旧版答对: older({ type: 0, creditClerk: '+3', energyClerk: '+5', tipsContent: '本次学分已经到账' }),
+  旧版答错: older({ type: 4, rightAnswer: '24 米', selfAnswer: '20 米', collectSubject: true }),
+  老师点赞: { open: 'enhancedPraise', record: { isSelf: true } },
+  旧版表扬: praise(0, '你真棒'),
+  摸摸头: praise(1, '别着急，慢慢来'),
+  比心: praise(2, '老师喜欢你的想法'),
+  敲黑板: { open: 'knockblackboard', record: {} },
+  放大招: { open: 'bigSkill', record: {} },
+  能量比赛: energy(0, [12, 30, 22, 8]),
+  能量结果: energy(1, [66, 82, 66, 40]),
+  错题提醒: { open: 'aiTipsShow', record: { show: true, fun: 1, msg: '这道题放进错题本啦' } },
+  互动提醒: {
+    open: 'aiTipsShow',
+    record: { show: true, fun: 2, msg: '老师正在等大家回答，想一想再举手吧' },
+  },
+  拍照上传: { open: 'cameraUpload', record: { tips: '把你画的长方形放进镜头里' } },
+  截图: { open: 'screenShotAnimation', record: {} },
+  帮助中心: { open: 'helpCenter', record: {} },
+  提问: {
+    open: 'dialog',
+    record: {
+      useEV2Client: false,
+      title: '休息一下',
+      msg: '已经上课二十分钟了\n<b>站起来</b>活动活动吧',
+      confirmBtn: { text: '好的' },
+    },
+  },
+} as const satisfies Record<string, OverlaySignal>;
+export type OverlayName = keyof typeof overlaySignals;

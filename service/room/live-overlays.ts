@@ -1,0 +1,118 @@
+/** What lies over a live lesson: the teacher's signals and the student's buttons open it, and it asks this page for help. */
+import { onMounted } from 'vue';
+import { startRoomLayer } from '../../pages/room/plugin';
+import { RoomBusEvent } from '../../pages/room/vocabulary/bus-events';
+import { HybridActionName } from '../../pages/room/vocabulary/hybrid-actions';
+import { CommonUIEvent } from '../../pages/room/vocabulary/overlays';
+import { RoomViewEvent } from '../../pages/room/vocabulary/view-events';
+import type { PageDialogOptions } from '../../src/bridge/page/room/native-ui';
+import type { OverlaySignal } from '../class/overlay-signals';
+import { ask } from '../home/service';
+import type { RoomFacts } from '../room-facts';
+import type { RoomClient } from './hosts';
+
+const ON = 1;
+/** What the service has switched on for this class. */
+const SWITCHES = [
+  { name: 'isNewLabelResult', status: ON },
+  { name: 'AIAccompany', status: ON },
+];
+const OWN_GROUP = 2;
+
+/** A question from another page of the window; an answer goes back to it alone. */
+interface Asked {
+  __callback__?(answer: unknown): void;
+  [field: string]: unknown;
+}
+
+export function useLiveOverlays(
+  { lessonId, courseId, classmates }: RoomFacts,
+  client: RoomClient | undefined,
+) {
+  if (!client) return { open: () => {}, tellResult: () => {}, askForHelp: () => {} };
+  const { CommonData, invokeEmitOn, bvManager, clientUI } = client;
+  CommonData.setSwitchConfig(SWITCHES);
+  CommonData.setInit({ switchConfig: SWITCHES });
+  CommonData.setGroupId(OWN_GROUP);
+  const { overlays } = startRoomLayer();
+  const student = classmates[0]!;
+
+  async function open({ open, record }: OverlaySignal): Promise<void> {
+    const params = { studentName: student.name, ...record };
+    if (open === 'cameraUpload') {
+      await overlays.cameraUpload(params, photo => {
+        if ((photo as { status: number }).status === 0) overlays.toast('照片已经交给老师');
+      });
+    } else if (open === 'screenShotAnimation') await overlays.screenShotAnimation(await picture());
+    else await overlays[open](params as never);
+  }
+
+  /** The board as it is, for the picture that the student keeps. */
+  async function picture(): Promise<string> {
+    const canvas = Object.assign(document.createElement('canvas'), { width: 640, height: 360 });
+    const context = canvas.getContext('2d')!;
+    context.fillStyle = '#245c4a';
+    context.fillRect(0, 0, canvas.width, canvas.height);
+    context.fillStyle = '#f3fbf7';
+    context.font = '48px sans-serif';
+    context.textAlign = 'center';
+    context.fillText(document.querySelector('.board h1')?.textContent ?? '', 320, 190);
+    return canvas.toDataURL('image/jpeg').split(',')[1]!;
+  }
+
+  /** The courseware lies in views of its own. */
+  async function reloadCourseware(): Promise<void> {
+    const { data } = (await bvManager.getBrowserViews()) as { data?: Record<string, string> };
+    const courseware = Object.values(data ?? {}).filter(name => !/^(room|helpCenter|COMMON_UI)/.test(name));
+    for (const name of courseware) void bvManager.executeJavaScript({ name, code: 'location.reload()' });
+    overlays.toast('课件已经刷新');
+  }
+
+  async function upload({ imgBaseString }: Asked): Promise<unknown> {
+    try {
+      return { errNo: 0, data: await ask('room/photo', { lessonId, picture: imgBaseString }) };
+    } catch (error) {
+      return { errNo: 1, errStr: (error as Error).message };
+    }
+  }
+
+  const answers: Record<string, (asked: Asked) => unknown> = {
+    [CommonUIEvent.commonUiPlayAudio]: ({ url }) => url && new Audio(url as string).play(),
+    [HybridActionName.toast]: message => clientUI.toast(message as { msg: string }),
+    [HybridActionName.dialog]: options => clientUI.dialog(options as PageDialogOptions),
+    [HybridActionName.CameraOccupy]: () => ({}),
+    [HybridActionName.uploadPhotoToCDN]: upload,
+    [HybridActionName.getBaseMixInfo]: () => ({ uid: student.uid, courseId, lessonId }),
+    [HybridActionName.setMiniSizeBrowserView]: view => bvManager.setMiniSizeBrowserView(view as never),
+    [HybridActionName.setDefaultSizeBrowserView]: view => bvManager.setDefaultSizeBrowserView(view as never),
+    [RoomViewEvent.listenToEventBusChange]: ({ key }) =>
+      key === RoomBusEvent.KEJIAN_REFRESH ? reloadCourseware() : undefined,
+  };
+  onMounted(() => {
+    overlays.createCommonUiBv();
+    for (const [question, answer] of Object.entries(answers)) {
+      invokeEmitOn.on(question, async (asked: Asked = {}) => {
+        const given = await answer(asked);
+        asked.__callback__?.(given);
+      });
+    }
+  });
+
+  /** How his answer was, once the solution has been shown. */
+  async function tellResult({
+    interactId,
+    solution,
+  }: {
+    interactId: number;
+    solution: number;
+  }): Promise<void> {
+    const query = new URLSearchParams({
+      lessonId,
+      interactId: String(interactId),
+      solution: String(solution),
+    });
+    await open(await ask<OverlaySignal>(`room/result?${query}`));
+  }
+
+  return { open, tellResult, askForHelp: () => overlays.helpCenter() };
+}
