@@ -7,7 +7,7 @@ import type { AddressInfo } from 'node:net';
 export const RESERVED_HOST = 'window.shell';
 
 /** Of this machine for every engine, and of the same site as no page. */
-const HOST_NAME = 'window.localhost';
+export const HOST_NAME = 'window.localhost';
 
 export interface HostServer {
   /** Of the page that fills each of the engine's windows. */

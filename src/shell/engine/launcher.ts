@@ -10,17 +10,25 @@ import { hostPage, PRODUCT } from '../windows/host-page';
 import { X11Desktop } from '../windows/x11-desktop';
 import { Connection } from './connection';
 import { browserBinary, findBrowser } from './find-browser';
-import { serveHostPage } from './host-server';
+import { HOST_NAME, serveHostPage } from './host-server';
 import { merged, prepareProfile } from './profile';
 import { shellSwitches } from './switches';
 
 const CLOSE_LIMIT = 5000;
 
 const ALLOW = 1;
-/** The client's pages use these without a question: there is nobody to ask on behalf of a frame. */
-const FACILITIES = ['media_stream_camera', 'media_stream_mic', 'clipboard', 'notifications'];
+/**
+ * The client's pages use these without a question: there is nobody to ask on behalf of a frame. Cameras and microphones
+ * the engine allows to named sites only; it goes by the page around the frames.
+ */
+const FACILITIES = ['clipboard', 'notifications'];
+const RECORDERS = ['media_stream_camera', 'media_stream_mic'];
+const ON_HOST_PAGES = { [`http://${HOST_NAME}:*,*`]: { setting: ALLOW } };
 const PREFERENCES = {
-  profile: { default_content_setting_values: Object.fromEntries(FACILITIES.map(name => [name, ALLOW])) },
+  profile: {
+    default_content_setting_values: Object.fromEntries(FACILITIES.map(name => [name, ALLOW])),
+    content_settings: { exceptions: Object.fromEntries(RECORDERS.map(name => [name, ON_HOST_PAGES])) },
+  },
 };
 
 /** Starts the installed browser and answers once it talks to us. */

@@ -1,3 +1,4 @@
+import { HOST_NAME } from '../engine/host-server';
 import type { Engine, EngineRecord, EngineSession } from '../engine/session';
 import type { RequestDetails, RequestingFrame, ResourceType } from '../types';
 import type { AddressMap } from './address-map';
@@ -269,7 +270,11 @@ export class Interception {
   private withLimits({ networkId, request, responseHeaders = [] }: EngineRecord): HeaderList {
     // A frame in a page of the service has what that page hands on to it.
     const isNested = this.open.get(networkId)?.details.resourceType === 'subFrame';
-    if (isNested || this.parts.isOwnPage(this.parts.map.fromEngine(request.url))) return responseHeaders;
+    // Nor has any frame what the page of its window may not do.
+    const isHostPage = new URL(request.url).hostname === HOST_NAME;
+    if (isNested || isHostPage || this.parts.isOwnPage(this.parts.map.fromEngine(request.url))) {
+      return responseHeaders;
+    }
     return [...responseHeaders, { name: 'permissions-policy', value: NOT_FOR_STRANGERS }];
   }
 
