@@ -17,6 +17,7 @@ import { lessonSteps } from './lesson';
 import { monitoringSteps } from './monitoring';
 import { networkSteps } from './network';
 import { offlineSteps } from './offline';
+import { overlaySteps } from './overlays';
 import { practiceSteps } from './practice';
 import { HOME_PAGE, type Road, requested, type Step } from './road';
 import { windowSteps } from './windows';
@@ -43,6 +44,7 @@ export const steps: Step[] = [
   ...classroomSteps,
   ...lessonSteps,
   ...aiClassSteps,
+  ...overlaySteps,
   ...windowSteps,
   ...bridgeSteps,
   ['the student signs out', signOut],
