@@ -4,6 +4,7 @@ import { WindowPlacer } from './window-placer';
 
 test('a page that is not as large as its window yet makes neither the window nor its views jump', async () => {
   const placed: object[] = [];
+  const asked: string[] = [];
   const send = async (method: string, { bounds }: { bounds?: object }) => {
     if (method === 'Browser.setWindowBounds') placed.push(bounds!);
     return { bounds: { windowState: 'normal', left: 0, top: 0, width: 1500, height: 900 } };
@@ -13,16 +14,18 @@ test('a page that is not as large as its window yet makes neither the window nor
     windowId: Promise.resolve(1),
     native: { setShown: async () => true },
     session: { send },
-    call: async () => {},
+    call: async (name: string) => asked.push(name),
   };
   const placer = new WindowPlacer(Promise.resolve(host as unknown as Host), true, true);
   const outer = { x: 0, y: 0, width: 1500, height: 900 };
   placer.want({ bounds: outer, mode: 'normal' });
-  await expect.poll(() => placed.length).toBe(1);
+  await expect.poll(() => asked).toEqual(['report']);
 
   const tell = (width: number, height: number, around = outer) =>
     placer.read({ inner: [width, height], outer: around });
   expect(await tell(1070, 680)).toBeNull();
+  // Else the window's views would stay as they are: the page may have told all that it will.
+  await expect.poll(() => asked).toEqual(['report', 'report']);
   // What it was before the window was given its place.
   expect(await tell(600, 500, { x: 0, y: 0, width: 600, height: 500 })).toBeNull();
   expect(await tell(1500, 900)).toMatchObject({ bounds: outer, content: { width: 1500, height: 900 } });

@@ -23,13 +23,14 @@ interface EngineBounds extends Size {
   windowState: WindowMode;
 }
 
-/** With more between what the engine and the page say of a window, the page has not caught up yet, and will tell when it has. */
+/** With more between what the engine and the page say of a window, one of them has not caught up yet. */
 const WIDEST_FRAME = 40;
 /** A system that takes longer to change a window's state will not do it. */
 const SETTLE_LIMIT = 500;
 /** Within this time a page takes the size of its window. */
 const PAGE_TIME = 100;
 const RETURN_ATTEMPTS = 10;
+const MOST_DOUBTS = 10;
 
 /** Brings the engine's window to where the client wants it; of many wishes in a row only the last one is carried out. */
 export class WindowPlacer {
@@ -38,6 +39,8 @@ export class WindowPlacer {
   private isAtWork = false;
   /** Minimised, and not seen back since. */
   private wasAway = false;
+  /** How often in a row page and engine did not agree. */
+  private doubts = 0;
   /** The engine's own bar and border; a frameless window is reckoned without them. */
   private frame: Rectangle = { x: 0, y: 0, width: 0, height: 0 };
 
@@ -156,9 +159,21 @@ export class WindowPlacer {
     const [width, height] = news.inner;
     const { outer } = news;
     const { left: x, top: y } = state;
-    if (!isNear(outer, { ...outer, width }) || !isNear(outer, { ...state, x, y })) return null;
+    if (!isNear(outer, { ...outer, width }) || !isNear(outer, { ...state, x, y })) {
+      inBackground(this.askAgain(host));
+      return null;
+    }
+    this.doubts = 0;
     if (host.mode === 'normal' && this.learnFrame(outer, { width, height })) return null;
     return { mode: host.mode, bounds: this.fromOuter(outer), content: { width, height } };
+  }
+
+  /** The page tells when its own size has changed, but not when the engine has learnt of it: that may come later. */
+  private async askAgain(host: Host): Promise<void> {
+    if (this.doubts >= MOST_DOUBTS) return;
+    this.doubts += 1;
+    await delay(PAGE_TIME * this.doubts);
+    await host.call('report');
   }
 
   /** True when the frame was not known yet: the window is then placed again. */
