@@ -9,6 +9,7 @@ import { cookieToStore, fromEngine, isInDomain, isSentTo, PAST, toEngine } from 
 /** The engine writes its cookies every half a minute, and at once when 512 changes wait; each new value counts as two. */
 const CHANGES = 300;
 const ANSWER_LIMIT = 3000;
+const ATTEMPTS = 3;
 /** Answers with cookies come in crowds; one writing serves them all. */
 const FLUSH_DELAY = 200;
 
@@ -93,11 +94,18 @@ export class CookieStore implements Cookies {
     return this.browser !== null && !this.browser.isClosed;
   }
 
-  /** An engine whose network part has crashed meanwhile gives no answer, and all requests wait for their cookies. */
+  /**
+   * All requests wait for their cookies. An engine whose network part has crashed meanwhile answers only when it is
+   * asked again; one that starts on a slow computer answers late.
+   */
   private async ask(method: string, params?: EngineRecord): Promise<EngineRecord> {
-    const answer = await within(this.engine.send(method, params), ANSWER_LIMIT);
-    if (!answer) throw new ShellError('timeout', `${method}: no answer`);
-    return answer;
+    const answers: Promise<EngineRecord>[] = [];
+    while (answers.length < ATTEMPTS) {
+      answers.push(this.engine.send(method, params));
+      const answer = await within(Promise.race(answers), ANSWER_LIMIT);
+      if (answer) return answer;
+    }
+    throw new ShellError('timeout', `${method}: no answer`);
   }
 
   private get engine(): EngineSession {
