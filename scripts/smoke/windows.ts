@@ -65,7 +65,7 @@ async function shows({ photograph }: Road, stage: string, color: Color) {
 async function showOverlays({ client, photograph }: Road) {
   const dialog = await client.scene('dialog', {
     title: '确定要离开教室吗？',
-    msg: '老师还在讲课，离开后可以从首页再次进入。',
+    msg: `老师还在讲课，<b>离开后</b>可以从首页再次进入。<img hidden src="" onerror="hasRun = true">`,
     confirmBtn: { text: '继续上课' },
     closeBtn: { text: '离开' },
   });
@@ -80,6 +80,11 @@ async function showOverlays({ client, photograph }: Road) {
   const layers = room!.views.map(({ url }) => /(view|dialog_default|toast)/.exec(url)?.[0]);
   assert.deepEqual(layers.slice(-3), ['view', 'dialog_default', 'toast']);
   await client.until(dialog!, `document.activeElement.textContent === '继续上课'`);
+  // What a page has written into the text runs in no page of the client's.
+  assert.equal(
+    await client.run(dialog!, `document.querySelector('b').innerText + typeof hasRun`),
+    '离开后undefined',
+  );
   await photograph('dialog-and-toast');
   await client.scene('closeDialog', dialog!);
 }
