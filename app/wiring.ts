@@ -11,6 +11,7 @@ import {
   EV2AppInit,
   exitRoomEntry,
   goClassRoomEntry,
+  refuse,
   roomManager,
 } from '../src/classroom';
 import { downloadManager } from '../src/classroom/courseware/download-manager';
@@ -33,6 +34,7 @@ import { lectureDownloads, startOfflineLessons } from './offline-lessons';
 export const appManager = new AppBusinessManager({
   goClassRoom: goClassRoomEntry,
   exitRoom: exitRoomEntry,
+  classLost: () => refuse('lost'),
   submodules: [downloadManager],
   localLoadManager,
 });

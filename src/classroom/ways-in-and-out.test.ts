@@ -32,6 +32,7 @@ const AI = 'https://class.example/room?lessonId=9&ai=1&isTeacher=1';
 const manager = new AppBusinessManager({
   goClassRoom: goClassRoomEntry,
   exitRoom: exitRoomEntry,
+  classLost: () => {},
   submodules: [],
   localLoadManager: { _initProtocol: () => {} },
 });
@@ -71,8 +72,15 @@ test('the room comes into sight with its page, and only then the home page goes'
   await vi.advanceTimersByTimeAsync(0);
   const [room] = openRooms();
   expect([room!.isVisible(), home.isVisible()]).toEqual([false, true]);
+  let draw = () => {};
+  room!.page.answer = () => new Promise<void>(resolve => (draw = resolve));
   room!.page.emit('dom-ready');
-  expect([room!.isVisible(), home.isVisible(), blockers.active]).toEqual([true, false, 1]);
+  expect([room!.isVisible(), home.isVisible(), blockers.active]).toEqual([true, true, 1]);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(home.isVisible()).toBe(true);
+  draw();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(home.isVisible()).toBe(false);
   expect(appState.getState(STATE.ROOM.ROOM_TYPE)).toBe(RoomType.MIX_ROOM_LIVE);
   room!.close();
 });
@@ -97,6 +105,14 @@ test.each<[string, (room: FakeWindow) => unknown]>([
   expect(made.views.every(view => view.isDestroyed)).toBe(true);
   expect(blockers.active).toBe(0);
   expect(appState.getState(STATE.ROOM.ROOM_TYPE)).toBe(0);
+});
+
+test('who leaves before the room has drawn anything stays at home', async () => {
+  const room = await enter();
+  await vi.advanceTimersByTimeAsync(1000);
+  room.close();
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect([openRooms(), home.isVisible()]).toEqual([[], true]);
 });
 
 test('a crash of several pages at once leads back into the class once', async () => {

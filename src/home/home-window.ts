@@ -9,7 +9,6 @@ import { isMac, isWindows } from '../base/tools/environment';
 import { runtimeConfig, STATIC_PATH } from '../config';
 import { perfManager, performanceInstance, pointName, tracingInstance } from '../monitoring/reports/reports';
 import { classifyAddress } from '../network';
-import { within } from '../shell/time-limit';
 import type { Window } from '../shell/types';
 import { CR_TYPE, CRASH_TYPE } from '../vocabulary';
 import { formatUnCode } from '../windows/address';
@@ -18,11 +17,10 @@ import { endLaunchWindow } from '../windows/launch-window';
 import { WindowController } from '../windows/window-controller';
 import { getOnlineURL, isErrorPage, isLaunchLink, launchQuery, pageListURL, swapHost } from './home-address';
 import { injectDragText, injectNetworkText, injectPPApiText, injectResetHash } from './home-scripts';
+import { whenDrawn } from './page-arrival';
 
 const SHOW_ANYWAY_AFTER = 5000;
 const DRAWING_LIMIT_MS = 500;
-/** Settles when the page's next picture is on the screen. */
-const DRAWN = 'new Promise(done => requestAnimationFrame(() => requestAnimationFrame(() => done())))';
 const FULL_SCREEN_DELAY = 100;
 const UPGRADE_NOTICE_DELAY = 1000;
 /** Nothing waits longer for the last picture of a page that can be read. */
@@ -269,10 +267,7 @@ export class BeforeClassWindow extends WindowController {
 
   /** Not before there is something to see in its place. */
   private async replaceLaunchWindow({ page }: Window): Promise<void> {
-    await within(
-      page.executeJavaScript(DRAWN).catch(() => {}),
-      DRAWING_LIMIT_MS,
-    );
+    await whenDrawn(page, DRAWING_LIMIT_MS);
     endLaunchWindow();
   }
 

@@ -5,7 +5,7 @@ export {
   type HomeNeighbours,
   type WindowGeneration,
 } from './home-window';
-export { DRAWING_LIMIT_MS, showsSomething } from './page-arrival';
+export { DRAWING_LIMIT_MS, showsSomething, whenDrawn } from './page-arrival';
 export {
   type BeforeClassBVConfig,
   type BeforeClassBVInfo,

@@ -1,4 +1,5 @@
 import { withinLimit } from '../base/log/within-limit';
+import { within } from '../shell/time-limit';
 import type { Page } from '../shell/types';
 import { isStandIn } from './home-address';
 
@@ -56,3 +57,13 @@ export const showsSomething = (page: Page) =>
     false,
     BUSY_LIMIT_MS,
   );
+
+const DRAWN = 'new Promise(done => requestAnimationFrame(() => requestAnimationFrame(() => done())))';
+
+/** Settles when the page's next picture is on the screen, or after `limit` milliseconds. */
+export async function whenDrawn(page: Page, limit: number): Promise<void> {
+  await within(
+    page.executeJavaScript(DRAWN).catch(() => {}),
+    limit,
+  );
+}

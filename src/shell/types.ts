@@ -340,6 +340,8 @@ export interface Window extends Events<WindowEvents> {
 
   show(): void;
   showInactive(): void;
+  /** Settles when the system has done what was asked: until then the student may see nothing of the window. */
+  whenShown(): Promise<void>;
   hide(): void;
   isVisible(): boolean;
   focus(): void;

@@ -194,6 +194,7 @@ export class FakeWindow extends Events<WindowEvents> implements Window {
     this.state.visible = true;
     this.emit('show');
   }
+  async whenShown(): Promise<void> {}
   showInactive(): void {
     this.show();
   }

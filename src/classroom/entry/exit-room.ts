@@ -75,6 +75,9 @@ async function leaveByPage({ config, v2MainWindow: room }: PageExit): Promise<vo
   }
   if (!room) return GoClassRoomLog.info('mainWindow不存在');
   try {
+    showHome();
+    // The room falls apart out of sight.
+    await windowAdapter.beforeClassMainWindow()?.whenShown();
     await room.close();
     syncExitRoom(config);
     GoClassRoomLog.info('V2退出教室成功');

@@ -13,6 +13,7 @@ const REASONS = {
   /** The update window is open and says the rest. */
   update: { log: '更新检测： 需要更新', sentence: '' },
   window: { log: '教室窗口未打开', sentence: '教室没能打开，请关闭其他窗口后再试一次' },
+  lost: { log: '教室意外关闭', sentence: '教室意外关闭了，请重新进入' },
   request: { log: '进教室参数无法识别', sentence: '没有找到这间教室，请从课程列表重新进入' },
 } as const;
 export type Refusal = keyof typeof REASONS;

@@ -11,12 +11,14 @@ const emit = vi.spyOn(globalEventHub, 'emit');
 let manager: AppBusinessManager;
 const went = vi.fn();
 const left = vi.fn();
+const lost = vi.fn();
 
 beforeEach(() => {
   vi.useFakeTimers({ now: START });
   manager = new AppBusinessManager({
     goClassRoom: { execute: went },
     exitRoom: { execute: left },
+    classLost: lost,
     submodules: [],
     localLoadManager: { _initProtocol: () => {} },
   });
@@ -63,6 +65,16 @@ test('after a crash the room is closed and entered again with its own arguments'
   expect(went.mock.calls.map(([args]) => args)).toEqual([ROOM]);
   const names = emit.mock.calls.map(([event]) => event);
   expect(names.indexOf(Event.APP_CLASSEXIT)).toBeLessThan(names.lastIndexOf(Event.APP_BEFORE_CLASSENTER));
+});
+
+test('a class that dies as soon as it has opened is not entered again, and the student is told', async () => {
+  await manager.entryHandle(IEntryEnum.GoClassRoomEntry, ROOM);
+  manager.stage(IAPPStageEnum.APP_ENTER_ROOM, { goClassRoomOpt: ROOM });
+  globalEventHub.emit(Event.APP_REENTER_ROOM, { doClose: true });
+  await vi.advanceTimersByTimeAsync(200);
+  manager.stage(IAPPStageEnum.APP_INDEX_PAGE, { from: 'ExitRoomEntry' });
+  await vi.advanceTimersByTimeAsync(0);
+  expect([went.mock.calls.length, lost.mock.calls.length]).toEqual([1, 1]);
 });
 
 test('only exits that leave the class themselves announce it beforehand', async () => {

@@ -43,6 +43,8 @@ export interface Entry<Args> {
 export interface StageNeighbours {
   goClassRoom: Entry<unknown[]>;
   exitRoom: Entry<ExitRoomRequest>;
+  /** The student's class has ended by accident, and he isn't led back into it. */
+  classLost(): void;
   /** Courseware sources and downloads, started a moment after the shell is ready. */
   submodules: readonly { init(): void }[];
   localLoadManager: { _initProtocol(): void };
@@ -111,13 +113,15 @@ export class AppBusinessManager {
     PcStageLog.info('entryHandle done', type);
   }
 
-  private async goToClass(args: unknown[], ignoreCheck: boolean): Promise<void> {
+  /** False when it comes too soon after the one before. */
+  private async goToClass(args: unknown[], ignoreCheck = false): Promise<boolean> {
     if (!this._dispatchIntervalChecker(Event.APP_BEFORE_CLASSENTER, GO_CLASS_INTERVAL, ignoreCheck)) {
       PcStageLog.error('当前调用正在进行中,间隔低于5s，请稍后再尝试！！！');
-      return;
+      return false;
     }
     globalEventHub.emit(Event.APP_BEFORE_CLASSENTER);
     await this.neighbours.goClassRoom.execute(args, this.contextData);
+    return true;
   }
 
   private async leaveClass(request: ExitRoomRequest): Promise<void> {
@@ -153,7 +157,10 @@ export class AppBusinessManager {
   /** After a crash: leaves the room, if it is still there, and enters it again as before. */
   async handleReEnterRoom(request: { doClose?: boolean }): Promise<void> {
     PcStageLog.info('APP_REENTER_ROOM', request);
-    const enter = () => this.entryHandle(IEntryEnum.GoClassRoomEntry, this.contextData.goClassRoomOpt);
+    const enter = async () => {
+      // A class that dies as soon as it opens would do so for ever.
+      if (!(await this.goToClass(this.contextData.goClassRoomOpt))) this.neighbours.classLost();
+    };
     if (!request.doClose) return enter();
     this.stageChange(IAPPStageEnum.APP_INDEX_PAGE, () => void enter().catch(reEntryFailed));
     await new Promise(resolve => setTimeout(resolve, REENTER_DELAY));

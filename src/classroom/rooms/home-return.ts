@@ -1,15 +1,27 @@
+import { inBackground } from '../../base/log/background';
 import { isMac } from '../../base/tools/environment';
-import { windowAdapter } from '../../home';
+import { DRAWING_LIMIT_MS, whenDrawn, windowAdapter } from '../../home';
 import { performanceInstance } from '../../monitoring/reports/reports';
+import type { Window } from '../../shell/types';
 import { displayAwake } from './display-awake';
 
 /** Leaving full screen is an animation on macOS (ms). */
 const FULL_SCREEN_ENDS = 1000;
 
-export function hideHome(): void {
+function hideHome(): void {
   const home = windowAdapter.beforeClassMainWindow();
   home?.hide();
   home?.setSkipTaskbar(true);
+}
+
+/** The home page stays until the student sees the room in its place. */
+export function replaceHome(room: Window): void {
+  const replace = async () => {
+    await room.whenShown();
+    await whenDrawn(room.page, DRAWING_LIMIT_MS);
+    if (!room.isDestroyed) hideHome();
+  };
+  inBackground('room in place of the home page', replace());
 }
 
 /** The student is back from class: his home page is in front, and what goes on during a class ends. */

@@ -139,6 +139,13 @@ export class MainWindow {
     }
   }
 
+  /** Nobody is in this class any more, though its window may still be there for a moment. */
+  get isLeft(): boolean {
+    return (
+      this.teardown !== undefined || this.isClosed || !this.currentWindow || this.currentWindow.isDestroyed
+    );
+  }
+
   /** Ends the views, what the course has set, and the window unless it is closing by itself. */
   async close(isClosing = false): Promise<void> {
     this.teardown ??= this.endClass();

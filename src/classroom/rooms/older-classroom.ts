@@ -14,7 +14,7 @@ import { refuse } from '../entry/refusals';
 import { neighbours } from '../neighbours';
 import { bizTypeOf } from './biz-line';
 import { displayAwake } from './display-awake';
-import { hideHome, showHome } from './home-return';
+import { replaceHome, showHome } from './home-return';
 import { roomLaunch } from './launch-splash';
 import { interceptOfflineURL } from './offline-address';
 import { DRAG_STYLE, FLAT_STYLE, FULL_SCREEN_SCRIPT, hasFlatStyle } from './older-classroom-page';
@@ -53,6 +53,7 @@ export function goClassRoomV1(address: string): void {
       skipTaskbar: true,
       movable: false,
       resizable: true,
+      backgroundColor: runtimeConfig.appLaunchColor,
     });
     neighbours.serveOlderPages();
     showRoom(window, url);
@@ -73,7 +74,7 @@ function showRoom(window: Window, url: string): void {
   appState.setState(STATE.HOME.BOUNDS, [width, height]);
   window.setResizable(false);
   roomLaunch.launch({ remoteWin: window, bizType: bizTypeOf(getUrlparams(url, 'bizLine')) });
-  hideHome();
+  replaceHome(window);
   displayAwake.start();
 }
 
@@ -117,6 +118,8 @@ function watchPage(window: Window, url: string): void {
     window.setTitle(runtimeConfig.appTitle);
   });
   page.on('did-finish-load', () => {
+    // Pages that paint no ground of their own expect a white one.
+    window.setBackgroundColor('white');
     globalEventHub.emit(IAppGlobalEventEnumV2.APP_CLASSENTER);
     const styles = hasFlatStyle(url) ? [FLAT_STYLE, DRAG_STYLE] : [DRAG_STYLE];
     for (const style of styles) inBackground('style of the older classroom', page.insertCSS(style));

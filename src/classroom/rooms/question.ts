@@ -11,7 +11,16 @@ import { modal } from '../../windows';
  */
 export async function ask(window: Window, options: DialogOptions): Promise<boolean | undefined> {
   const asker = { page: window.page, window };
-  const id = await modal.create(asker, options);
+  let hasCome = false;
+  let close = () => {};
+  const stopWaiting = window.page.once('dom-ready', () => {
+    hasCome = true;
+    close();
+  });
+  const id = await modal.create(asker, options).catch(error => {
+    stopWaiting();
+    throw error;
+  });
   const dialog = id === undefined ? null : windows.pageById(id);
   if (!dialog) return undefined;
   return new Promise(resolve => {
@@ -24,7 +33,10 @@ export async function ask(window: Window, options: DialogOptions): Promise<boole
     });
     dialog.once('destroyed', () => {
       stop();
+      stopWaiting();
       resolve(undefined);
     });
+    close = () => modal.destroy(asker, dialog.id);
+    if (hasCome) close();
   });
 }

@@ -9,7 +9,7 @@ import { neighbours } from '../neighbours';
 import { bizTypeOf } from './biz-line';
 import { uploadClassLog } from './class-log';
 import { displayAwake } from './display-awake';
-import { hideHome, showHome } from './home-return';
+import { replaceHome, showHome } from './home-return';
 import { roomLaunch } from './launch-splash';
 import type { MainWindow } from './main-window';
 import { layOut, openRoomWindow } from './room-window';
@@ -51,7 +51,7 @@ export class RoomManager {
       room.loadURL(`vedozeroz://static/${path}?${new URLSearchParams({ uid, id })}`),
     );
     roomLaunch.launch({ remoteWin: window, bizType: bizTypeOf(bizLine) });
-    hideHome();
+    replaceHome(window);
   }
 
   private watch(window: Window): void {

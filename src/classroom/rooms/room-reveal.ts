@@ -51,7 +51,9 @@ function logArrival(): void {
 /** Tries until the page is there, or until the student has had enough. */
 async function load(room: MainWindow, window: Window, url: string): Promise<void> {
   let hasCome = await arrives(room, window, url);
-  while (!window.isDestroyed && !(hasCome && (await isRoom(window)))) {
+  // Whoever has left meanwhile is at home and misses nothing.
+  const isMissing = async () => !(hasCome && (await isRoom(window))) && !room.isLeft;
+  while (await isMissing()) {
     roomLaunch.destroy();
     layOut(window);
     const goesOn = await ask(window, NOT_OPENED);

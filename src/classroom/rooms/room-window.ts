@@ -3,12 +3,12 @@
 import { time } from '../../base/http/server-time';
 import { BwmLog, feLogger } from '../../base/log/logger';
 import { isMac } from '../../base/tools/environment';
-import { WindowOptions } from '../../config';
+import { runtimeConfig, WindowOptions } from '../../config';
 import { systemAdapter } from '../../monitoring/system/system';
 import { windows } from '../../shell';
 import type { Window } from '../../shell/types';
 import { SignalPlayerIpcEvent } from '../../vocabulary';
-import { hideHome } from './home-return';
+import { replaceHome } from './home-return';
 import { MainWindow } from './main-window';
 
 /** The home page and one more, such as the developers'. */
@@ -24,7 +24,9 @@ export function openRoomWindow(bridge: string): MainWindow | undefined {
   }
   const room = new MainWindow();
   const fullscreen = !isMac && hasTaskBar();
-  const window = room.createWindow({ ...WindowOptions, fullscreen, show: false }, bridge);
+  // Until its page is drawn it looks as the launch window did.
+  const backgroundColor = runtimeConfig.appLaunchColor;
+  const window = room.createWindow({ ...WindowOptions, backgroundColor, fullscreen, show: false }, bridge);
   if (!window) return undefined;
   // Its page lays out its views before it is seen.
   if (!isMac) window.maximize();
@@ -48,5 +50,5 @@ export function layOut(window: Window): void {
   if (isMac) window.setFullScreen(true);
   else window.maximize();
   window.show();
-  hideHome();
+  replaceHome(window);
 }

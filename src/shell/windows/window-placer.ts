@@ -37,6 +37,7 @@ export class WindowPlacer {
   private wanted: Wanted | null = null;
   private last: Wanted | null = null;
   private isAtWork = false;
+  private lastWork: Promise<void> = Promise.resolve();
   /** Minimised, and not seen back since. */
   private wasAway = false;
   /** How often in a row page and engine did not agree. */
@@ -54,7 +55,13 @@ export class WindowPlacer {
     this.wanted = wanted;
     if (this.isAtWork) return;
     this.isAtWork = true;
-    inBackground(this.work());
+    this.lastWork = this.work();
+    inBackground(this.lastWork);
+  }
+
+  /** Settles when nothing is left to do, also when the engine has refused it. */
+  async whenDone(): Promise<void> {
+    await this.lastWork.catch(() => {});
   }
 
   private async work(): Promise<void> {

@@ -250,6 +250,10 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     this.focus();
   }
 
+  whenShown(): Promise<void> {
+    return this.placer.whenDone();
+  }
+
   showInactive(): void {
     this.setShown(true);
   }
