@@ -20,21 +20,20 @@ export const overlaySteps: Step[] = [
 ];
 
 const OVERLAY_PAGE = '/common-ui.html';
-/** When each is worth a look (ms after it was drawn), and whether it is left to end by itself. */
-const STAGES: Partial<Record<OverlayName, [at: number, endsItself?: boolean]>> = {
-  答对了: [2500, true],
-  得到称号: [8500, true],
-  答错了: [1800],
-  参与了: [2200],
-  说得好: [1500],
-  旧版答对: [800, true],
-  老师点赞: [2000, true],
-  旧版表扬: [800],
-  比心: [800, true],
-  敲黑板: [1500, true],
-  放大招: [1800, true],
-  互动提醒: [2200, true],
-  截图: [500, true],
+/** When each is worth a look (ms after it was drawn). */
+const MOMENTS: Partial<Record<OverlayName, number>> = {
+  答对了: 2500,
+  答错了: 1800,
+  参与了: 2200,
+  说得好: 1500,
+  旧版答对: 800,
+  老师点赞: 2000,
+  旧版表扬: 800,
+  比心: 800,
+  敲黑板: 1500,
+  放大招: 1800,
+  互动提醒: 2200,
+  截图: 500,
 };
 const LONGEST = 20_000;
 
@@ -70,14 +69,19 @@ async function joinClass(road: Road) {
 async function watchOverlays(road: Road) {
   const { client, photograph } = road;
   const { id } = await client.page(CLASSROOM);
-  for (const [name, [moment, endsItself]] of Object.entries(STAGES)) {
+  for (const [name, moment] of Object.entries(MOMENTS)) {
     show(name as OverlayName);
     await drawn(road);
     await delay(moment);
     await photograph(`overlay-${name}`);
-    if (!endsItself) await client.run(id, `EV2Client.invokeEmitOn.emit('closeAllUiBv')`);
+    await client.run(id, `EV2Client.invokeEmitOn.emit('closeAllUiBv')`);
     await areGone(road);
   }
+  // Left alone each ends by itself, all at the same time.
+  for (const name of Object.keys(MOMENTS)) show(name as OverlayName);
+  show('得到称号');
+  await drawn(road);
+  await areGone(road);
 }
 
 async function followEnergy(road: Road) {

@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest';
+import { EnergyRanking } from './energy-ranking';
+
+const groups = (...scores: number[]) =>
+  scores.map((score, at) => ({ groupId: at + 1, groupName: `${at + 1}`, score, totalScore: 100 }));
+
+test('equal scores share a rank, with the own group first', () => {
+  const rows = new EnergyRanking().update(groups(80, 90, 90), 3);
+  expect(rows.map(({ groupId, rankIndex }) => [groupId, rankIndex])).toEqual([
+    [3, 0],
+    [2, 0],
+    [1, 1],
+  ]);
+});
+
+test('groups keep colour and gain; a score never falls', () => {
+  const ranking = new EnergyRanking();
+  const [first] = ranking.update(groups(10), 9);
+  ranking.update(groups(25), 9);
+  expect(ranking.update(groups(20), 9)).toEqual([{ ...first, score: 25, addScore: 15, percent: 25 }]);
+});
+
+test('a sixth group of others has no colour of its own, and a contest without a goal no bar', () => {
+  const rows = new EnergyRanking().update(
+    groups(7, 6, 5, 4, 3, 2, 1).map(group => ({ ...group, totalScore: 0 })),
+    1,
+  );
+  expect(rows.filter(({ color }) => !color).map(({ groupId }) => groupId)).toEqual([1, 7]);
+  expect(rows.every(({ percent }) => percent === 0)).toBe(true);
+});

@@ -1,0 +1,42 @@
+import { expect, test, vi } from 'vitest';
+
+// The layer reads its page when it is loaded.
+await vi.hoisted(async () => (await import('../../../test/support/page-globals')).stubPage());
+const { creditOf, streakBadge, streakOf, tipsOf, titleOf } = await import('./feedback');
+
+test.each([
+  [{ creditClerk: '+12' }, 12],
+  [{ creditClerk: -3 }, -3],
+  [{ creditClerk: '' }, 0],
+  [{}, 0],
+])('the credit of %j is %d', (data, credit) => {
+  expect(creditOf(data)).toBe(credit);
+});
+
+test('a wrong answer stands beside the right one, both cut; in a replay the words are enough', () => {
+  const wrong = { type: 4, rightAnswer: '12345678', selfAnswer: '长方形的周长', tipsContent: '再想想' };
+  expect(tipsOf(wrong).answers).toEqual({ right: '12345678', self: '长方形的...' });
+  expect(tipsOf({ ...wrong, isPlayBack: true })).toEqual({ text: '再想想' });
+});
+
+test('the line ends with the title that he got, or else with the next one', () => {
+  const titles = { currentLabelName: '小学霸', bizExtData: { nextLabelName: '小精英' } };
+  expect(tipsOf({ ...titles, labelInfo: { labelChanged: '1' } }).title).toBe('【小学霸】');
+  expect(tipsOf(titles).title).toBe('【小精英】');
+  expect(tipsOf({ ...titles, label: 0 }).title).toBeUndefined();
+  expect(titleOf({ currentLabel: 2, labelInfo: { leftUrl: 'x' } }).progress).toMatchObject({
+    current: { id: 2 },
+    leftUrl: 'x',
+  });
+});
+
+test('the badge of a streak is for right answers with the companion, and has the number twice', async () => {
+  const right = { type: 0, isAIAccompany: true, bizExtData: { aiRemind: { multiCorrect: { num: 7 } } } };
+  expect([
+    streakOf(right),
+    streakOf({ ...right, type: 4 }),
+    streakOf({ ...right, isAIAccompany: false }),
+  ]).toEqual([7, 0, 0]);
+  const badge = JSON.stringify(await streakBadge(7));
+  expect(badge.match(/"t":"7"/g)).toHaveLength(2);
+});

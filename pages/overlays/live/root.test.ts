@@ -1,0 +1,89 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { nextTick } from 'vue';
+import type { RoomHost } from '../../room/kernel/host';
+import type { CommonUIType } from '../../room/vocabulary/overlays';
+
+// The layer reads its page when it is loaded.
+await vi.hoisted(async () => (await import('../../../test/support/page-globals')).stubPage());
+const { OverlayRoot } = await import('./root');
+
+const ENERGY_VIEW = 'COMMON_UI_RESIDENT_SINGLE_EnergyShow';
+const bounding = { x: 0, y: 163, width: 230, height: 300 };
+
+function page() {
+  const sent: string[] = [];
+  const listeners = new Map<string, (data: unknown) => void>();
+  const destroyBrowserView = vi.fn(async () => ({ errNo: 0 }));
+  const host = {
+    invokeEmitOn: {
+      emit: (name: string) => void sent.push(name),
+      on: (name: string, listener: (data: unknown) => void) => void listeners.set(name, listener),
+    },
+    bvManager: { destroyBrowserView },
+  } as unknown as RoomHost;
+  const notices = { openDialog: vi.fn(), closeDialogs: vi.fn(() => 'dialog_1'), openToast: vi.fn(), open: 0 };
+  const root = new OverlayRoot(notices, host);
+  return {
+    root,
+    sent,
+    destroyBrowserView,
+    notices,
+    tell: (name: string, data: unknown) => listeners.get(name)!(data),
+  };
+}
+
+beforeEach(() => void vi.useFakeTimers());
+
+test('a view that stays has its size for as long as there is something to see', async () => {
+  const { root, sent, tell } = page();
+  const show = (more = {}) =>
+    root.UIInject(
+      ENERGY_VIEW,
+      'EnergyShow',
+      JSON.stringify({ componentName: 'energyShow_1', bounding, ...more }),
+    );
+  show();
+  await nextTick();
+  expect(sent).toEqual(['setDefaultSizeBrowserView']);
+  // Taken over after a reload of the classroom: emptied and filled in one turn.
+  show({ __reset: true });
+  await nextTick();
+  expect(sent).toHaveLength(1);
+  tell('commonUIClose', { name: 'another view', all: true });
+  expect(root.showings.size).toBe(1);
+  tell('commonUIClose', { name: ENERGY_VIEW, all: true });
+  await nextTick();
+  expect(sent).toEqual(['setDefaultSizeBrowserView', 'setMiniSizeBrowserView']);
+});
+
+test('a new showing takes the place of the old one, whose end does not close it', () => {
+  const { root } = page();
+  root.UIInject('bigSkill_1', 'BigSkill', { componentName: 'first' });
+  const [first] = root.showingsOf('BigSkill');
+  root.UIInject('bigSkill_1', 'BigSkill', { componentName: 'second' });
+  root.close(first!);
+  expect(root.showingsOf('BigSkill')[0]!.componentName).toBe('second');
+  expect(root.commonUIQueue.number).toBe(2);
+  root.handlerClose('BigSkill');
+  expect(root.commonUIQueue.number).toBe(0);
+});
+
+test.each<[what: string, type: string, params: unknown]>([
+  ['no data', 'BigSkill', undefined],
+  ['an unknown kind', 'Fireworks', { componentName: 'x' }],
+  ['no kind', '', {}],
+])('%s leaves no empty view over the lesson', async (_, type, params) => {
+  const { root, destroyBrowserView } = page();
+  root.UIInject('view_1', type as CommonUIType, params);
+  await vi.advanceTimersByTimeAsync(1500);
+  expect(destroyBrowserView).toHaveBeenCalledWith({ name: 'view_1' });
+});
+
+test('the camera is given back when its overlay closes, and only then', () => {
+  const { root, sent } = page();
+  root.reset();
+  expect(sent).toEqual([]);
+  root.UIInject('camera_1', 'CameraUpload', {});
+  root.reset();
+  expect(sent).toEqual(['listenToVuexChange']);
+});
