@@ -22,9 +22,20 @@ if (name && !Object.hasOwn(RUNS, name)) {
 }
 
 const windows = await prepareWindows();
+// What runs under Wine would go on without us.
+for (const signal of ['SIGINT', 'SIGTERM']) {
+  process.once(signal, () => {
+    windows.end();
+    process.exit(1);
+  });
+}
 const display = await openDisplay();
 const browser = await lendBrowser({ display: display.name, driveC: windows.driveC });
-const environment = { VELMORA_LENT_BROWSER: String(browser.port), VELMORA_PATIENCE: '4', KILL_ROUNDS: '2' };
+const environment = {
+  VELMORA_LENT_BROWSER: String(browser.port),
+  VELMORA_PATIENCE: process.env.VELMORA_PATIENCE || '4',
+  KILL_ROUNDS: '2',
+};
 const failed: string[] = [];
 for (const run of name ? [name as Run] : (Object.keys(RUNS) as Run[])) {
   console.log(`\nOn Windows: ${run}`);
@@ -32,7 +43,7 @@ for (const run of name ? [name as Run] : (Object.keys(RUNS) as Run[])) {
   if (code !== 0) failed.push(run);
 }
 browser.close();
-await windows.end();
+windows.end();
 display.close();
 console.log(failed.length === 0 ? '\nGood on Windows.' : `\nFailed on Windows: ${failed.join(', ')}.`);
 process.exit(failed.length === 0 ? 0 : 1);
