@@ -37,6 +37,22 @@ async function isSeen({ client }: Road, page: number): Promise<void> {
   await client.run(page, 'new Promise(done => requestAnimationFrame(() => setTimeout(done, 500)))');
 }
 
+/**
+ * Clicks until the choice is seen, as a child does, and answers the page that shows it. On a slow computer a question
+ * that comes up takes no click at first, and the client starts its page anew when it does not get ready in time.
+ */
+async function choose(road: Road, option: number): Promise<number> {
+  const { client } = road;
+  return waitFor('his choice', 30_000, async () => {
+    const { id } = await courseware(road, 'choice');
+    const shows = (selector: string) =>
+      client.run(id, `document.querySelector('${selector}') !== null`).catch(() => false);
+    if (!(await shows(FENCE[option]!))) return undefined;
+    await client.click(id, FENCE[option]!).catch(() => {});
+    return (await shows(`${FENCE[option]}.chosen`)) ? id : undefined;
+  });
+}
+
 async function closeQuestion({ client }: Road, name: CoursewareName): Promise<void> {
   teacher().send(close(name));
   await waitFor('the end of the question', 10_000, async () => {
@@ -68,8 +84,7 @@ async function answerQuestion(road: Road) {
   const { client, photograph } = road;
   const interactId = ++lastId;
   teacher().send(ask('choice', { interactId, question: fenceQuestion }));
-  const { id } = await courseware(road, 'choice');
-  await client.click(id, FENCE[1]!);
+  const id = await choose(road, 1);
   await photograph('question');
   await client.click(id, '.button');
   await client.until(id, `document.body.innerText.includes('老师收到你的答案啦')`);
@@ -103,8 +118,7 @@ async function dragShapes(road: Road) {
 async function loseQuestion(road: Road) {
   const { client, photograph } = road;
   teacher().send(ask('choice', { interactId: ++lastId, question: fenceQuestion }));
-  const { id } = await courseware(road, 'choice');
-  await client.click(id, FENCE[2]!);
+  const id = await choose(road, 2);
   await client.crash(id);
   await findChoice(road, id);
   await photograph('question-again');

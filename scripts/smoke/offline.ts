@@ -1,9 +1,8 @@
 /** The student downloads lessons for later. Begins and ends with the student signed in on the home page. */
 import { strict as assert } from 'node:assert';
-import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setFaults } from '../../service/peers/package-files';
-import { HOME_PAGE, type Road, type Step } from './road';
+import { HOME_PAGE, type Road, type Step, storedFiles } from './road';
 
 export const offlineSteps: Step[] = [
   ['a past lesson is downloaded, paused and taken up again', downloadLesson],
@@ -44,14 +43,15 @@ async function recoverLesson({ client, photograph }: Road) {
   await photograph('lessons-there');
 }
 
-async function findLessons({ client, home }: Road) {
+async function findLessons(road: Road) {
+  const { client } = road;
   const { id } = await client.page(HOME_PAGE);
   await client.run(id, 'location.reload()');
   await client.until(id, `document.querySelector('nav .section:nth-of-type(3)') !== null`);
   await client.click(id, 'nav .section:nth-of-type(3)');
   await client.until(id, `${stateIs(1, 'there')} && ${stateIs(2, 'there')}`);
   await client.click(id, 'nav .section:nth-of-type(1)');
-  const files = (await readdir(home, { recursive: true })).filter(path => path.includes('offlineFiles'));
+  const files = (await storedFiles(road)).filter(path => path.includes('offlineFiles'));
   assert.equal(files.filter(path => /seg-\d\.ts$/.test(path)).length, 14, 'both films are whole');
   assert.deepEqual(
     files.filter(path => path.endsWith('.part')),

@@ -1,5 +1,6 @@
 /** What every step of the smoke run has at hand. */
-
+import { readdir } from 'node:fs/promises';
+import { join } from 'node:path';
 import { type DrivenClient, waitFor } from '../../driver/client';
 import type { RecordedRequest, Service } from '../../service/server';
 
@@ -29,4 +30,10 @@ export function requested(
   return waitFor(`a request for ${path}`, 10_000, async () =>
     service.requests.find(request => request.path === path && fits(request)),
   );
+}
+
+/** What the client has stored, but for the browser's folder: files vanish there while they are being listed. */
+export async function storedFiles({ home }: Road): Promise<string[]> {
+  const data = join(home, process.platform === 'win32' ? 'Local' : '.config', 'Orvane/VodeZoruduv');
+  return (await readdir(data, { recursive: true })).map(path => join(data, path));
 }

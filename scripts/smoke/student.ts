@@ -19,7 +19,7 @@ import { networkSteps } from './network';
 import { offlineSteps } from './offline';
 import { overlaySteps } from './overlays';
 import { practiceSteps } from './practice';
-import { HOME_PAGE, type Road, requested, type Step } from './road';
+import { HOME_PAGE, type Road, requested, type Step, storedFiles } from './road';
 import { windowSteps } from './windows';
 
 const TEL = '13800138006';
@@ -198,13 +198,10 @@ async function quit({ client }: Road) {
   assert.equal(await client.ended, 0);
 }
 
-async function checkLogs({ home }: Road) {
-  // Not the whole home: the browser's old caches are still being removed there.
-  const data = join(home, process.platform === 'win32' ? 'Local' : '.config', 'Orvane/VodeZoruduv');
-  const files = await readdir(data, { recursive: true });
-  const log = files.find(path => path.endsWith('simple.log'));
+async function checkLogs(road: Road) {
+  const log = (await storedFiles(road)).find(path => path.endsWith('simple.log'));
   assert(log, 'there is a simple.log');
-  const lines = (await readFile(join(data, log), 'utf8')).trim().split('\n');
+  const lines = (await readFile(log, 'utf8')).trim().split('\n');
   assert.match(lines[0]!, /^\[\d{4}-\d\d-\d\d \d\d:\d\d:\d\d\] \[[A-Z]+\]\[\w+\]\[\w+\] - /);
   return `${lines.length} lines, the last: ${lines.at(-1)!.slice(0, 80)}`;
 }
