@@ -5,9 +5,12 @@ import { IpcRenderUIDialogEvent } from '../../vocabulary';
 import { type DialogOptions, dialogMessages } from '../../vocabulary/contracts/overlays';
 import { modal } from '../../windows';
 
+/** How often to look whether the question is still one (ms). */
+const LOOK_AGAIN = 500;
+
 /**
  * Asks the student in a dialog over a window whose own page can't. Answers whether he confirmed; nothing when the
- * question has gone without an answer, because the page has come after all or the window has closed.
+ * question has gone without an answer: the window has closed, or its page or a view in it has come after all.
  */
 export async function ask(window: Window, options: DialogOptions): Promise<boolean | undefined> {
   const asker = { page: window.page, window };
@@ -31,7 +34,10 @@ export async function ask(window: Window, options: DialogOptions): Promise<boole
         modal.destroy(asker, dialog.id);
       },
     });
+    const hasCome = () => window.views.some(({ page }) => page !== dialog && !page.isLoading);
+    const look = setInterval(() => hasCome() && modal.destroy(asker, dialog.id), LOOK_AGAIN);
     dialog.once('destroyed', () => {
+      clearInterval(look);
       stop();
       stopWaiting();
       resolve(undefined);
