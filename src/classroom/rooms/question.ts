@@ -34,8 +34,8 @@ export async function ask(window: Window, options: DialogOptions): Promise<boole
         modal.destroy(asker, dialog.id);
       },
     });
-    const hasCome = () => window.views.some(({ page }) => page !== dialog && !page.isLoading);
-    const look = setInterval(() => hasCome() && modal.destroy(asker, dialog.id), LOOK_AGAIN);
+    const showsRoom = () => window.views.some(({ page }) => page !== dialog && !page.isLoading);
+    const look = setInterval(() => showsRoom() && close(), LOOK_AGAIN);
     dialog.once('destroyed', () => {
       clearInterval(look);
       stop();
