@@ -24,12 +24,19 @@ const STATES: Record<number, FilmState> = {
 const DONE = 200;
 const PAUSED = 201;
 const FAULTS: Record<number, string> = {
+  202: '这节课没能存到电脑上，请家长看看电脑的磁盘',
   203: '网络不太稳定，已经下载的部分会保留，请稍后继续',
   204: '电脑空间不够了，清理一些文件后再继续',
 };
 
 /** Kept while the student looks at other pages. */
 const downloads = reactive(new Map<string, FilmDownload>());
+/** Those that the student has started on this page: the client tells how they go on. */
+const followed = new Set<string>();
+/** Brothers and sisters share a computer, and each has lessons of his own. */
+let student = '';
+const READ_AGAIN = 2000;
+let reading: ReturnType<typeof setTimeout> | undefined;
 const partOf = (current = 0, total = 0) => (total > 0 ? Math.min(current / total, 1) : 0);
 
 export function downloadOf(id: string): FilmDownload {
@@ -40,16 +47,27 @@ function change(id: string, news: Partial<FilmDownload>): void {
   downloads.set(id, { ...downloadOf(id), ...news });
 }
 
-/** What the client has from earlier runs. */
+/** What the client has from earlier, also what it has been fetching since before this page was loaded. */
 export async function readDownloads(uid: string): Promise<void> {
-  for (const { id, status, current, total } of await client.downloads(uid)) {
+  clearTimeout(reading);
+  if (uid !== student) {
+    student = uid;
+    downloads.clear();
+    followed.clear();
+  }
+  const known = (await client.downloads(uid)).filter(({ id }) => !followed.has(id));
+  for (const { id, status, current, total } of known) {
     change(id, { state: STATES[status] ?? 'none', part: partOf(current, total) });
   }
+  const isComing = known.some(({ id }) => ['waiting', 'going'].includes(downloadOf(id).state));
+  if (isComing) reading = setTimeout(readDownloads, READ_AGAIN, uid);
 }
 
 export function startDownload(film: Film): void {
+  followed.add(film.id);
   change(film.id, { state: 'waiting', fault: '' });
-  client.download(film, news => hear(film.id, news));
+  const { uid } = film.extInfo;
+  client.download(film, news => uid === student && hear(film.id, news));
 }
 
 function hear(id: string, { type, code, errmsg, current, total }: DownloadNews): void {
@@ -63,6 +81,7 @@ function hear(id: string, { type, code, errmsg, current, total }: DownloadNews):
 export function pauseDownload(id: string): void {
   const isWaiting = downloadOf(id).state === 'waiting';
   // A lesson that waits for its turn is told of only when the turn comes.
+  followed.add(id);
   change(id, { state: isWaiting ? 'paused' : 'pausing' });
   client.pauseDownload(id, () => change(id, { state: 'paused' }));
 }

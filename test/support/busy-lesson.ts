@@ -1,4 +1,5 @@
 /** Downloads a lesson for later without end, for a test that kills it: `<address of the playlist> <bytes>`. */
+import { setTimeout as sleep } from 'node:timers/promises';
 import { userSettingManager } from '../../src/base/files/user-settings';
 import { localData } from '../../src/base/store/local-data';
 import { LectureDownloader } from '../../src/courseware/offline/lesson-download';
@@ -40,6 +41,8 @@ for (let round = 0; ; round++) {
     });
     void download.start();
   });
+  // Long enough to be found whole.
+  await sleep(300);
   // Now and then the next one begins with nothing.
   if (round % 3 === 2) await removeOffLineLectureFiles('7', ['lesson']);
 }

@@ -18,7 +18,7 @@ function start(habits: Partial<DownloadHabits> = {}) {
   );
   const tell = (data: object, openCdnRetry?: number) =>
     push({ event: 'return_call', data: { subEvent: 'doneCallback', data }, openCdnRetry });
-  return { downloads, sent, tell };
+  return { downloads, sent, tell, push: (message: object) => push(message) };
 }
 
 test('a failed download starts again three times, with growing pauses; then the page is told', () => {
@@ -42,6 +42,16 @@ test('a download that the student stops does not come back', () => {
   downloads.stop('12');
   vi.runAllTimers();
   expect(sent.at(-1)).toEqual(['stopDownload', { id: '12' }]);
+});
+
+test('a pause that ends after the student has continued is no news of the new start', () => {
+  const { downloads, push } = start();
+  const paused = vi.fn();
+  downloads.start({ id: '12' }, vi.fn());
+  downloads.stop('12', paused);
+  downloads.start({ id: '12' }, vi.fn());
+  push({ event: 'return_call', data: { subEvent: 'stopCallback', data: { id: '12', code: 200 } } });
+  expect(paused).not.toHaveBeenCalled();
 });
 
 test('two requests for notes in one moment keep their own answers', () => {

@@ -45,6 +45,8 @@ export class LectureDownloads {
   /** `reply` hears every progress and result of the download. */
   start(params: DownloadParams, reply?: DownloadReply): void {
     this.started.set(String(params.id), { params, restarts: 0 });
+    // What is still told of an earlier pause is no news of this start.
+    this.replies.delete(`stop_${params.id}`);
     this.await(`download_${params.id}`, reply);
     this.transport.send('startDownload', { ...params });
   }

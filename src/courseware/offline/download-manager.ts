@@ -20,6 +20,7 @@ import {
   type LessonEnd,
   type LessonFailure,
   type LessonProgress,
+  noRoomFor,
   threadsOf,
 } from './lesson-download';
 import {
@@ -58,17 +59,18 @@ interface Run {
 }
 
 const { ING, PENDING, STOP, ERROR, USERPAUSE, FINISH } = ILectureDownloadListStatus;
-const { SUCCESS, UserPause, DISKError } = ILectureDownloadCodeNo;
+const { SUCCESS, UserPause } = ILectureDownloadCodeNo;
 const STORE_INTERVAL = 2000;
 const MEGABYTE = 1024 * 1024;
 const rounded = (value: number) => Number(value.toFixed(2));
 
 export class LectureDownloadManager {
   private readonly ready: Promise<void>;
-  private diskSize = 0;
   /** Ends when every lesson that was asked for has had its turn. */
   private queue: Promise<void> = Promise.resolve();
   private readonly lessons = new Map<string, Lesson>();
+  /** The last request for each lesson: earlier ones that still wait have no turn of their own. */
+  private readonly requests = new Map<string, OfflineLectureRequest>();
   private readonly runs = new Map<string, Run>();
   private readonly files = new Set<Downloader>();
   private readonly notes = new NotesDownload();
@@ -79,8 +81,9 @@ export class LectureDownloadManager {
   constructor(private readonly needs: DownloadManagerNeeds) {
     this.storeProgress = throttle(STORE_INTERVAL, ({ id, type: _type, speed: _speed, ...progress }) => {
       const lesson = this.lessons.get(id);
-      if (lesson && lesson.status !== FINISH)
-        this.store(id, { ...lesson.record, ...progress }, lesson.status);
+      if (!lesson || lesson.status === FINISH) return;
+      lesson.record = { ...lesson.record, ...progress };
+      this.store(id, lesson.record, lesson.status);
     });
     this.ready = this.init();
   }
@@ -93,6 +96,7 @@ export class LectureDownloadManager {
     const stored = getOfflineDataFromLocalData(appState.getState(STATE.USER.UID))[request.id];
     const extInfo = { ...request.extInfo, ...stored?.extInfo };
     this.updateIDStatus(request.id, PENDING, { ...request, ...stored, extInfo });
+    this.requests.set(request.id, request);
     this.queue = this.queue.then(() => this.startOne(request));
   }
 
@@ -126,7 +130,6 @@ export class LectureDownloadManager {
     } catch (error) {
       OfflineLog.error('init 创建目录失败', messageOf(error));
     }
-    await this.checkDiskSpace();
     await scanLocalOffLineFile(appState.getState(STATE.USER.UID)).catch(error =>
       OfflineLog.error('初始化 检测本地离线文件失败', messageOf(error)),
     );
@@ -147,20 +150,19 @@ export class LectureDownloadManager {
 
   private async startOne(request: OfflineLectureRequest): Promise<void> {
     const { id } = request;
-    OfflineLog.info(`start queue: ${id}`);
+    // The student may have made room since the last lesson.
+    const free = await freeMegabytes(offlinePaths.getOfflineVideoPath());
     const status = this.lessons.get(id)?.status;
-    if (status === STOP) return;
+    if (status === STOP || this.requests.get(id) !== request) return;
+    OfflineLog.info(`start queue: ${id}`);
     if (status === USERPAUSE) {
       this.fail(request, { ...request, code: UserPause, errmsg: '用户主动停止下载' });
-    } else if (this.diskSize < DISK_MIN_SIZE) {
-      const needed = request.extInfo.VideoSize;
-      const errmsg = `磁盘空间小于${DISK_MIN_SIZE}MB, 本次下载需要${needed}`;
-      this.fail(request, { code: DISKError, errmsg });
+    } else if (free < DISK_MIN_SIZE) {
+      this.fail(request, { ...noRoomFor(request) });
     } else {
       this.updateIDStatus(id, ING, request);
       await this.run(request);
     }
-    await this.checkDiskSpace();
   }
 
   /** Settles when the lesson has ended, failed or stopped. */
@@ -228,7 +230,10 @@ export class LectureDownloadManager {
     } else if (lesson?.status === ERROR) {
       this.answer('JSAPI_SUB_STOP_RECALL', { code: SUCCESS, id });
     }
-    this.lessons.set(id, { record: lesson?.record ?? {}, status });
+    const record = lesson?.record ?? {};
+    this.lessons.set(id, { record, status });
+    // A page that is loaded anew reads there what goes on. A lesson that is whole stays so.
+    if (lesson && lesson.status !== FINISH) this.store(id, record, status);
   }
 
   /** What is known of the lesson grows; each step is stored. */
@@ -275,11 +280,6 @@ export class LectureDownloadManager {
         this.sendResult({ ...whose, code: SUCCESS, path, total, current: total }),
       error: () => {},
     };
-  }
-
-  /** On the drive of the lessons. One that can't be measured is believed to have enough. */
-  private async checkDiskSpace(): Promise<void> {
-    this.diskSize = (await freeMegabytes(offlinePaths.getOfflineVideoPath())) || DISK_MIN_SIZE;
   }
 
   /** Figures of a lesson that came in one go. */

@@ -1,5 +1,5 @@
 /** Fetches one lesson for offline viewing: its playlist, its film in segments, and what it needs beside them. */
-import { mkdir, readdir, readFile, stat } from 'node:fs/promises';
+import { mkdir, open, readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { OfflineLog } from '../../base/log/logger';
 import { writeWhole } from '../../base/store/whole-files';
@@ -10,6 +10,7 @@ import { BatchDownload, type BatchEntry } from '../../downloads/batch-download';
 import { Downloader } from '../../downloads/downloader';
 import { ILectureDownloadCodeNo } from '../../vocabulary';
 import { folderSize, makeVideoPathByData } from './lesson-store';
+import { DISK_MIN_SIZE } from './offline-paths';
 import {
   decodeM3u8,
   encodeM3u8,
@@ -51,12 +52,18 @@ export interface LessonListener {
   stop(): void;
 }
 
-const { SUCCESS, ProgramError, Failed } = ILectureDownloadCodeNo;
+const { SUCCESS, ProgramError, Failed, DISKError } = ILectureDownloadCodeNo;
 const PLAYLIST_SILENCE = 10_000;
 const STOP_TIME = 2000;
 const PROGRESS_INTERVAL = 1000;
 /** Segments on their way at once. */
 export const threadsOf = ({ rust }: Pick<OfflineLectureRequest, 'rust'>) => (rust ? 10 : 2);
+
+export const noRoomFor = ({ extInfo }: OfflineLectureRequest): LessonFailure => ({
+  code: DISKError,
+  errmsg: `磁盘空间小于${DISK_MIN_SIZE}MB, 本次下载需要${extInfo.VideoSize}`,
+});
+const isDiskFull = (error: unknown) => /ENOSPC|EDQUOT/.test(messageOf(error));
 
 class LessonError extends Error {
   constructor(
@@ -103,9 +110,8 @@ export class LectureDownloader {
       const size = Math.max(await folderSize(this.folder), this.request.extInfo.fileSize ?? 0);
       this.finish(() => this.listener.end({ code: SUCCESS, path, total: size, current: size }));
     } catch (error) {
-      const code = error instanceof LessonError ? error.code : Failed;
       OfflineLog.error('download error ', this.request.id, messageOf(error));
-      this.finish(() => this.listener.error({ code, errmsg: messageOf(error) }));
+      this.finish(() => this.listener.error(this.failureOf(error)));
     }
   }
 
@@ -119,6 +125,11 @@ export class LectureDownloader {
       this.isOver = true;
       this.listener.stop();
     }, STOP_TIME);
+  }
+
+  private failureOf(error: unknown): LessonFailure {
+    if (isDiskFull(error)) return noRoomFor(this.request);
+    return { code: error instanceof LessonError ? error.code : Failed, errmsg: messageOf(error) };
   }
 
   private finish(tell: () => void): void {
@@ -178,13 +189,30 @@ export class LectureDownloader {
     const entries = this.segmentsOf(text);
     const missing: BatchEntry[] = [];
     for (const entry of entries) {
-      const facts = await stat(join(this.folder, entry.fileName)).catch(() => undefined);
-      if (facts?.size) this.found += facts.size;
+      const size = await this.sizeOfFilm(entry);
+      if (size > 0) this.found += size;
       else missing.push(entry);
     }
     this.bytes += this.found;
     OfflineLog.info('download ts file ', entries.length, `${missing.length} files need download`, this.found);
     if (missing.length > 0 && !this.needStop) await this.fetchAll(missing);
+    for (const entry of missing) {
+      if (this.needStop) return;
+      if ((await this.sizeOfFilm(entry)) === 0) throw new LessonError(Failed, `${entry.fileName} is no film`);
+    }
+  }
+
+  /** Bytes of a segment that is there. Hotels and trains answer their sign-in page in its place. */
+  private async sizeOfFilm({ fileName }: BatchEntry): Promise<number> {
+    const file = await open(join(this.folder, fileName)).catch(() => undefined);
+    if (!file) return 0;
+    try {
+      const { buffer, bytesRead } = await file.read(Buffer.alloc(64), 0, 64, 0);
+      const isPage = /^\s*<(!doctype|html)/i.test(buffer.toString('latin1', 0, bytesRead));
+      return isPage ? 0 : (await file.stat()).size;
+    } finally {
+      await file.close();
+    }
   }
 
   private segmentsOf(text: string): BatchEntry[] {

@@ -13,7 +13,7 @@ import type { OfflineLectureRecord } from './records';
 type Lessons = Record<string, OfflineLectureRecord>;
 type Change = Partial<OfflineLectureRecord> & Pick<OfflineLectureRecord, 'id' | 'extInfo'>;
 
-const { ING, STOP, FINISH, USERPAUSE } = ILectureDownloadListStatus;
+const { ING, PENDING, STOP, FINISH, USERPAUSE } = ILectureDownloadListStatus;
 
 const readAll = () => (localData.get(LocalDataKey.OFFLINE_CACHE_DATA) ?? {}) as Record<string, Lessons>;
 const readLessons = (uid: unknown): Lessons => {
@@ -51,7 +51,8 @@ export function cacheOfflineData2LocalData(record: Change): void {
 }
 
 /**
- * Lessons that the last run was fetching are not being fetched any more, and those whose files are gone are forgotten.
+ * Lessons that the last run was fetching, or was about to, are not on their way any more; those whose files are gone are
+ * forgotten.
  */
 export async function scanLocalOffLineFile(uid: unknown): Promise<true> {
   const onDisk = await lessonsOnDisk(String(uid));
@@ -64,8 +65,8 @@ export async function scanLocalOffLineFile(uid: unknown): Promise<true> {
       ? !onDisk.has(String(lesson.id)) || !isWhole(lesson)
       : lesson.status === USERPAUSE && !onDisk.has(String(lesson.id));
   const stale = Object.values(lessons).filter(isStale);
-  const broken = Object.values(lessons).filter(({ status }) => status === ING);
-  if (stale.length === 0 && broken.length === 0) {
+  const isBroken = ({ status }: OfflineLectureRecord) => status === ING || status === PENDING;
+  if (stale.length === 0 && !Object.values(lessons).some(isBroken)) {
     OfflineLog.info('离线课程下载模块V2，前置检测完成');
     return true;
   }
@@ -73,7 +74,7 @@ export async function scanLocalOffLineFile(uid: unknown): Promise<true> {
     OfflineLog.info('离线课程下载模块V2：数据表明下载完成，但本地文件不存在: ', stale.map(summary));
   const kept = Object.entries(lessons)
     .filter(([, lesson]) => !isStale(lesson))
-    .map(([id, lesson]) => [id, lesson.status === ING ? { ...lesson, status: STOP } : lesson]);
+    .map(([id, lesson]) => [id, isBroken(lesson) ? { ...lesson, status: STOP } : lesson]);
   writeLessons(uid, Object.fromEntries(kept));
   OfflineLog.info('离线课程下载模块V2： 更新本地数据');
   return true;

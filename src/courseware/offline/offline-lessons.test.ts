@@ -29,6 +29,8 @@ vi.mock('../../downloads/heavy-work', async () => {
   const { sourceProcess } = await import('../../downloads/testing');
   return { heavyWork: sourceProcess() };
 });
+const freeMegabytes = vi.hoisted(() => vi.fn(async () => 10_000));
+vi.mock('../../base/files/file-utils', async original => ({ ...(await original<object>()), freeMegabytes }));
 vi.mock('../../shell', async () => (await import('../../../test/support/fake-shell')).fakeShell);
 
 const service = new Service([films, files]);
@@ -113,6 +115,7 @@ test('a lesson comes whole and can be played; what is there is not fetched again
 test.each([
   ['a segment that is not there', { 'seg-3.ts': { status: 404 } }, 203],
   ['a network that breaks off', { 'seg-5.ts': { cutAfter: 1000 } }, 203],
+  ["a hotel's sign-in page in the place of a segment", { 'seg-4.ts': { notZip: true } }, 203],
 ])('%s ends in an error, and the next start brings the rest', async (_name, faults, code) => {
   const { downloads, told } = manager();
   const id = `lost${Object.keys(faults)[0]!.replace('.ts', '')}`;
@@ -143,6 +146,30 @@ test('a paused lesson ends quietly, and the next one in the queue has its turn',
   expect(done).toEqual([]);
 });
 
+test('a lesson that is paused in the queue and continued is fetched once, and pages read what it does', async () => {
+  const { downloads, told } = manager();
+  setFaults({ '*': { speed: 100_000 } });
+  await downloads.startDownload(lesson('first'));
+  await downloads.startDownload(lesson('twice'));
+  await downloads.stopDownload({ id: 'twice' });
+  expect(stored('twice').status).toBe(5);
+  await downloads.startDownload(lesson('twice'));
+  await downloads.startDownload(lesson('last'));
+  setFaults({});
+  await told('last');
+  expect(stored('twice').status).toBe(6);
+  expect(service.requests.filter(({ path }) => path.endsWith('.m3u8'))).toHaveLength(3);
+});
+
+test('a full disk is told as such, and room that the student makes counts at once', async () => {
+  const { downloads, told } = manager();
+  freeMegabytes.mockResolvedValueOnce(0);
+  await downloads.startDownload(lesson('large'));
+  expect(await told('large')).toMatchObject({ code: 204 });
+  await downloads.startDownload(lesson('large'));
+  await vi.waitFor(() => expect(stored('large').status).toBe(6), 15_000);
+});
+
 test('a lesson whose names lead elsewhere is refused, and nothing outside is touched', async () => {
   const { downloads, told } = manager();
   await downloads.startDownload(lesson('../../outside'));
@@ -157,7 +184,7 @@ test('lessons that are gone from the disk are forgotten, and none is still comin
   mkdirSync(folderOf('half'), { recursive: true });
   writeFileSync(join(folderOf('half'), 'seg-0.ts'), 'film');
   const half = { half: { ...lesson('half'), status: 6, path: join(folderOf('half'), '1.m3u8') } };
-  const records = { ...record('gone', 6), ...half, ...record('broken', 1), ...record('failed', 4) };
+  const records = { ...record('gone', 6), ...half, ...record('broken', 1), ...record('queued', 2) };
   store.set(LocalDataKey.OFFLINE_CACHE_DATA, { 7: records, 8: record('other', 6) });
   await scanLocalOffLineFile(7);
   const left = store.get(LocalDataKey.OFFLINE_CACHE_DATA) as Record<
@@ -165,10 +192,10 @@ test('lessons that are gone from the disk are forgotten, and none is still comin
     Record<string, { status: number }>
   >;
   expect(left).toMatchObject({
-    7: { broken: { status: 3 }, failed: { status: 4 } },
+    7: { broken: { status: 3 }, queued: { status: 3 } },
     8: { other: { status: 6 } },
   });
-  expect(Object.keys(left['7']!)).toEqual(['broken', 'failed']);
+  expect(Object.keys(left['7']!)).toEqual(['broken', 'queued']);
 });
 
 test('lessons of the older client move once; what cannot be read stays', async () => {
@@ -191,6 +218,14 @@ test('lessons of the older client move once; what cannot be read stays', async (
   expect(readdirSync(folderOf('11')).sort()).toEqual(['1.ts', 'x.m3u8']);
   expect(stored('11')).toMatchObject({ status: 6, _convert: true, path: join(folderOf('11'), 'x.m3u8') });
   expect(readdirSync(old)).toEqual(['12']);
+
+  // Something is in its way, as a full disk would be: it is asked for again at the next start.
+  write('13', `current=9\r\ntotal=9\r\nAllParams=${parameters}`);
+  writeFileSync(folderOf('13'), '');
+  await expect(compatibleSanLiveFiles(old)).rejects.toThrow('13');
+  rmSync(folderOf('13'));
+  await compatibleSanLiveFiles(old);
+  expect(stored('13').status).toBe(6);
 });
 
 test.each([

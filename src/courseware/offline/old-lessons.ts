@@ -13,15 +13,17 @@ import type { LessonInfo, OfflineLectureRecord } from './records';
 const DESCRIPTION = 'prop';
 const isFilm = (name: string) => name.includes('.m3u8') || name.includes('.ts');
 
-/** Never fails. What can't be read stays where it is. */
+/** What can't be read stays where it is. Fails when a lesson is left that could move at another time. */
 export async function compatibleSanLiveFiles(root = OLD_OFFLINE_DATA_PATH): Promise<void> {
   if (existenceKind(root) !== 'dir') return;
   const names = (await readdir(root)).sort((a, b) => a.localeCompare(b));
   if (names.length === 0) OfflineLog.info('迁移数据：无数据需要迁移 ');
+  const left: string[] = [];
   for (const name of names) {
     const lesson = await readLesson(root, name);
-    if (lesson) await move(join(root, name), lesson);
+    if (lesson && !(await move(join(root, name), lesson))) left.push(name);
   }
+  if (left.length > 0) throw new Error(`lessons that did not move: ${left}`);
 }
 
 interface OldLesson {
@@ -55,17 +57,20 @@ async function readLesson(root: string, id: string): Promise<OldLesson | undefin
 }
 
 /** Copied first, so that a lesson is whole in one of the two places whenever the client dies. */
-async function move(from: string, { record, files }: OldLesson): Promise<void> {
+async function move(from: string, { record, files }: OldLesson): Promise<boolean> {
   const to = makeVideoPathByData(record.extInfo.uid, record.id);
-  if (!to) return;
+  // It never will have a place.
+  if (!to) return true;
   try {
     for (const name of files) await copyPath(join(from, name), join(to, name));
     const path = join(to, files.find(name => name.includes('.m3u8'))!);
     cacheOfflineData2LocalData({ ...record, path });
     await rm(from, { recursive: true, force: true });
     OfflineLog.info('迁移数据完成 ', path);
+    return true;
   } catch (error) {
     OfflineLog.error('copy file  failed', from, to, messageOf(error));
+    return false;
   }
 }
 
