@@ -14,6 +14,7 @@ export const classroomSteps: Step[] = [
   ['he enters an AI class; the window is closed from outside', enterAiClass],
   ['he enters an older classroom and leaves it', enterOlderClass],
   ['a room that does not open says so and lets him go', findRoomClosed],
+  ['a room that is drawn late takes that back', findRoomLate],
 ];
 
 export const CLASSROOM = '/student/room/class';
@@ -103,4 +104,18 @@ async function findRoomClosed(road: Road) {
   await client.click(id, '.close');
   await isHome(road);
   assert.equal((await client.windows()).length, 1);
+}
+
+async function findRoomLate(road: Road) {
+  const { client } = road;
+  roomPages.fault = 'late';
+  await enter(road, 'live');
+  const dialog = await client.page('ui_dialog_default');
+  await client.until(dialog.id, `document.body.innerText.includes('教室还没有打开')`);
+  const views = async () => (await client.windows()).flatMap(window => window.views);
+  await waitFor('the room alone', 15_000, async () => !(await views()).some(({ id }) => id === dialog.id));
+  roomPages.fault = undefined;
+  const [room] = (await client.windows()).filter(({ url }) => !url.includes(HOME_PAGE));
+  await client.close(room!.id);
+  await isHome(road);
 }

@@ -14,11 +14,15 @@ import { signedIn } from './home';
 const MAX_LETTERS = 60;
 
 /** What is wrong with the host of the room's pages. */
-export const roomPages = { fault: undefined as 'silent' | 'down' | 'cut' | undefined };
+export const roomPages = { fault: undefined as 'silent' | 'down' | 'cut' | 'late' | undefined };
 
 const FAULTS: Record<NonNullable<typeof roomPages.fault>, ServiceAnswer> = {
   silent: { hang: true },
   down: { status: 502, body: 'Bad Gateway' },
+  late: {
+    headers: { 'content-type': 'text/html; charset=utf-8' },
+    body: `<!doctype html><body><script>setTimeout(() => { document.body.innerText = '教室' }, 8000)</script>`,
+  },
   cut: { headers: { 'content-length': '9000' }, body: '<!doctype html><title>' },
 };
 

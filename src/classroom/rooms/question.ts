@@ -1,3 +1,5 @@
+import { inBackground } from '../../base/log/background';
+import { sleep } from '../../base/tools/tasks';
 import { serve } from '../../network/serve-channels';
 import { messages, windows } from '../../shell';
 import type { Window } from '../../shell/types';
@@ -12,7 +14,11 @@ const LOOK_AGAIN = 500;
  * Asks the student in a dialog over a window whose own page can't. Answers whether he confirmed; nothing when the
  * question has gone without an answer: the window has closed, or its page or a view in it has come after all.
  */
-export async function ask(window: Window, options: DialogOptions): Promise<boolean | undefined> {
+export async function ask(
+  window: Window,
+  options: DialogOptions,
+  isDrawn: () => Promise<boolean>,
+): Promise<boolean | undefined> {
   const asker = { page: window.page, window };
   let hasCome = false;
   let close = () => {};
@@ -35,14 +41,21 @@ export async function ask(window: Window, options: DialogOptions): Promise<boole
       },
     });
     const showsRoom = () => window.views.some(({ page }) => page !== dialog && !page.isLoading);
-    const look = setInterval(() => showsRoom() && close(), LOOK_AGAIN);
+    let isOpen = true;
     dialog.once('destroyed', () => {
-      clearInterval(look);
+      isOpen = false;
       stop();
       stopWaiting();
       resolve(undefined);
     });
     close = () => modal.destroy(asker, dialog.id);
     if (hasCome) close();
+    const watch = async () => {
+      while (isOpen) {
+        await sleep(LOOK_AGAIN);
+        if (isOpen && (showsRoom() || (await isDrawn()))) return close();
+      }
+    };
+    inBackground('question over a room', watch());
   });
 }

@@ -56,7 +56,9 @@ async function load(room: MainWindow, window: Window, url: string): Promise<void
   while (await isMissing()) {
     roomLaunch.destroy();
     layOut(window);
-    const goesOn = await ask(window, NOT_OPENED);
+    // A weak computer may take long to draw a room whose document is there.
+    const isDrawn = async () => hasCome && !(await isErrorPage(window)) && showsSomething(window.page);
+    const goesOn = await ask(window, NOT_OPENED, isDrawn);
     if (goesOn === false) return window.close();
     // The question goes away by itself when a page comes after all.
     hasCome = goesOn === undefined || (await arrives(room, window, url));
@@ -78,8 +80,9 @@ function arrives(room: MainWindow, window: Window, url: string): Promise<boolean
 
 /** A host that has trouble may send an error page, or half of the room's. */
 async function isRoom(window: Window): Promise<boolean> {
-  const { page } = window;
-  if (await page.executeJavaScript<boolean>(IS_ERROR_PAGE)) return false;
+  if (await isErrorPage(window)) return false;
   await sleep(DRAWING_LIMIT_MS);
-  return window.views.length > 0 || showsSomething(page);
+  return window.views.length > 0 || showsSomething(window.page);
 }
+
+const isErrorPage = ({ page }: Window) => page.executeJavaScript<boolean>(IS_ERROR_PAGE);
