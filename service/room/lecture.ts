@@ -23,7 +23,8 @@ export function useLecture(
   client: RoomClient | undefined,
   prepare = (_client: RoomClient) => {},
 ) {
-  const notice = ref('');
+  const isCoursewareLate = new URLSearchParams(location.search).has('late');
+  const notice = ref(isCoursewareLate ? '课件还在下载，下载好就会出现在黑板上' : '');
 
   async function start({ CommonData, invokeMethod }: RoomClient): Promise<void> {
     const { lessonId, courseId, liveRoomId, lcsConfig, classmates } = facts;

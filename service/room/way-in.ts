@@ -18,15 +18,21 @@ export async function prepareLesson(tell: (progress: Progress) => void): Promise
   tell({ percent: 90, sentence: '马上就好…' });
 }
 
+const name = 'room';
+
 /** The classroom is a view over the page that the client has opened. */
-export async function openClassroom(): Promise<void> {
-  const url = new URL(`class${location.search}`, location.href).href;
+export async function openClassroom({ isCoursewareLate = false } = {}): Promise<void> {
+  const { href: url } = new URL(`class${location.search}${isCoursewareLate ? '&late=1' : ''}`, location.href);
   if (!roomClient) return location.replace(url);
   const { invokeMethod, bvManager } = roomClient;
-  const name = 'room';
   if (await bvManager.hasBrowserView({ name })) return;
   const { data: [width, height] = [innerWidth, innerHeight] } = await invokeMethod.getContentSize();
   const bounding = { x: 0, y: 0, width, height };
   const { errNo } = await bvManager.createBrowserView({ name, url, type: 'ROOM', bounding });
   if (errNo !== 0) throw new Error('教室没能打开');
+}
+
+/** For a class that has begun without its courseware: at the same place of the lesson, now with all that is shown there. */
+export function enterAgain(): void {
+  void roomClient?.invokeMethod.goClassRoom(JSON.stringify({ enter: location.href, switchRoom: true }));
 }
