@@ -5,6 +5,7 @@ import { appState, STATE } from '../../base/store/state-hub';
 import { windowAdapter } from '../../home';
 import { performanceInstance } from '../../monitoring/reports/reports';
 import { doubleCloud } from '../../network';
+import { within } from '../../shell/time-limit';
 import type { Window } from '../../shell/types';
 import {
   ExitRoomCloseType,
@@ -21,6 +22,9 @@ import { showHome } from '../rooms/home-return';
 import type { MainWindow } from '../rooms/main-window';
 import { roomManager } from '../rooms/room-manager';
 import type { ExitRoomRequest } from './stage-machine';
+
+/** Nobody who leaves waits longer for his home page to come up (ms). */
+const HOME_LIMIT = 1000;
 
 interface PageExit {
   /** The ids of the page that asks. */
@@ -77,7 +81,7 @@ async function leaveByPage({ config, v2MainWindow: room }: PageExit): Promise<vo
   try {
     showHome();
     // The room falls apart out of sight.
-    await windowAdapter.beforeClassMainWindow()?.whenShown();
+    await within(windowAdapter.beforeClassMainWindow()?.whenShown() ?? Promise.resolve(), HOME_LIMIT);
     await room.close();
     syncExitRoom(config);
     GoClassRoomLog.info('V2退出教室成功');
