@@ -50,9 +50,17 @@ const areGone = (road: Road) =>
     (await overlays(road)).every(({ bounds }) => bounds.width === 0),
   );
 
-async function drawn({ client }: Road): Promise<number> {
-  const { id } = await client.page(OVERLAY_PAGE);
-  await client.until(id, `document.querySelector('svg, section, img') !== null`);
+/** The board of the groups keeps its view, without a size, while it isn't shown. */
+async function opened(road: Road): Promise<number> {
+  const { id } = await waitFor('an overlay', 15_000, async () =>
+    (await overlays(road)).find(({ bounds, isLoading }) => bounds.width > 0 && !isLoading),
+  );
+  return id;
+}
+
+async function drawn(road: Road): Promise<number> {
+  const id = await opened(road);
+  await road.client.until(id, `document.querySelector('svg, section, img') !== null`);
   return id;
 }
 
@@ -104,7 +112,7 @@ async function photographDrawing(road: Road) {
   const { client, photograph } = road;
   const before = photos.length;
   show('拍照上传');
-  const { id } = await client.page(OVERLAY_PAGE);
+  const id = await opened(road);
   await client.until(id, `document.querySelector('video')?.videoWidth > 0`);
   await photograph('camera');
   await client.click(id, '.primary');
@@ -130,7 +138,6 @@ async function askForHelp(road: Road) {
 
 /** Kinds that nobody knows, no data, markup, pictures that aren't there. */
 async function openNonsense(road: Road) {
-  const { client } = road;
   const nonsense = [
     { open: 'singlePraise', record: { data: { type: 9, content: '<img src=x onerror=alert(1)>' } } },
     { open: 'singlePraise', record: {} },
@@ -140,6 +147,6 @@ async function openNonsense(road: Road) {
     { open: 'screenShotAnimation', record: {} },
   ];
   for (const data of nonsense) teacher().send({ sig_no: SIGNAL.overlay, data });
-  await client.page(OVERLAY_PAGE);
+  await opened(road);
   await areGone(road);
 }

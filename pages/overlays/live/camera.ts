@@ -13,7 +13,7 @@ export const CAPTURE = { width: 484, height: 272 } as const;
 const WANTED = { audio: false, video: { ...CAPTURE, facingMode: 'user' } } as const;
 const ATTEMPTS = 4;
 const LENDING_TIME = 1000;
-/** A classroom page that doesn't answer won't lend it. */
+/** A classroom page that doesn't answer won't lend it, and a camera that doesn't begin by then won't. */
 const PATIENCE = 15_000;
 const HEAD = '[common-ui] [CameraUpload]';
 const log = (...values: unknown[]) => RoomLogger.info('pages', ...values);
@@ -33,7 +33,6 @@ export function useCamera(
     clear();
     after(PATIENCE, giveUp);
     ask(HybridActionName.CameraOccupy, { isOccupy: true }, () => {
-      if (isOver) return;
       clear();
       isLent.value = true;
       after(LENDING_TIME, open);
@@ -41,6 +40,7 @@ export function useCamera(
   }
 
   async function open(): Promise<void> {
+    after(PATIENCE, giveUp);
     try {
       if (!navigator.mediaDevices?.getUserMedia) {
         log(`${HEAD} 摄像头异常, mediaDevices 没有 getUserMedia 方法`);
@@ -50,6 +50,7 @@ export function useCamera(
       if (isOver) stop(opened);
       else if (opened.getVideoTracks().length === 0) throw new Error('没有摄像头');
       else {
+        clear();
         stream.value = opened;
         log(`${HEAD} 开启摄像头完成！开始拍照`);
       }

@@ -15,8 +15,13 @@ export function classroomRequests() {
   return {
     ask(action: HybridActionName, question: object, heard: Heard): void {
       waiting.set(action, heard);
-      invokeEmitOn.emit(action, { ...question, useSupportEmitOnCbk: true }, heard);
+      const reply: Heard = answer => waiting.get(action)?.(answer);
+      invokeEmitOn.emit(action, { ...question, useSupportEmitOnCbk: true }, reply);
     },
-    stop,
+    /** Answers that come later are not heard. */
+    stop(): void {
+      waiting.clear();
+      stop();
+    },
   };
 }
