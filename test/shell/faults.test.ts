@@ -70,6 +70,21 @@ test('a page that hangs is noticed, and another one can take its place', async (
   view.destroy();
 });
 
+test('a view that hangs takes no later page of its site along when it is closed', async () => {
+  const view = await addView('stuck.localhost');
+  const { windows } = real.shell;
+  const limit = windows.busyLimit;
+  windows.busyLimit = 300;
+  const busy = next(view.page, 'unresponsive');
+  view.page.executeJavaScript('for (;;);').catch(() => {});
+  await busy;
+  windows.busyLimit = limit;
+  view.destroy();
+  const after = await addView('stuck.localhost');
+  expect(await after.page.executeJavaScript('document.title')).toBe('view');
+  after.destroy();
+});
+
 test('loads that fail reject with the reason; the page can load on', async () => {
   const { page } = window;
   const failed = next(page, 'did-fail-load');

@@ -52,11 +52,13 @@ export interface PageSurroundings {
 
 const PAINT_LIMIT = 250;
 const PROCESS_LIMIT_MS = 1000;
+const CRASH_LIMIT_MS = 3000;
 
 export class ShellPage extends Events<PageEvents> implements Page {
   title = '';
   isDestroyed = false;
   hasCrashed = false;
+  private processEnded = () => {};
   /** The conversation with the page's own process; none before its first document. */
   session: EngineSession | null = null;
   readonly scripts: PageScripts;
@@ -314,12 +316,26 @@ export class ShellPage extends Events<PageEvents> implements Page {
 
   /** Its frame stays and can load again. */
   crashed(details: ProcessGoneDetails): void {
+    this.processEnded();
     if (this.hasCrashed || this.isDestroyed) return;
     this.hasCrashed = true;
     this.loading.abandon(this.crashError());
     this.scripts.abandon(this.crashError());
     this.setFullScreen(false);
     this.emit('process-gone', details);
+  }
+
+  get isStuck(): boolean {
+    return this.session !== null && !this.hasCrashed && !this.pulse.isResponsive;
+  }
+
+  /** Works as long as its frame is there. */
+  async endProcess(): Promise<void> {
+    const ended = new Promise<void>(resolve => {
+      this.processEnded = resolve;
+    });
+    if (this.session) inBackground(this.session.send('Page.crash'));
+    await within(ended, CRASH_LIMIT_MS);
   }
 
   /** Called by the window or view that owns it. */

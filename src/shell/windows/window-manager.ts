@@ -54,6 +54,8 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
   private readonly seating = new Seating();
   /** Each is settled when a page has said its last words: it may save what the student has done. */
   private readonly ending = new Set<Promise<unknown>>();
+  /** Closed pages that hang, until their processes have ended. */
+  private readonly stuck = new Set<Promise<void>>();
   private pool: HostPool | null = null;
   private focusedWindow: ShellWindow | null = null;
   private lastId = 0;
@@ -251,8 +253,18 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
     const ended = within(page.whenLeft(), LEAVING_LIMIT_MS).finally(() => this.ending.delete(ended));
     this.ending.add(ended);
     this.pagesById.delete(page.id);
-    this.seating.remove(page);
+    if (page.isStuck) this.removeStuck(page);
+    else this.seating.remove(page);
     page.end();
+  }
+
+  /** The next page of the same site would join a process that hangs, and hang as well. */
+  private removeStuck(page: ShellPage): void {
+    const ended = page.endProcess().then(() => {
+      this.stuck.delete(ended);
+      this.seating.remove(page);
+    });
+    this.stuck.add(ended);
   }
 
   windowOf(page: Page): Window | null {
@@ -264,7 +276,8 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
   }
 
   seat(page: ShellPage): Promise<Seat> {
-    return this.seating.seat(page, () => this.shellWindowOf(page)?.host ?? this.openPool().any());
+    const take = () => this.seating.seat(page, () => this.shellWindowOf(page)?.host ?? this.openPool().any());
+    return this.stuck.size > 0 ? Promise.all(this.stuck).then(take) : take();
   }
 
   async capture(subject: ShellPage | ShellWindow, rectangle?: Rectangle): Promise<Picture> {
