@@ -35,15 +35,17 @@ test('what is written is there after a restart', async () => {
 test('many writes make few files, and the last value wins', async () => {
   const store = new LocalData(path);
   const versions = new Set<number>();
-  const end = performance.now() + 300;
-  for (let value = 0; performance.now() < end; value++) {
+  const start = performance.now();
+  for (let value = 0; performance.now() < start + 300; value++) {
     store.set('value', value);
     await sleep(1);
     if (existsSync(path)) versions.add(statSync(path).mtimeMs);
   }
+  // On a busy machine the last round may take long.
+  const files = 1 + Math.ceil((performance.now() - start) / 50);
   store.set('value', 'last');
   await vi.waitFor(() => expect(onDisk().value).toBe('last'));
-  expect(versions.size).toBeLessThanOrEqual(7);
+  expect(versions.size).toBeLessThanOrEqual(files);
 });
 
 test('the flush at the end is not undone by a write that was under way', async () => {
