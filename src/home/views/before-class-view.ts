@@ -24,6 +24,9 @@ const HEADER_HEIGHT = 48;
 /** Where a container's view begins over the home window, and where one that is not in front is parked. */
 export const BVInitBounds: Readonly<Rectangle> = { x: 0, y: 47, width: 0, height: 0 };
 
+/** The code of a load that another one, a redirect for instance, has taken the place of. */
+const REPLACED = -3;
+
 /** How a view over the home window is asked for. */
 export interface BeforeClassBVConfig {
   type: BEFORE_BROWSERVIEW_TYPE;
@@ -56,6 +59,7 @@ export class BVInstance {
   readonly traceID = Date.now();
   private isFront = true;
   private isBound = false;
+  private hasFailed = false;
   private query: Record<string, string> = {
     os: isMac ? 'macos' : 'stuwin',
     versionCode: String(runtimeConfig.appVersionCode),
@@ -147,9 +151,13 @@ export class BVInstance {
     this.report(IStatus.BV_OPEN);
     const { page } = this;
     page.on('console-message', ({ text, source }) => FeLog.info(`【课前_BV】 ${text}`, source));
-    page.on('did-fail-load', () => {
+    page.on('did-start-loading', () => {
+      this.hasFailed = false;
+    });
+    page.on('did-fail-load', ({ code, isMainFrame }) => {
       this.report(IStatus.BV_FAIL_LOAD);
       BvmLog.info('[课前_BV] did-fail-load');
+      if (isMainFrame && code !== REPLACED) this.hasFailed = true;
     });
     page.on('did-navigate', () => this.onNavigated());
     page.on('did-finish-load', () => {
@@ -161,6 +169,8 @@ export class BVInstance {
       this.view.setBounds(this.bounds);
       this.events.emitTo('*', BEFORE_EVENT_NAME.BEFORE_BV_OPEN);
     });
+    // The engine's page for a failed load would cover the home page, and has no way out.
+    page.on('dom-ready', () => this.view.setVisible(!this.hasFailed));
     page.on('responsive', () => {
       this.report(IStatus.BV_RESPONSIVE);
       BvmLog.error('[课前_BV] responsive BV 渲染进程卡死恢复');

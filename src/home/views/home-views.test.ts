@@ -50,6 +50,21 @@ test.each<[string, BeforeClassBVConfig['bounds'], number[], number[]]>([
   },
 );
 
+test('a page that fails to load leaves the home page to be seen, and shows when it is there', async () => {
+  const view = await open('shop');
+  await view.loadURL('https://h/p');
+  const { page } = view;
+  const isSeenAfter = (code: number) => {
+    page.emit('did-start-loading');
+    if (code !== 0) page.emit('did-fail-load', { code, description: '', url: '', isMainFrame: true });
+    page.emit('dom-ready');
+    return made.views[0]!.isVisible();
+  };
+  const refused = -102;
+  const replacedByNext = -3;
+  expect([refused, 0, refused, replacedByNext].map(isSeenAfter)).toEqual([false, true, false, true]);
+});
+
 test('a view sent back gives way to the next one; a code view waits beside the window', async () => {
   const page = await open('page');
   const game = await open('COCOS', { type: 'CODE_BV' });
