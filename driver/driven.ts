@@ -91,8 +91,5 @@ for (const name of Object.values(IAppGlobalEventEnumV2)) {
   globalEventHub.on(name, () => report({ announced: name, at: Math.round(process.uptime() * 1000) }));
 }
 
-// Not every computer has a camera: the engine draws a picture that moves.
-application.appendSwitch('use-fake-device-for-media-stream');
-
 // After the listeners: loading the client starts it.
 await import('../app/main');

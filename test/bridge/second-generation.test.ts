@@ -39,6 +39,8 @@ beforeAll(async () => {
   appState.setState(STATE.APP.QEL_SYS_INFO, { systemVersionCode: '10', systemTypeName: 'test' });
   ipcInit();
   await protocolManager._bootstrap();
+  // Microphone, loudspeaker and camera are there on every computer.
+  for (const kind of ['device', 'ui']) shell.application.appendSwitch(`use-fake-${kind}-for-media-stream`);
   await shell.application.start();
   protocolManager._whenAppReady();
 

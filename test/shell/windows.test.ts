@@ -44,8 +44,9 @@ test('what was asked for is readable at once, and the window follows', async () 
 
 test('sizes and pictures beyond all measure cost the client nothing', async () => {
   const window = await open({ width: 500, height: 300 });
-  const picture = await window.page.capture({ x: 0, y: 0, width: 1e12, height: 1e12 });
-  expect(picture.size).toEqual({ width: 500, height: 300 });
+  const everything = { x: 0, y: 0, width: 1e12, height: 1e12 };
+  const size = async () => (await window.page.capture(everything)).size;
+  await expect.poll(size).toEqual({ width: 500, height: 300 });
   window.setMinimumSize(1e12, 1e12);
   window.setBounds({ x: 1e12, y: Number.NaN });
   await (await window.page.capture()).toPNG();
