@@ -60,7 +60,8 @@ function spoiled(content: Buffer, { notZip, wrongDigest, changes }: FileFaults, 
   if (notZip) return Buffer.from('<!doctype html><title>Please sign in</title>');
   if (!wrongDigest && !(changes && earlier > 0)) return content;
   const other = Buffer.from(content);
-  other[other.length >> 1]! ^= 1;
+  // The first, so that it shows when the rest of it is joined to an older beginning.
+  other[0]! ^= 1;
   return other;
 }
 

@@ -105,7 +105,13 @@ test('a lesson comes whole and can be played; what is there is not fetched again
   expect(names.every(name => existsSync(name))).toBe(true);
   await vi.waitFor(() => expect(reports).toMatchObject([{ downloadType: 'node', threadNum: 2 }]));
 
+  const playlist = readFileSync(stored('a').path!, 'utf8');
   rmSync(join(folderOf('a'), 'seg-2.ts'));
+  setFaults({ 'seg-2.ts': { status: 404 } });
+  await downloads.startDownload(lesson('a'));
+  await vi.waitFor(() => expect(stored('a').status).toBe(4), 15_000);
+  expect(readFileSync(stored('a').path!, 'utf8')).toBe(playlist);
+  setFaults({});
   service.requests.length = 0;
   await downloads.startDownload(lesson('a'));
   await vi.waitFor(() => expect(existsSync(join(folderOf('a'), 'seg-2.ts'))).toBe(true));
