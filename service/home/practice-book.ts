@@ -34,6 +34,8 @@ interface Session {
 /** So often each package is asked for before the child is. */
 const ATTEMPTS = 3;
 const PAUSE_MS = 1500;
+/** The client asks a host that has gone silent again for minutes; the child hears of it sooner. */
+const SLOW_MS = 8000;
 const PREPARING = '正在准备练习…';
 
 /** The open practice. */
@@ -91,10 +93,17 @@ async function alone(mine: Session, work: () => Promise<void>): Promise<void> {
 }
 
 async function fetchPart(mine: Session, fetch: () => Promise<boolean>): Promise<void> {
-  for (let attempt = 1; isOpen(mine) && !(await fetch()); attempt++) {
-    if (attempt === ATTEMPTS) throw new Error('练习没有下载完，请检查网络后再试');
-    mine.word = '网络有点慢，正在再试一次…';
-    await new Promise(resolve => setTimeout(resolve, PAUSE_MS * attempt));
+  const slow = setTimeout(() => {
+    if (mine.word === PREPARING) mine.word = '网络有点慢，再等一等…';
+  }, SLOW_MS);
+  try {
+    for (let attempt = 1; isOpen(mine) && !(await fetch()); attempt++) {
+      if (attempt === ATTEMPTS) throw new Error('练习没有下载完，请检查网络后再试');
+      mine.word = '网络有点慢，正在再试一次…';
+      await new Promise(resolve => setTimeout(resolve, PAUSE_MS * attempt));
+    }
+  } finally {
+    clearTimeout(slow);
   }
   mine.word = PREPARING;
 }
