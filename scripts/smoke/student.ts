@@ -107,12 +107,11 @@ async function openHomePage({ client, photograph }: Road) {
     `performance.getEntriesByType('resource').some(({ name }) => name.endsWith('.jpg'))`,
   );
   await client.until(page.id, FILLS_WINDOW);
-  const windows = await client.windows();
-  assert.deepEqual(
-    windows.filter(({ isVisible }) => isVisible).map(({ id }) => id),
-    [page.id],
-    'only the home window is open',
-  );
+  // The launch window stays until the home page is drawn.
+  await waitFor('the home window alone', 5000, async () => {
+    const seen = (await client.windows()).filter(({ isVisible }) => isVisible);
+    return seen.length === 1 && seen[0]!.id === page.id;
+  });
   await photograph('home');
   return `first load ${at} ms after the process began`;
 }
