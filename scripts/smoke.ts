@@ -3,7 +3,7 @@
  * a line a step, photographs every window on the way into out/smoke/, and fails at the first step that did not happen.
  *
  * `-- --desktop` opens windows on a display, where they behave as on Windows and macOS: what Linux would hide there is
- * minimised.
+ * minimised. Overlays are left out there: they play for a minute, and the headless run watches them.
  */
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
@@ -15,12 +15,14 @@ import { ensureBrowser } from './browser';
 import { build } from './build';
 import { openDisplay } from './display';
 import { printReports } from './reports';
+import { overlaySteps } from './smoke/overlays';
 import type { Road } from './smoke/road';
 import { steps } from './smoke/student';
 import { startStandIn } from './stand-in';
 
 const out = fileURLToPath(new URL('../out/smoke', import.meta.url));
 const WIDTH = 58;
+const onDesktop = process.argv.includes('--desktop');
 
 ensureBrowser();
 await build({ driven: true });
@@ -36,7 +38,7 @@ const env = {
   XDG_DATA_HOME: join(home, '.local/share'),
   APPDATA: join(home, 'Roaming'),
   VELMORA_RUNTIME_CONFIG: join(out, 'runtime.json'),
-  ...(process.argv.includes('--desktop') ? await desktopEnvironment() : { VELMORA_HEADLESS: '1' }),
+  ...(onDesktop ? await desktopEnvironment() : { VELMORA_HEADLESS: '1' }),
 };
 
 holdHomePage(true);
@@ -56,7 +58,7 @@ const road: Road = {
 };
 
 try {
-  for (const [name, go] of steps) {
+  for (const [name, go] of onDesktop ? steps.filter(step => !overlaySteps.includes(step)) : steps) {
     const started = performance.now();
     process.stdout.write(`${name} `.padEnd(WIDTH, '.'));
     const remark = await go(road);

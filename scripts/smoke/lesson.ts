@@ -149,6 +149,8 @@ async function killClient(road: Road) {
   const question = await courseware(road, 'choice');
   await road.client.click(question.id, 'footer .button');
   await waitFor('the answer', 10_000, async () => answerTo(lastId).length > 0);
+  // On a slow disk the store is written every other second; killed earlier, he finds his choice and hands it in again.
+  await delay(2500);
   road.client.process.kill('SIGKILL');
   await road.client.ended;
   answers.fault = undefined;
