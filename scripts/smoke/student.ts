@@ -209,10 +209,13 @@ async function checkLogs(road: Road) {
 async function checkPrivacy({ home }: Road) {
   // Windows keeps a user's folders to himself.
   if (process.platform === 'win32') return 'by the system';
-  const files = await readdir(home, { recursive: true });
+  // A cleared cache is still being removed.
+  const files = await waitFor('files at rest', 10_000, () =>
+    readdir(home, { recursive: true }).catch(() => undefined),
+  );
   const forOthers = files.filter(path => {
-    const facts = lstatSync(join(home, path));
-    return facts.isFile() && (facts.mode & 0o077) !== 0;
+    const facts = lstatSync(join(home, path), { throwIfNoEntry: false });
+    return facts?.isFile() && (facts.mode & 0o077) !== 0;
   });
   assert.deepEqual(forOthers, []);
   return `${files.length} files and folders`;
