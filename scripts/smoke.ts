@@ -3,7 +3,7 @@
  * a line a step, photographs every window on the way into out/smoke/, and fails at the first step that did not happen.
  *
  * `-- --desktop` opens windows on a display, where they behave as on Windows and macOS: what Linux would hide there is
- * minimised. Overlays are left out there: they play for a minute, and the headless run watches them.
+ * minimised. `-- --until "<step>"` ends the road after that step.
  */
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
@@ -15,14 +15,15 @@ import { ensureBrowser } from './browser';
 import { build } from './build';
 import { openDisplay } from './display';
 import { printReports } from './reports';
-import { overlaySteps } from './smoke/overlays';
 import type { Road } from './smoke/road';
 import { steps } from './smoke/student';
 import { startStandIn } from './stand-in';
 
 const out = fileURLToPath(new URL('../out/smoke', import.meta.url));
 const WIDTH = 58;
-const onDesktop = process.argv.includes('--desktop');
+const untilAt = process.argv.indexOf('--until');
+const last = untilAt < 0 ? steps.length - 1 : steps.findIndex(([name]) => name === process.argv[untilAt + 1]);
+if (last < 0) throw new Error(`No step is called "${process.argv[untilAt + 1]}".`);
 
 ensureBrowser();
 await build({ driven: true });
@@ -38,7 +39,7 @@ const env = {
   XDG_DATA_HOME: join(home, '.local/share'),
   APPDATA: join(home, 'Roaming'),
   VELMORA_RUNTIME_CONFIG: join(out, 'runtime.json'),
-  ...(onDesktop ? await desktopEnvironment() : { VELMORA_HEADLESS: '1' }),
+  ...(process.argv.includes('--desktop') ? await desktopEnvironment() : { VELMORA_HEADLESS: '1' }),
 };
 
 holdHomePage(true);
@@ -58,7 +59,7 @@ const road: Road = {
 };
 
 try {
-  for (const [name, go] of onDesktop ? steps.filter(step => !overlaySteps.includes(step)) : steps) {
+  for (const [name, go] of steps.slice(0, last + 1)) {
     const started = performance.now();
     process.stdout.write(`${name} `.padEnd(WIDTH, '.'));
     const remark = await go(road);
@@ -66,7 +67,7 @@ try {
       `${String(Math.round(performance.now() - started)).padStart(6)} ms${remark ? `  ${remark}` : ''}`,
     );
   }
-  console.log(`All steps happened. Pictures: ${relative('', out)}/`);
+  console.log(`${last + 1} steps happened. Pictures: ${relative('', out)}/`);
 } catch (error) {
   console.log(' did not happen');
   console.error(error);
