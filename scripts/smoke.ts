@@ -8,6 +8,7 @@
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, relative } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { DrivenClient } from '../driver/client';
 import { holdHomePage } from '../service/peers/home';
@@ -21,6 +22,8 @@ import { startStandIn } from './stand-in';
 
 const out = fileURLToPath(new URL('../out/smoke', import.meta.url));
 const WIDTH = 58;
+/** No step takes longer, unless the client hangs (ms). */
+const LONGEST_STEP = 180_000;
 const untilAt = process.argv.indexOf('--until');
 const last = untilAt < 0 ? steps.length - 1 : steps.findIndex(([name]) => name === process.argv[untilAt + 1]);
 if (last < 0) throw new Error(`No step is called "${process.argv[untilAt + 1]}".`);
@@ -62,7 +65,7 @@ try {
   for (const [name, go] of steps.slice(0, last + 1)) {
     const started = performance.now();
     process.stdout.write(`${name} `.padEnd(WIDTH, '.'));
-    const remark = await go(road);
+    const remark = await Promise.race([go(road), tooLate()]);
     console.log(
       `${String(Math.round(performance.now() - started)).padStart(6)} ms${remark ? `  ${remark}` : ''}`,
     );
@@ -80,6 +83,11 @@ await client.quit();
 await service.close();
 await rm(home, { recursive: true, force: true, maxRetries: 5 });
 process.exit();
+
+async function tooLate(): Promise<never> {
+  await delay(LONGEST_STEP, undefined, { ref: false });
+  throw new Error(`not done after ${LONGEST_STEP} ms`);
+}
 
 async function desktopEnvironment(): Promise<NodeJS.ProcessEnv> {
   if (process.platform !== 'linux') return {};

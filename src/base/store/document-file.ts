@@ -12,8 +12,8 @@ const RETRY_INTERVAL = 1000;
 
 /**
  * One JSON object in one file that is whole at any moment: it is written beside and renamed into place. Writing goes
- * on in the background, at most once in 50 ms and less often where it takes long; the rename is done in the same step as the check that nothing newer
- * has been written, so an older text never replaces a newer one.
+ * on in the background, at most once in 50 ms and less often where it takes long; the rename is done in the same step
+ * as the check that nothing newer has been written, so an older text never replaces a newer one.
  */
 export class DocumentFile {
   private timer: NodeJS.Timeout | undefined;
