@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { Events } from '../shell/events';
+import { Events } from '../shell/tools/events';
 import type { Page, ResourceType } from '../shell/types';
 import { UnSafeBlock } from './unsafe-block';
 

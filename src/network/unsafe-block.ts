@@ -7,7 +7,7 @@ import { apmTool } from '../monitoring/senders/apm';
 import { grayControl } from '../settings/gray-control';
 import type { Page, RequestDetails, ResourceType } from '../shell/types';
 import { IAPMToolPointName, OSKAL_KEY } from '../vocabulary';
-import { isFrame } from './interception/url-steps';
+import { isFrame } from './request-kinds';
 
 interface LookupAnswer {
   errNo: number;

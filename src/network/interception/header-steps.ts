@@ -1,7 +1,8 @@
 import { HttpLog } from '../../base/log/logger';
 import type { RequestDetails } from '../../shell/types';
 import { PREVIEW, REQUEST_SOURCE_HEADER, REQUEST_SOURCE_MAIN_PROCESS } from '../../vocabulary';
-import { isPageCall, SOURCE_KEY, warnOfOtherSource } from './url-steps';
+import { isPageCall } from '../request-kinds';
+import { SOURCE_KEY, warnOfOtherSource } from './url-steps';
 
 export type Headers = Record<string, string>;
 

@@ -1,7 +1,8 @@
 import { HttpLog } from '../../base/log/logger';
 import type { ResourceType } from '../../shell/types';
 import type { ModuleCachedInfo } from '../modules/local-load-manager';
-import { type ChainRequest, isFrame } from './url-steps';
+import { isFrame } from '../request-kinds';
+import type { ChainRequest } from './url-steps';
 
 /** What the step asks of the local module cache. */
 export interface ModuleCache {

@@ -4,9 +4,10 @@
  */
 import { HttpLog } from '../../base/log/logger';
 import { removeURLIgnoreArg } from '../../base/tools/urls';
-import type { RequestDetails, ResourceType } from '../../shell/types';
+import type { RequestDetails } from '../../shell/types';
 import { IGNORE_CLOUD_MATCH, XUNJIAN } from '../../vocabulary';
 import { splitAtToken } from '../local-files';
+import { isFrame, isPageCall } from '../request-kinds';
 import { checkHost } from '../rules/rule-sets';
 
 export type ChainRequest = Pick<RequestDetails, 'url' | 'resourceType' | 'page' | 'frame'>;
@@ -27,9 +28,6 @@ export const SOURCE_KEY = 'na__qel_source__';
 /** Pages that lie on this machine write it into addresses of the service. */
 export const NEED_REDIRECT = '*needredirect*';
 const LOOPBACK = '127.0.0.1';
-
-export const isFrame = (type: ResourceType) => type === 'mainFrame' || type === 'subFrame';
-export const isPageCall = (type: ResourceType) => type === 'xhr' || isFrame(type);
 
 export function urlSteps(neighbours: UrlStepNeighbours): readonly UrlStep[] {
   const localToOnline: UrlStep = (url, { resourceType }) => {

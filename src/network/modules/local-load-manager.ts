@@ -15,18 +15,18 @@ import { grayControl } from '../../settings/gray-control';
 import { application } from '../../shell';
 import { IAPMToolPointName, OSKAL_KEY, VANTOR_KEY } from '../../vocabulary';
 import { findFile } from '../local-files';
-import { DownloadProcess, forkScript } from '../prefetch/download-process';
-import { type LorqPrefix, moduleOf } from '../prefetch/module-list';
-import { PreloadHelper } from '../prefetch/preload-helper';
 import { protocolInstance, type StreamAnswer } from '../schemes/protocol-service';
+import { DownloadProcess, forkScript } from './download-process';
 import { type LorqConfig, lorqConfigOf } from './lorq-config';
 import { fetchMissing } from './missing-files';
 import { parseModuleAddress } from './module-address';
+import { type LorqPrefix, moduleOf } from './module-list';
+import { PreloadHelper } from './preload-helper';
 
 const REFRESH_DEBOUNCE = 2000;
 const PREFIX_RETRY = 1000;
 const LIST_LIMIT_MS = 30_000;
-const DOWNLOAD_SCRIPT = join(PROJECT_PATH, 'child/prefetch.js');
+const DOWNLOAD_SCRIPT = join(PROJECT_PATH, 'child/modules.js');
 const UNKNOWN_TYPE = 'text/html; charset=utf-8';
 
 export interface ModuleCachedInfo {

@@ -9,18 +9,18 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { packages, peer, tarOf } from '../../../service/peers/packages';
 import { Service } from '../../../service/server';
 import { fetchFile } from '../../downloads/fetch-file';
-import { DownloadProcess } from '../prefetch/download-process';
-import { prefixOf } from '../prefetch/module-list';
-import { runBatch } from '../prefetch/package-download';
-import { PreloadHelper } from '../prefetch/preload-helper';
 import type { StreamAnswer } from '../schemes/protocol-service';
+import { DownloadProcess } from './download-process';
 import { LocalLoadManager } from './local-load-manager';
 import { fetchMissing } from './missing-files';
+import { prefixOf } from './module-list';
 import { createModuleLRUCache } from './module-lru-cache';
+import { runBatch } from './package-download';
+import { PreloadHelper } from './preload-helper';
 
 vi.mock('../../downloads/fetch-file', { spy: true });
 
-const CHILD = fileURLToPath(new URL('../prefetch/child.ts', import.meta.url));
+const CHILD = fileURLToPath(new URL('./child.ts', import.meta.url));
 const DAY = 86_400_000;
 const FILES = { 'index.html': '<p>', 'js/a.js': 'a()', 'css/a.css': 'a {}' };
 

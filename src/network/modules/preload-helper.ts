@@ -7,9 +7,9 @@ import { join } from 'node:path';
 import { inBackground } from '../../base/log/background';
 import { LorqLog } from '../../base/log/logger';
 import { writeWhole } from '../../base/store/whole-files';
-import { getModuleLRUCache, type ModuleLRUCache } from '../modules/module-lru-cache';
 import type { DownloadProcess } from './download-process';
 import { type LorqListResponse, type LorqPrefix, listedModules, prefixOf } from './module-list';
+import { getModuleLRUCache, type ModuleLRUCache } from './module-lru-cache';
 import { PackageTree } from './package-tree';
 import type { LorqDownloadTask } from './tasks';
 
