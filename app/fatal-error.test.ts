@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { localData } from '../src/base/store/local-data';
 import { application, desktop } from '../src/shell';
-import { ShellError } from '../src/shell/errors';
+import { ShellError } from '../src/shell/tools/errors';
 import { recoverFromLostBrowser, showFatalError } from './fatal-error';
 
 const said: string[] = [];

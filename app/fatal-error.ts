@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { inBackground } from '../src/base/log/background';
 import { localData } from '../src/base/store/local-data';
 import { application, desktop } from '../src/shell';
-import { ShellError } from '../src/shell/errors';
+import { ShellError } from '../src/shell/tools/errors';
 import { LocalDataKey } from '../src/vocabulary';
 
 /** A browser that dies again within this time will not do better at the next start. */

@@ -7,11 +7,12 @@ import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { RunningEngine } from '../src/shell/application/engine-start';
+import type { RunningEngine } from '../src/shell/engine/engine-start';
 import { startEngine } from '../src/shell/engine/launcher';
 import type { EngineSession } from '../src/shell/engine/session';
 import { addressMap } from '../src/shell/network/address-map';
 import { ShellNetwork } from '../src/shell/network/network';
+import { hostPage } from '../src/shell/windows/host-page';
 
 const RESOURCES = 300;
 const LATENCY = 20;
@@ -42,15 +43,18 @@ export async function measureNetwork(): Promise<{ comparisons: Comparison[]; gro
   const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   const settings = await network.engineSettings();
   const start = (name: string) =>
-    startEngine({
-      profile: join(folder, name),
-      switches: new Map([
-        ['disable-web-security', ''],
-        ['headless', 'new'],
-      ]),
-      preferences: settings.preferences,
-      localState: {},
-    });
+    startEngine(
+      {
+        profile: join(folder, name),
+        switches: new Map([
+          ['disable-web-security', ''],
+          ['headless', 'new'],
+        ]),
+        preferences: settings.preferences,
+        localState: {},
+      },
+      hostPage(),
+    );
   const [shell, bare] = await Promise.all([start('shell'), start('bare')]);
   try {
     network.attach(shell, {

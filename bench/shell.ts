@@ -6,11 +6,12 @@ import { createServer, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { RunningEngine } from '../src/shell/application/engine-start';
+import type { RunningEngine } from '../src/shell/engine/engine-start';
 import { browserBinary, findBrowser } from '../src/shell/engine/find-browser';
 import { startEngine } from '../src/shell/engine/launcher';
 import type { ShellPage } from '../src/shell/pages/page';
 import { DesktopShell } from '../src/shell/shell';
+import { hostPage } from '../src/shell/windows/host-page';
 
 export const LIMITS = { start: 1.15, call: 1.3, megabyte: 60 };
 
@@ -45,7 +46,7 @@ export async function openShell(folder: string): Promise<{ shell: DesktopShell; 
   shell.application.setPath('userData', folder);
   const settings = await shell.network.engineSettings();
   const switches = new Map([...settings.switches, ['headless', 'new'] as const]);
-  const engine = await startEngine({ ...settings, profile: shell.application.profile, switches });
+  const engine = await startEngine({ ...settings, profile: shell.application.profile, switches }, hostPage());
   await shell.attach(engine);
   return { shell, engine };
 }

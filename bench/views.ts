@@ -2,9 +2,9 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { startEngine } from '../src/shell/engine/launcher';
-import { DesktopShell } from '../src/shell/shell';
+import type { DesktopShell } from '../src/shell/shell';
 import type { View, Window } from '../src/shell/types';
+import { openShell } from './shell';
 
 /** Milliseconds. */
 export const LIMITS = { show: 150, raise: 17 };
@@ -21,17 +21,9 @@ export async function measureViews(): Promise<{ show: number; raise: number }> {
   const folder = mkdtempSync(join(tmpdir(), 'bench-views-'));
   const file = join(folder, 'lesson.html');
   writeFileSync(file, PAGE);
-  const shell = new DesktopShell();
-  shell.application.setPath('userData', join(folder, 'profile'));
-  shell.network.allowFiles(folder);
-  const settings = await shell.network.engineSettings();
-  const engine = await startEngine({
-    ...settings,
-    profile: shell.application.profile,
-    switches: new Map([...settings.switches, ['headless', 'new']]),
-  });
+  const { shell, engine } = await openShell(join(folder, 'profile'));
   try {
-    await shell.attach(engine);
+    shell.network.allowFiles(folder);
     const window = shell.windows.create({ width: 1070, height: 680 });
     await window.page.loadFile(file);
     const open = () => showView(shell, window, file);

@@ -8,6 +8,17 @@ import { fileURLToPath } from 'node:url';
 
 const ORDER = [
   'src/vocabulary',
+  'src/shell/tools',
+  'src/shell/types',
+  'src/shell/page',
+  'src/shell/engine',
+  'src/shell/desktop',
+  'src/shell/messages',
+  'src/shell/network',
+  'src/shell/pages',
+  'src/shell/windows',
+  'src/shell/application',
+  // What builds the shell of these, and the one shell that the client has.
   'src/shell',
   'src/config',
   'src/base',
@@ -63,7 +74,8 @@ async function faultsOf(file: string): Promise<string[]> {
 
 function mayImport(file: string, target: string): boolean {
   const visible = OUTSIDE[file.split('/', 1)[0]!];
-  return visible ? visible.some(folder => isBelow(target, folder)) : rank(target) <= rank(file);
+  if (visible) return visible.some(folder => isBelow(target, folder));
+  return rank(target) <= rank(file.replace(/\.ts$/, ''));
 }
 
 /** A file outside the list (pages, service, tests) may not be imported at all. */

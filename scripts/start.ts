@@ -6,7 +6,7 @@ import { spawn } from 'node:child_process';
 import { join, relative } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { DrivenClient } from '../driver/client';
-import { hasDisplay } from '../src/shell/desktop/programs';
+import { hasDisplay } from '../src/shell/engine/display';
 import { ensureBrowser } from './browser';
 import { APP_ROOT, build } from './build';
 import { startStandIn } from './stand-in';

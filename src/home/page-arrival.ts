@@ -1,5 +1,5 @@
 import { withinLimit } from '../base/log/within-limit';
-import { within } from '../shell/time-limit';
+import { within } from '../shell/tools/time-limit';
 import type { Page } from '../shell/types';
 import { isStandIn } from './home-address';
 

@@ -1,14 +1,15 @@
 import { join } from 'node:path';
 import { ShellApplication } from './application/application';
-import type { RunningEngine } from './application/engine-start';
 import { ShellDesktop } from './desktop/desktop';
 import { ShellPower } from './desktop/power';
 import { FileRegistry, WindowsRegistry } from './desktop/registry';
-import { RESERVED_HOST } from './engine/host-server';
+import type { RunningEngine } from './engine/engine-start';
 import { startEngine } from './engine/launcher';
+import { RESERVED_HOST } from './engine/reserved-addresses';
 import { MessageRegistry } from './messages/messages';
 import { ShellNetwork } from './network/network';
 import type { Registry, Shell } from './types';
+import { hostPage } from './windows/host-page';
 import { WindowManager } from './windows/window-manager';
 
 /** Builds the parts of the shell and joins them. */
@@ -38,7 +39,7 @@ export class DesktopShell implements Shell {
   constructor() {
     this.network.reserve(RESERVED_HOST, request => this.windows.answerReserved(request));
     this.application.connect({
-      startEngine,
+      startEngine: start => startEngine(start, hostPage()),
       engineSettings: () => this.network.engineSettings(),
       attach: engine => this.attach(engine),
       closeWindows: () => this.windows.closeAll(),

@@ -4,7 +4,7 @@ import { behaviorLog, performanceInstance } from '../monitoring/reports/reports'
 import { apmTool } from '../monitoring/senders/apm';
 import { classifyAddress } from '../network';
 import { application, windows } from '../shell';
-import { ShellError } from '../shell/errors';
+import { ShellError } from '../shell/tools/errors';
 import type { Window, WindowOptions } from '../shell/types';
 import { FlowHookId, IAPMToolPointName } from '../vocabulary';
 import { _isTips_, decodePath, loadLocalPage } from './address';

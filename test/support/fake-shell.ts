@@ -4,7 +4,7 @@
  *
  *   vi.mock('../shell', async () => (await import('../../test/support/fake-shell')).fakeShell);
  */
-import { Events } from '../../src/shell/events';
+import { Events } from '../../src/shell/tools/events';
 import type {
   CloseEvent,
   LoadFileOptions,

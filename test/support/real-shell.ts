@@ -5,9 +5,10 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import type { RunningEngine } from '../../src/shell/application/engine-start';
+import type { RunningEngine } from '../../src/shell/engine/engine-start';
 import { startEngine } from '../../src/shell/engine/launcher';
 import { DesktopShell } from '../../src/shell/shell';
+import { hostPage } from '../../src/shell/windows/host-page';
 import { socketFolder } from './browser-leftovers';
 
 export interface RealShell extends AsyncDisposable {
@@ -24,11 +25,14 @@ export async function startRealShell(folder = newFolder()): Promise<RealShell> {
   const shell = new DesktopShell();
   shell.application.setPath('userData', folder);
   const settings = await shell.network.engineSettings();
-  const engine = await startEngine({
-    ...settings,
-    profile: shell.application.profile,
-    switches: new Map([...settings.switches, ['headless', 'new']]),
-  });
+  const engine = await startEngine(
+    {
+      ...settings,
+      profile: shell.application.profile,
+      switches: new Map([...settings.switches, ['headless', 'new']]),
+    },
+    hostPage(),
+  );
   const socket = socketFolder(shell.application.profile);
   await shell.attach(engine);
 

@@ -5,7 +5,7 @@ import { appState, STATE } from '../../base/store/state-hub';
 import { windowAdapter } from '../../home';
 import { performanceInstance } from '../../monitoring/reports/reports';
 import { doubleCloud } from '../../network';
-import { within } from '../../shell/time-limit';
+import { within } from '../../shell/tools/time-limit';
 import type { Window } from '../../shell/types';
 import {
   ExitRoomCloseType,

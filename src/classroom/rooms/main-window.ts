@@ -7,7 +7,7 @@ import { behaviorLog, performanceInstance } from '../../monitoring/reports/repor
 import { apmTool } from '../../monitoring/senders/apm';
 import { classifyAddress, doubleCloud } from '../../network';
 import { windows } from '../../shell';
-import { ShellError } from '../../shell/errors';
+import { ShellError } from '../../shell/tools/errors';
 import type { ProcessGoneDetails, Transferable, Unsubscribe, Window, WindowOptions } from '../../shell/types';
 import {
   BrowserViewNameAlias,

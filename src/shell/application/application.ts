@@ -1,10 +1,10 @@
 import { networkInterfaces } from 'node:os';
 import { basename, join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import type { RunningEngine, StartEngine } from '../engine/engine-start';
 import type { EngineRecord } from '../engine/session';
 import { Switches } from '../engine/switches';
-import { Events } from '../events';
-import { PreventableEnd } from '../preventable-end';
+import { Events } from '../tools/events';
 import type {
   Application,
   ApplicationEvents,
@@ -13,8 +13,8 @@ import type {
   ProcessGoneDetails,
   ProcessMetric,
 } from '../types';
+import { PreventableEnd } from '../windows/preventable-end';
 import { ChildProcesses } from './child-processes';
-import type { RunningEngine, StartEngine } from './engine-start';
 import { engineVersion, noteEngineVersion } from './engine-version';
 import { engineCacheFolder, findFolder } from './folders';
 import { ProcessMetrics } from './metrics';

@@ -1,8 +1,8 @@
 import { execFile } from 'node:child_process';
 import { readFile } from 'node:fs/promises';
 import { promisify } from 'node:util';
+import type { RunningEngine } from '../engine/engine-start';
 import type { ProcessMetric } from '../types';
-import type { RunningEngine } from './engine-start';
 import { type Memory, WindowsMemory } from './windows-memory';
 
 interface CpuTime {

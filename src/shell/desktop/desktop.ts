@@ -2,9 +2,10 @@ import { spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { dirname, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import type { RunningEngine } from '../application/engine-start';
+import { hasDisplay } from '../engine/display';
+import type { RunningEngine } from '../engine/engine-start';
 import type { EngineSession } from '../engine/session';
-import { ShellError } from '../errors';
+import { ShellError } from '../tools/errors';
 import type {
   Desktop,
   DesktopFacility,
@@ -17,7 +18,7 @@ import type {
 import { errorBoxCall, openDialogCall } from './dialogs';
 import { notificationCall } from './notification';
 import { idleTime, powerWatcher } from './power';
-import { hasDisplay, isInstalled, type ProgramCall, runProgram, systemProgram } from './programs';
+import { isInstalled, type ProgramCall, runProgram, systemProgram } from './programs';
 import { Shortcuts } from './shortcuts';
 import { blockSleep, sleepBlocker } from './sleep-blocker';
 import { startTracing, stopTracing } from './tracing';

@@ -1,7 +1,8 @@
 import { existsSync } from 'node:fs';
 import { posix } from 'node:path';
+import { hasDisplay } from '../engine/display';
 import type { OpenDialogOptions } from '../types';
-import { appleScript, hasDisplay, isInstalled, type ProgramCall, powershell } from './programs';
+import { appleScript, isInstalled, type ProgramCall, powershell } from './programs';
 
 type Filters = NonNullable<OpenDialogOptions['filters']>;
 

@@ -1,4 +1,5 @@
-import { appleScript, hasDisplay, isInstalled, type ProgramCall, powershell } from './programs';
+import { hasDisplay } from '../engine/display';
+import { appleScript, isInstalled, type ProgramCall, powershell } from './programs';
 
 const WINDOWS_SCRIPT = `
 Add-Type -AssemblyName System.Windows.Forms, System.Drawing

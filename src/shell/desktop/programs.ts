@@ -79,9 +79,3 @@ export function powershell(script: string, env: Record<string, string> = {}): Pr
 export function appleScript(script: string, ...argv: string[]): ProgramCall {
   return { program: 'osascript', args: ['-e', `on run argv\n${script}\nend run`, ...argv] };
 }
-
-/** `VELMORA_HEADLESS` keeps the client off a display that is there. */
-export function hasDisplay({ platform, env } = process): boolean {
-  if (env.VELMORA_HEADLESS) return false;
-  return platform !== 'linux' || Boolean(env.DISPLAY || env.WAYLAND_DISPLAY);
-}

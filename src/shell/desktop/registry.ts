@@ -1,6 +1,6 @@
 import { mkdir, readFile, rename, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import { ShellError } from '../errors';
+import { ShellError } from '../tools/errors';
 import type { Registry } from '../types';
 import { runProgram, systemProgram } from './programs';
 import { readKey } from './registry-export';

@@ -1,7 +1,7 @@
 import { createWriteStream } from 'node:fs';
 import { pipeline } from 'node:stream/promises';
 import type { EngineSession } from '../engine/session';
-import { ShellError } from '../errors';
+import { ShellError } from '../tools/errors';
 
 const PIECE = 1024 * 1024;
 

@@ -1,4 +1,4 @@
-import { ShellError } from '../errors';
+import { ShellError } from '../tools/errors';
 import type { Desktop } from '../types';
 import { appleScript, isInstalled, type ProgramCall, powershell, runProgram } from './programs';
 

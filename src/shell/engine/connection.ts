@@ -1,6 +1,6 @@
 import type { Readable, Writable } from 'node:stream';
-import { ShellError } from '../errors';
-import { Events, type Unsubscribe } from '../events';
+import { ShellError } from '../tools/errors';
+import { Events, type Unsubscribe } from '../tools/events';
 import { MessagePipe } from './pipe';
 import type { EngineRecord, EngineSession, EngineTarget } from './session';
 

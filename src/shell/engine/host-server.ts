@@ -3,10 +3,7 @@ import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 
-/** Exists in the engine's requests only: the shell answers there what its scripts in pages ask. */
-export const RESERVED_HOST = 'window.shell';
-
-/** Of this machine for every engine, and of the same site as no page. */
+/** Every browser resolves it to this machine, and no page shares its site. */
 export const HOST_NAME = 'window.localhost';
 
 export interface HostServer {

@@ -1,18 +1,18 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
-import type { EngineStart, RunningEngine } from '../application/engine-start';
-import { hasDisplay } from '../desktop/programs';
-import { ShellError } from '../errors';
-import { Events } from '../events';
+import { ShellError } from '../tools/errors';
+import { Events } from '../tools/events';
 import type { ProcessGoneDetails } from '../types';
-import { hostPage, PRODUCT } from '../windows/host-page';
-import { X11Desktop } from '../windows/x11-desktop';
 import { Connection } from './connection';
+import { hasDisplay } from './display';
+import type { EngineStart, RunningEngine } from './engine-start';
 import { browserBinary, findBrowser } from './find-browser';
 import { HOST_NAME, serveHostPage } from './host-server';
+import { PRODUCT } from './product';
 import { merged, prepareProfile } from './profile';
 import { shellSwitches } from './switches';
+import { X11Desktop } from './x11-desktop';
 
 const CLOSE_LIMIT = 5000;
 
@@ -31,8 +31,8 @@ const PREFERENCES = {
   },
 };
 
-/** Starts the installed browser and answers once it talks to us. */
-export async function startEngine(start: EngineStart): Promise<RunningEngine> {
+/** Starts the installed browser and answers once it talks to us. `hostPage` fills each of its windows. */
+export async function startEngine(start: EngineStart, hostPage: string): Promise<RunningEngine> {
   const program = findBrowser();
   if (!program)
     throw new ShellError('engine', 'no Chromium-family browser was found; VELMORA_BROWSER can name one');
@@ -49,7 +49,7 @@ export async function startEngine(start: EngineStart): Promise<RunningEngine> {
 
   // Else docks and task bars of Linux show the browser's name and icon.
   if (process.platform === 'linux') switches.add('class', PRODUCT);
-  const hostServer = await serveHostPage(hostPage());
+  const hostServer = await serveHostPage(hostPage);
   switches.addAll(hostServer.switches);
   const child = spawn(browserBinary(program), switches.toArguments(), {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],

@@ -1,4 +1,4 @@
-import type { Unsubscribe } from '../events';
+import type { Unsubscribe } from '../tools/events';
 import type { MessageEvent, MessageListener, Messages, RequestHandler, Transferable } from '../types';
 
 type SyncHandler = (event: MessageEvent, ...args: Transferable[]) => Transferable;

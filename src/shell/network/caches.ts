@@ -2,7 +2,7 @@ import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { EngineSession } from '../engine/session';
-import { ShellError } from '../errors';
+import { ShellError } from '../tools/errors';
 import type { OpenSessions } from './open-sessions';
 
 const RESOLVER_PAGE = 'chrome://net-internals/#dns';

@@ -1,8 +1,8 @@
 import { setTimeout as delay } from 'node:timers/promises';
-import { RESERVED_HOST } from '../engine/host-server';
+import { RESERVED_HOST } from '../engine/reserved-addresses';
 import type { EngineRecord, EngineSession } from '../engine/session';
-import { ShellError } from '../errors';
-import { within } from '../time-limit';
+import { ShellError } from '../tools/errors';
+import { within } from '../tools/time-limit';
 import type { Cookie, Cookies } from '../types';
 import { cookieToStore, fromEngine, isInDomain, isSentTo, PAST, toEngine } from './cookie-rules';
 

@@ -1,4 +1,4 @@
-import { ShellError } from '../errors';
+import { ShellError } from '../tools/errors';
 import type { HttpRequest, HttpResponse, RequestDetails } from '../types';
 import type { AddressMap } from './address-map';
 import type { CookieStore } from './cookie-store';

@@ -1,5 +1,5 @@
 import type { EngineSession } from '../engine/session';
-import { inBackground } from '../in-background';
+import { inBackground } from '../tools/in-background';
 import type { ShellPage } from './page';
 
 const PLACE = { left: 80, top: 80, width: 1100, height: 760 };

@@ -1,4 +1,4 @@
-import { ShellError } from '../errors';
+import { ShellError } from '../tools/errors';
 import type { LoadFailure } from '../types';
 import { describeError } from './engine-errors';
 

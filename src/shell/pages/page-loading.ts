@@ -1,12 +1,11 @@
 import { pathToFileURL } from 'node:url';
-import { RESERVED_HOST } from '../engine/host-server';
+import { EMPTY_PAGE, NO_CONTENT, RESERVED_HOST } from '../engine/reserved-addresses';
 import type { EngineRecord, EngineSession } from '../engine/session';
-import { ShellError } from '../errors';
-import { inBackground } from '../in-background';
 import { addressMap } from '../network/address-map';
-import { within } from '../time-limit';
+import { ShellError } from '../tools/errors';
+import { inBackground } from '../tools/in-background';
+import { within } from '../tools/time-limit';
 import type { LoadFailure, LoadFileOptions } from '../types';
-import { EMPTY_PAGE, NOWHERE } from '../windows/host-page';
 import { describeError } from './engine-errors';
 import { type LoadListener, LoadTracker } from './load-tracker';
 import { HISTORY_BINDING, type HistoryStep } from './own-history';
@@ -139,7 +138,7 @@ export class PageLoading implements LoadListener {
   stop(): void {
     const { session } = this.page;
     if (!session || !this.isLoading) return;
-    const params = { url: NOWHERE, frameId: session.target.id };
+    const params = { url: NO_CONTENT, frameId: session.target.id };
     // The engine stops the loads of whole windows only.
     if (this.isWaitingForDocument) inBackground(session.send('Page.navigate', params));
     else inBackground(session.send('Runtime.evaluate', { expression: 'stop()' }));

@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto';
+import { ANSWER_ADDRESS } from '../engine/reserved-addresses';
 import type { EngineSession } from '../engine/session';
-import { inBackground } from '../in-background';
 import { valueCodec } from '../messages/value-codec';
 import { addressMap } from '../network/address-map';
+import { inBackground } from '../tools/in-background';
 import type { BridgeScript, MessageEvent, Transferable } from '../types';
-import { ANSWER_ADDRESS } from '../windows/host-page';
 import type { PageSurroundings, ShellPage } from './page';
 import { type LinkOwner, PageLink, type Question, readMessage } from './page-link';
 import { LAST_WORD, type LastWord, makePortConfig, type PageNews, pageScript } from './port-script';

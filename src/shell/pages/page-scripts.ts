@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { EngineRecord } from '../engine/session';
-import { ShellError } from '../errors';
+import { ShellError } from '../tools/errors';
 import type { Transferable } from '../types';
 import type { ShellPage } from './page';
 

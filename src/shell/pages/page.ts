@@ -1,10 +1,11 @@
+import { NO_CONTENT } from '../engine/reserved-addresses';
 import type { EngineRecord, EngineSession } from '../engine/session';
-import { ShellError } from '../errors';
-import { Events } from '../events';
-import { inBackground } from '../in-background';
 import type { MessageRegistry } from '../messages/messages';
 import { addressMap } from '../network/address-map';
-import { within } from '../time-limit';
+import { ShellError } from '../tools/errors';
+import { Events } from '../tools/events';
+import { inBackground } from '../tools/in-background';
+import { within } from '../tools/time-limit';
 import type {
   ConsoleLine,
   LoadFileOptions,
@@ -17,8 +18,6 @@ import type {
   Transferable,
   Window,
 } from '../types';
-import type { Host } from '../windows/host';
-import { NOWHERE } from '../windows/host-page';
 import type { BlockingAnswers } from './blocking-answers';
 import { DevTools } from './dev-tools';
 import type { OpenFrames } from './open-frames';
@@ -29,9 +28,27 @@ import { PageScripts } from './page-scripts';
 import type { PageNews } from './port-script';
 import { Pulse } from './pulse';
 
+/** What the host page of a window does for the pages in its frames; `page` is their id. */
+export interface FrameCalls {
+  focus(page: number): void;
+  /** The keyboard does not follow a page that goes on in another process. */
+  refocus(page: number): void;
+  /** Starts a frame whose process has crashed. */
+  restart(page: number, url: string): void;
+  post(page: number, message: unknown): void;
+}
+
+/** The window around a page's frame, as far as the page needs it. */
+export interface FrameHost {
+  readonly session: EngineSession;
+  call<K extends keyof FrameCalls>(name: K, ...args: Parameters<FrameCalls[K]>): Promise<void>;
+  /** The page loads another one: that has been decided, whatever the old one says. */
+  pageLeaves(): void;
+}
+
 /** Where a page lives: a frame in some window's host page. */
 export interface Seat {
-  readonly host: Host;
+  readonly host: FrameHost;
   readonly frameId: string;
 }
 
@@ -209,7 +226,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
 
   /** Only a request names the process, and a page without pictures and scripts makes none. */
   private async askForNothing(): Promise<void> {
-    const expression = `fetch('${NOWHERE}').then(() => {}, () => {})`;
+    const expression = `fetch('${NO_CONTENT}').then(() => {}, () => {})`;
     const asked = this.session?.send('Runtime.evaluate', { expression, awaitPromise: true }).catch(() => {});
     if (asked) await within(asked, PROCESS_LIMIT_MS);
   }

@@ -1,4 +1,4 @@
-import { within } from '../time-limit';
+import { within } from '../tools/time-limit';
 import type { ShellPage } from './page';
 
 /** Notices when a page no longer answers, and when it does again. */

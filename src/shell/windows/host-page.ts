@@ -1,5 +1,6 @@
-import { RESERVED_HOST } from '../engine/host-server';
+import { PRODUCT } from '../engine/product';
 import { WITHOUT_BROWSER_HABITS } from '../pages/browser-habits';
+import type { FrameCalls } from '../pages/page';
 import type { LastWord } from '../pages/port-script';
 import type { Rectangle, Size } from '../types';
 
@@ -23,7 +24,7 @@ export type HostNews =
   | { is: 'last-word'; word: LastWord; origin: string };
 
 /** What the shell calls in the host page. */
-export interface HostCalls {
+export interface HostCalls extends FrameCalls {
   /** From now on the page tells its news. */
   begin(titleEnd: string): void;
   /** The frame that stood ready cannot be used. */
@@ -34,28 +35,12 @@ export interface HostCalls {
   /** Takes the page out of sight; it lives on. */
   park(page: number): void;
   remove(page: number): void;
-  focus(page: number): void;
-  /** The keyboard does not follow a page that goes on in another process. */
-  refocus(page: number): void;
-  /** Starts a frame whose process has crashed. */
-  restart(page: number, url: string): void;
-  post(page: number, message: unknown): void;
   /** Asks for the news "changed". */
   report(): void;
   setTitle(title: string): void;
   setIcon(url: string): void;
   setBackground(color: string): void;
 }
-
-export const ANSWER_ADDRESS = `https://${RESERVED_HOST}/answer/`;
-/** Whoever navigates there stays where he is; what was on its way is given up. */
-export const NOWHERE = `https://${RESERVED_HOST}/nowhere`;
-
-/** Stands for "about:blank", which the engine loads in a frame without a word to the shell. */
-export const EMPTY_PAGE = `https://${RESERVED_HOST}/empty`;
-
-/** The title of a window that has none of its own. */
-export const PRODUCT = 'Velmora';
 
 export const HOST_GLOBAL = 'shellHost';
 export const HOST_BINDING = 'shellHostNews';

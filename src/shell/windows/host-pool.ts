@@ -1,8 +1,8 @@
-import type { RunningEngine } from '../application/engine-start';
+import type { RunningEngine } from '../engine/engine-start';
 import type { EngineSession } from '../engine/session';
-import { ShellError } from '../errors';
-import { inBackground } from '../in-background';
-import { within } from '../time-limit';
+import { ShellError } from '../tools/errors';
+import { inBackground } from '../tools/in-background';
+import { within } from '../tools/time-limit';
 import { Host } from './host';
 
 /** Developer tools and what the engine shows of itself. */

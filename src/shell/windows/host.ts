@@ -1,10 +1,11 @@
-import type { RunningEngine } from '../application/engine-start';
+import type { RunningEngine } from '../engine/engine-start';
 import type { EngineRecord, EngineSession } from '../engine/session';
-import { ShellError } from '../errors';
-import { Events } from '../events';
-import { inBackground } from '../in-background';
-import { within } from '../time-limit';
-import { Line } from '../waiting-line';
+import type { FrameHost } from '../pages/page';
+import { ShellError } from '../tools/errors';
+import { Events } from '../tools/events';
+import { inBackground } from '../tools/in-background';
+import { within } from '../tools/time-limit';
+import { Line } from '../tools/waiting-line';
 import { HOST_BINDING, HOST_GLOBAL, type HostCalls, type HostNews, hostBegin } from './host-page';
 import { NativeWindow } from './native-window';
 
@@ -25,7 +26,7 @@ const LOAD_LIMIT = 10_000;
 const NAVIGATION_TIME = 1000;
 
 /** The engine's side of one window: its host page and the frames in it. Calls take effect in the order made. */
-export class Host extends Events<HostEvents> {
+export class Host extends Events<HostEvents> implements FrameHost {
   /** The host page always has one ready, so that a page can set out without waiting for it. */
   private readonly newFrames = new Line<string>();
   /** They get an empty page first, which must not cross a page that is loaded. */
@@ -176,7 +177,6 @@ export class Host extends Events<HostEvents> {
     this.refusedAt = Date.now();
   }
 
-  /** One of its pages loads another one: that has been decided, whatever the page says. */
   pageLeaves(): void {
     this.pageLeftAt = Date.now();
   }

@@ -1,6 +1,6 @@
 import { setTimeout as delay } from 'node:timers/promises';
-import { inBackground } from '../in-background';
-import type { X11Desktop, X11State } from './x11-desktop';
+import type { X11Desktop, X11State } from '../engine/x11-desktop';
+import { inBackground } from '../tools/in-background';
 
 const ATTEMPTS = 100;
 

@@ -1,6 +1,12 @@
-import { inBackground } from '../in-background';
-import type { Seat, ShellPage } from '../pages/page';
+import type { ShellPage } from '../pages/page';
+import { inBackground } from '../tools/in-background';
 import type { Host } from './host';
+
+/** A page's frame, and the engine's window that it belongs to. */
+export interface Seat {
+  readonly host: Host;
+  readonly frameId: string;
+}
 
 /** Which page lives in which frame of which window. */
 export class Seating {

@@ -1,15 +1,15 @@
-import type { RunningEngine } from '../application/engine-start';
+import type { RunningEngine } from '../engine/engine-start';
 import type { EngineRecord, EngineSession } from '../engine/session';
-import { ShellError } from '../errors';
-import { inBackground } from '../in-background';
 import type { MessageRegistry } from '../messages/messages';
 import type { Asker, PageFinder, ReservedAnswer, ReservedRequest } from '../network/page-finder';
 import { BlockingAnswers } from '../pages/blocking-answers';
 import { WITHOUT_BROWSER_HABITS } from '../pages/browser-habits';
 import { OpenFrames } from '../pages/open-frames';
-import { type PageSurroundings, type Seat, ShellPage } from '../pages/page';
+import { type PageSurroundings, ShellPage } from '../pages/page';
 import type { PageNews } from '../pages/port-script';
-import { within } from '../time-limit';
+import { ShellError } from '../tools/errors';
+import { inBackground } from '../tools/in-background';
+import { within } from '../tools/time-limit';
 import type {
   Page,
   PageOptions,
@@ -26,7 +26,7 @@ import { visiblePart } from './geometry';
 import type { Host } from './host';
 import { HostPool } from './host-pool';
 import { EnginePicture } from './picture';
-import { Seating } from './seating';
+import { type Seat, Seating } from './seating';
 import { ShellView, type ViewOwner } from './view';
 import { ShellWindow, type WindowOwner } from './window';
 

@@ -1,6 +1,6 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import type { EngineRecord } from '../engine/session';
-import { inBackground } from '../in-background';
+import { inBackground } from '../tools/in-background';
 import type { Rectangle, Size } from '../types';
 import { sameRectangle } from './geometry';
 import type { Host, WindowMode } from './host';

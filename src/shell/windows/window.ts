@@ -1,19 +1,22 @@
 import { readFileSync } from 'node:fs';
 import { extname } from 'node:path';
-import { Events, type Unsubscribe } from '../events';
-import { inBackground } from '../in-background';
+import { PRODUCT } from '../engine/product';
+import type { X11State } from '../engine/x11-desktop';
 import type { ShellPage } from '../pages/page';
-import { PreventableEnd } from '../preventable-end';
+import { Events, type Unsubscribe } from '../tools/events';
+import { inBackground } from '../tools/in-background';
 import type { Picture, Point, Rectangle, Size, View, Window, WindowEvents, WindowOptions } from '../types';
 import { bearable, clampSize, type SizeLimits, sameRectangle, smallerOf } from './geometry';
 import type { Host, WindowMode } from './host';
-import { type HostCalls, type HostNews, type Placement, PRODUCT } from './host-page';
+import type { HostCalls, HostNews, Placement } from './host-page';
 import type { NativeWindow } from './native-window';
+import { PreventableEnd } from './preventable-end';
+import type { Seat } from './seating';
 import type { ShellView } from './view';
 import { type ObservedWindow, WindowPlacer } from './window-placer';
-import type { X11State } from './x11-desktop';
 
 export interface WindowOwner {
+  seat(page: ShellPage): Promise<Seat>;
   /** The page moves into this window's frame; nothing happens when it is there already. */
   seatView(view: ShellView, window: ShellWindow): void;
   parkView(view: ShellView): void;
@@ -24,8 +27,8 @@ export interface WindowOwner {
   readonly isHeadless: boolean;
 }
 
-/** The title of windows that were given none. */
-const CLOSE_LIMIT = 1000;
+/** How long a closing window waits for the last work of those who were asked. */
+const CLOSE_LIMIT_MS = 1000;
 const DEFAULT_SIZE = { width: 800, height: 600 };
 
 export class ShellWindow extends Events<WindowEvents> implements Window {
@@ -288,7 +291,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
       this.isClosing = false;
       if (!question.isPrevented) this.destroy();
     };
-    if (question.hasWork) inBackground(question.workDone(CLOSE_LIMIT).then(finish));
+    if (question.hasWork) inBackground(question.workDone(CLOSE_LIMIT_MS).then(finish));
     else finish();
   }
 
@@ -574,7 +577,8 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   }
 
   private async placeNow(page: ShellPage, placement: Placement): Promise<void> {
-    const { host } = await page.whenSeated();
+    page.checkAlive();
+    const { host } = await this.owner.seat(page);
     await host.call('place', page.id, placement);
   }
 

@@ -1,6 +1,6 @@
-import type { Engine, EngineRecord } from '../engine/session';
 import type { ProcessGoneDetails, Unsubscribe } from '../types';
-import type { X11Desktop } from '../windows/x11-desktop';
+import type { Engine, EngineRecord } from './session';
+import type { X11Desktop } from './x11-desktop';
 
 /** What the application hands over when it starts the engine. */
 export interface EngineStart {

@@ -1,5 +1,5 @@
-import { within } from './time-limit';
-import type { CloseEvent, QuitEvent } from './types';
+import { within } from '../tools/time-limit';
+import type { CloseEvent, QuitEvent } from '../types';
 
 /** Put to listeners before something ends: they can refuse it, or have it wait for their last work. */
 export class PreventableEnd implements CloseEvent, QuitEvent {
