@@ -36,7 +36,7 @@ export function startRoomLayer(themes: RoomThemes = themeStore): RoomLayer {
 }
 
 export function roomPagePlugin({ overlays, beforeDestroy }: RoomLayer, themes: RoomThemes) {
-  const isInFrame = window !== window.top;
+  const isInFrame = RoomEnv.isIframe();
   const { info, debug, warn, error, trace } = RoomLogger;
   const toPages =
     (log: typeof info) =>

@@ -136,7 +136,7 @@ async function askForHelp(road: Road) {
   await areGone(road);
 }
 
-/** Kinds that nobody knows, no data, markup, pictures that aren't there. */
+/** Kinds that nobody knows, no data, markup, pictures that aren't there; and a page that is lost. */
 async function openNonsense(road: Road) {
   const nonsense = [
     { open: 'singlePraise', record: { data: { type: 9, content: '<img src=x onerror=alert(1)>' } } },
@@ -148,5 +148,8 @@ async function openNonsense(road: Road) {
   ];
   for (const data of nonsense) teacher().send({ sig_no: SIGNAL.overlay, data });
   await opened(road);
+  await areGone(road);
+  show('帮助中心');
+  await road.client.crash(await drawn(road));
   await areGone(road);
 }

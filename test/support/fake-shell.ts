@@ -150,7 +150,10 @@ export class FakeView implements View {
   isVisible(): boolean {
     return this.visible;
   }
-  setClickThrough(): void {}
+  clickThrough = false;
+  setClickThrough(on: boolean): void {
+    this.clickThrough = on;
+  }
   isOnTop = false;
   stayOnTop(): void {
     this.isOnTop = true;

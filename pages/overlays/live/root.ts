@@ -128,7 +128,7 @@ export class OverlayRoot {
 
   private show(type: CommonUIType, data: Params, given: unknown): void {
     // An unknown kind would hold a view open in which there is nothing to see.
-    if (!(type in CommonUIType)) return;
+    if (!Object.hasOwn(CommonUIType, type)) return;
     const componentName = data.componentName as string | undefined;
     this.commonUIQueue.add({ type, componentName });
     if (type === 'Preload') {

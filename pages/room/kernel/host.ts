@@ -11,6 +11,7 @@ export type RoomHost = Pick<
 
 interface HostPage {
   EV2Client?: RoomHost;
+  parent?: HostPage;
 }
 
 /** Outside the client a page still loads: it hears nothing, and each call fails as its caller's own failure. */
@@ -23,8 +24,17 @@ const stub = {
 } as unknown as RoomHost;
 
 export function findHost(page: HostPage = globalThis as HostPage): RoomHost {
-  page.EV2Client ??= stub;
+  page.EV2Client ??= hostAround(page) ?? stub;
   return page.EV2Client;
+}
+
+/** The client gives frames no host object: they use that of the page around them, where they may look into it. */
+function hostAround({ parent }: HostPage): RoomHost | undefined {
+  try {
+    return parent?.EV2Client && { ...parent.EV2Client };
+  } catch {
+    return undefined;
+  }
 }
 
 export const EV2ClientHandle: RoomHost = findHost();

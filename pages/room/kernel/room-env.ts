@@ -12,10 +12,8 @@ export const RoomEnv = {
   isLocal: (): boolean => !isIn([...productionDomains, ...testDomains]),
   isClientLocal: (): boolean => RoomEnv.isLocal() && navigator.userAgent.includes(CLIENT_TOKEN),
   isTestEnv: (): boolean => isIn(testDomains),
-  isIframe: (): boolean =>
-    window.frameElement?.tagName === 'IFRAME' ||
-    window.length !== window.parent.length ||
-    window !== window.top,
+  /** The client's views are frames themselves, which shows in `top` alone. */
+  isIframe: (): boolean => window !== window.parent,
 };
 
 /** Pages of the service's own sites lie in a folder; those of the client don't. */

@@ -90,6 +90,15 @@ test('an overlay that is closed before its view is there leaves no view behind',
   expect(views.size).toBe(0);
 });
 
+test('a record that can not leave the page takes its view away again', async () => {
+  const { host, views } = fakeHost();
+  const params: Record<string, unknown> = {};
+  params.itself = params;
+  await new CommonUIHub(host, room).instance({ ...request('feedback_1'), params }, 'EnhancedFeedback');
+  await settled();
+  expect(views.size).toBe(0);
+});
+
 test('a view that the client refuses is asked for six times, then no more', async () => {
   const { host, calls } = fakeHost({ refusals: 99 });
   await new CommonUIHub(host, room).instance(request('toast_1'), 'Toast');

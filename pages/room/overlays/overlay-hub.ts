@@ -54,7 +54,7 @@ export class CommonUIHub {
 
   /** Answers the view that shows the overlay; nothing for a kind that doesn't exist. */
   async instance(options: CommonUIOptions, type: CommonUIType): Promise<CommonUIBV | null> {
-    if (!(type in CommonUIType)) {
+    if (!Object.hasOwn(CommonUIType, type)) {
       console.error(`请添加 ${type} 工厂`);
       return null;
     }
@@ -82,8 +82,7 @@ export class CommonUIHub {
   }
 
   getCommonUIProp(type: string): CommonUIResidency | '' {
-    const option = this.commonUITypeOption[type];
-    if (option) return option.prop ?? '';
+    if (Object.hasOwn(this.commonUITypeOption, type)) return this.commonUITypeOption[type]?.prop ?? '';
     console.error('getCommonUIProp has error');
     return 'TransientSingle';
   }

@@ -114,7 +114,12 @@ export class CommonUIBV {
         studentUid: String(CommonData.getUid()),
       },
     };
-    const call = `${UI_INJECT}(${JSON.stringify(name)}, ${JSON.stringify(type)}, ${JSON.stringify(params)})`;
+    const given = asJson(params);
+    if (given === undefined) {
+      await this.destroy();
+      return;
+    }
+    const call = `${UI_INJECT}(${JSON.stringify(name)}, ${JSON.stringify(type)}, ${given})`;
     const code = `try { ${call} } catch (error) {
       console.error(error);
       EV2Client.invokeEmitOn.emit('${HybridActionName.liveNlog}', ${JSON.stringify(failure)});
@@ -244,5 +249,15 @@ export class CommonUIBV {
     } catch (error) {
       return { errNo: 1, errMsg: String(error) };
     }
+  }
+}
+
+/** Nothing for a record that can't leave the page, such as one that holds itself. */
+function asJson(params: Record<string, unknown>): string | undefined {
+  try {
+    return JSON.stringify(params);
+  } catch (error) {
+    RoomLogger.error('pages', '[common-ui-hub] params', error);
+    return undefined;
   }
 }

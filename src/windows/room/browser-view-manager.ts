@@ -93,10 +93,8 @@ export class BrowserViewManager {
     for (const view of [...this.window.views]) if (!before.has(view)) view.destroy();
   }
 
-  private register(
-    view: QELBrowserView,
-    { type, sourceType, zIndex, parentBVName }: BrowserViewOptions,
-  ): void {
+  private register(view: QELBrowserView, options: BrowserViewOptions): void {
+    const { type, sourceType, zIndex, parentBVName } = options;
     const { id, name } = view;
     const createdAt = Date.now();
     this.pool.add({
@@ -116,6 +114,20 @@ export class BrowserViewManager {
       if (name === BrowserViewNameAlias.ROOM) performanceInstance.metricsReport({ hi: -66 });
       BvmLog.error(`[CREATE] BrowserView ${name} - 内容加载失败: ${code} ${description}`);
     });
+    if (type === BrowserViewType.UIBV) this.keepLessonFree(view, options);
+  }
+
+  /**
+   * An overlay lies over the whole lesson. Until its page is there nobody sees it, and a host may never send it: clicks
+   * go through. A page that is lost takes its view along.
+   */
+  private keepLessonFree(
+    { id, name, view, page }: QELBrowserView,
+    { clickThrough }: BrowserViewOptions,
+  ): void {
+    view.setClickThrough(true);
+    page.once('did-finish-load', () => view.setClickThrough(clickThrough ?? false));
+    page.on('process-gone', () => inBackground(`lost overlay ${name}`, this.destroyBrowserView({ id })));
   }
 
   private async onLoaded(view: QELBrowserView, parentName: string | undefined, time: number): Promise<void> {

@@ -52,6 +52,16 @@ test('UI views stay above whatever is created, raised or shown', async () => {
   expect(layers()).toEqual(['course', 'help', 'praise']);
 });
 
+test('an overlay takes clicks only while its page is there', () => {
+  open('help', { type: 'UIBV' });
+  const [view] = made.views;
+  expect(view?.clickThrough).toBe(true);
+  view?.page.emit('did-finish-load');
+  expect(view?.clickThrough).toBe(false);
+  view?.page.emit('process-gone', { reason: 'crashed', exitCode: 1 });
+  expect(layers()).toEqual([]);
+});
+
 test('a hidden UI view stays hidden when others are raised', () => {
   open('help', { type: 'UIBV' });
   manager.hideOneBrowserView({ name: 'help' });
