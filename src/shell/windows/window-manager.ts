@@ -30,6 +30,9 @@ import { type Seat, Seating } from './seating';
 import { ShellView, type ViewOwner } from './view';
 import { ShellWindow, type WindowOwner } from './window';
 
+/** The engine leaves the first picture of a window that has just been minimised unanswered, and takes the next (ms). */
+const FIRST_PICTURE_LIMIT = 1500;
+const PICTURE_LIMIT = 10_000;
 const PULSE_INTERVAL = 2000;
 /** For a page that is busy or hangs while it is left. */
 const LEAVING_LIMIT_MS = 500;
@@ -345,11 +348,11 @@ function partOf(area: Rectangle, rectangle?: Rectangle): Rectangle {
 }
 
 async function takePicture(host: Host, area: Rectangle): Promise<Picture> {
-  const { data } = await host.session.send('Page.captureScreenshot', {
-    format: 'png',
-    clip: { ...area, scale: 1 },
-  });
-  return new EnginePicture({ width: area.width, height: area.height }, data, host.session);
+  const clip = { ...area, scale: 1 };
+  const take = () => host.session.send('Page.captureScreenshot', { format: 'png', clip });
+  const picture = (await within(take(), FIRST_PICTURE_LIMIT)) ?? (await within(take(), PICTURE_LIMIT));
+  if (!picture) throw new ShellError('refused', 'the window is drawn no more');
+  return new EnginePicture({ width: area.width, height: area.height }, picture.data, host.session);
 }
 
 function goneReason(status: string): ProcessGoneDetails['reason'] {
