@@ -87,6 +87,7 @@ beforeAll(async () => {
     join(root, 'static/worker.js'),
     'fetch("vedozeroz://static/part.js").then(r => postMessage(r.status))',
   );
+  writeFileSync(join(root, 'static/frame.html'), '<script>parent.postMessage(0, "*")</script>');
   writeFileSync(join(root, 'static/a.wav'), sound());
   writeFileSync(join(folder, 'secret.txt'), 'secret');
 
@@ -97,10 +98,12 @@ beforeAll(async () => {
   network.schemes.registerPrivileged([
     { scheme: 'vedozeroz', privileges },
     { scheme: 'brask', privileges },
+    { scheme: 'disk', privileges: { ...privileges, folderOrigins: true } },
   ]);
   // As careless as a handler can be: the address in its standard form is what keeps it inside.
   const pathOf = (url: string) => join(root, url.replace(/^\w+:\/\//, '').replace(/[?#].*$/, ''));
-  network.schemes.handleFile('vedozeroz', url => ({ path: pathOf(url) }));
+  for (const scheme of ['vedozeroz', 'disk'])
+    network.schemes.handleFile(scheme, url => ({ path: pathOf(url) }));
   network.schemes.handleStream('brask', async url => ({
     headers: { 'content-type': 'text/plain' },
     data: url,
@@ -193,6 +196,30 @@ test('a page goes to an own address by itself, and is sent there by a server', a
     await vi.waitUntil(() => !page.isLoading, { timeout: 20_000 });
     expect(await run('document.title')).toBe('own');
   }
+});
+
+test.each([
+  ['vedozeroz', 'https://static'],
+  ['disk', 'https://static--[0-9a-f]{16}.disk'],
+])('many frames that open addresses of %s at once show nothing else before', async (scheme, origin) => {
+  await page.loadURL(`${base}/page`);
+  const failed: string[] = [];
+  const stop = page.on('did-fail-load', ({ url }) => failed.push(url));
+  const origins = await run<string[]>(`new Promise(done => {
+    const origins = [];
+    addEventListener('message', ({ origin }) => origins.push(origin) === 12 && done(origins));
+    for (let n = 0; n < 12; n++) {
+      const frame = document.createElement('iframe');
+      const address = '${scheme}://static/frame.html?' + n;
+      if (n % 2) frame.src = address;
+      else frame.setAttribute('src', address);
+      document.body.append(frame);
+    }
+  })`);
+  stop();
+  expect(failed).toEqual([]);
+  expect(new Set(origins).size).toBe(1);
+  expect(origins[0]).toMatch(new RegExp(`^${origin}$`));
 });
 
 test('a newer load wins over the way to an own address', async () => {

@@ -129,6 +129,11 @@ export class Interception {
     const isOwnScheme = this.parts.map.declared.includes(schemeOf(request.url));
     if (isOwnScheme && event.resourceType === 'Media') return this.redirect(session, requestId, request.url);
 
+    // A page sends its frames to the plain host of a scheme; each folder of the disk has one of its own.
+    const address = this.parts.map.fromEngine(request.url);
+    if (isDocument && hostOf(this.parts.map.toEngine(address)) !== hostOf(request.url))
+      return this.redirect(session, requestId, address);
+
     const asker = this.parts.finder.findAsker(frameId, session);
     const details = this.describe(event, session, asker);
     const { movedWith } = this.open.get(event.networkId) ?? {};

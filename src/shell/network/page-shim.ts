@@ -53,6 +53,19 @@ function installShim(schemes: string[], toEngine: typeof engineAddress): void {
   if (scope.SharedWorker) scope.SharedWorker = startsWorkers(scope.SharedWorker);
 
   if (typeof Document === 'undefined') return;
+  // The shell would come too late for some of many frames: the engine shows first that it refuses such an address.
+  const frames = HTMLIFrameElement.prototype;
+  const source = Object.getOwnPropertyDescriptor(frames, 'src')!;
+  const { setAttribute } = frames;
+  Object.defineProperty(frames, 'src', {
+    ...source,
+    set(address: unknown) {
+      source.set!.call(this, map(address));
+    },
+  });
+  frames.setAttribute = function (name, value) {
+    setAttribute.call(this, name, `${name}`.toLowerCase() === 'src' ? (map(value) as string) : value);
+  };
   const cookie = Object.getOwnPropertyDescriptor(Document.prototype, 'cookie');
   if (!cookie?.set) return;
   const { set } = cookie;
