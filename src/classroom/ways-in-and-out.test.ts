@@ -54,7 +54,7 @@ beforeEach(() => {
   vi.spyOn(windowAdapter, 'beforeClassMainWindow').mockReturnValue(home);
   vi.spyOn(windowAdapter, 'checkUpdate').mockResolvedValue({ IS_UPDATE: 0 });
   vi.spyOn(doubleCloud, 'getCourseRules').mockResolvedValue(true);
-  vi.spyOn(doubleCloud, 'removeCourseRules').mockResolvedValue();
+  vi.spyOn(doubleCloud, 'removeCourseRules').mockReturnValue();
 });
 
 const openRooms = () => made.windows.filter(window => window !== home && !window.isDestroyed);

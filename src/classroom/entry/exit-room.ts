@@ -55,7 +55,7 @@ export class ExitRoomEntry {
 async function leaveOlderRoom(list: unknown[], done: string): Promise<void> {
   try {
     GoClassRoomLog.info('handleExitFromActionV1 ', JSON.stringify(list));
-    await doubleCloud.removeCourseRules();
+    doubleCloud.removeCourseRules();
     const room = findWindow(list[0]);
     if (room !== windowAdapter.beforeClassMainWindow()) room?.close();
     showHome();

@@ -159,7 +159,7 @@ export class MainWindow {
     BwmLog.info('退出直播教室_开始');
     try {
       await this.browserViewManager?.destroy();
-      await doubleCloud.removeCourseRules();
+      doubleCloud.removeCourseRules();
       behaviorLog.closeListenTask();
       this.listeners = [];
       report(FlowHookId.DESTORYED);

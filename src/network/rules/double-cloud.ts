@@ -85,7 +85,7 @@ export class DoubleCloudRules {
     // A set that is no record would stay in force and keep all others from being applied.
     if (!isObject(answer.data)) throw new Error('no rules in the answer');
     this.store([answer.data, getLocalRules()]);
-    await this.writeFile(answer.data, CloudRulesTmpKey.Nostrel, '课前双云规则写入错误:');
+    this.writeFile(answer.data, CloudRulesTmpKey.Nostrel, '课前双云规则写入错误:');
     DoubleCloudLog.info('获取课前规则_结束');
     return undefined;
   }
@@ -116,18 +116,18 @@ export class DoubleCloudRules {
     }
     // A lesson may have no rules of its own.
     const rules: CloudRuleSet = isObject(answer.data) ? answer.data : { cfg: [] };
-    await this.writeFile(rules, CloudRulesTmpKey.Course, '课中双云规则写入错误:');
+    this.writeFile(rules, CloudRulesTmpKey.Course, '课中双云规则写入错误:');
     this.store(withCourseRules(this.getAllRules(), rules));
     DoubleCloudLog.info('获取课中规则_结束');
     return true;
   }
 
-  async removeCourseRules(): Promise<void> {
+  removeCourseRules(): void {
     try {
       const rules = this.getAllRules();
       if (rules.length <= 2) return;
       this.store(rules.slice(1));
-      await this.neighbours.file.wirteRulesFile({ cfg: [] }, CloudRulesTmpKey.Course);
+      this.writeFile({ cfg: [] }, CloudRulesTmpKey.Course, 'removeCourseRules error');
       DoubleCloudLog.info('删除课中规则');
     } catch (error) {
       DoubleCloudLog.error('removeCourseRules error', messageOf(error));
@@ -170,12 +170,11 @@ export class DoubleCloudRules {
     this.neighbours.store.write(JSON.stringify(rules));
   }
 
-  private async writeFile(data: CloudRuleSet, type: CloudRulesTmpKey, failureText: string): Promise<void> {
-    try {
-      await this.neighbours.file.wirteRulesFile(data, type);
-    } catch (error) {
-      DoubleCloudLog.error(failureText, messageOf(error));
-    }
+  /** Nobody waits for it: a slow disk would keep the student out of his class. */
+  private writeFile(data: CloudRuleSet, type: CloudRulesTmpKey, failureText: string): void {
+    this.neighbours.file
+      .wirteRulesFile(data, type)
+      .catch(error => DoubleCloudLog.error(failureText, messageOf(error)));
   }
 }
 

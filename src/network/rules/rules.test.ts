@@ -113,7 +113,8 @@ describe('fetching rules', () => {
   const start = () =>
     new DoubleCloudRules({
       store,
-      file: new RulesFile(path),
+      // A disk that is slow holds nobody up.
+      file: { wirteRulesFile: () => new Promise(() => {}) } as unknown as RulesFile,
       request: async (url, fields) => {
         asked.push({ url, fields });
         return answer(url);
@@ -149,8 +150,8 @@ describe('fetching rules', () => {
       platfromId: '1',
       appId: '',
     });
-    await rules.removeCourseRules();
-    await rules.removeCourseRules();
+    rules.removeCourseRules();
+    rules.removeCourseRules();
     expect(domains()).toEqual(['empty', 'api.velmora.example']);
   });
 
