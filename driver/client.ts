@@ -135,7 +135,7 @@ export type { WindowSummary };
 const exists = (selector: string) => `document.querySelector(${JSON.stringify(selector)}) !== null`;
 
 /** Times every limit here: a computer may be much slower than the one they were made for, as Windows under Wine is. */
-const PATIENCE = Number(process.env.VELMORA_PATIENCE) || 1;
+export const PATIENCE = Number(process.env.VELMORA_PATIENCE) || 1;
 
 export async function waitFor<T>(
   what: string,

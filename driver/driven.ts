@@ -13,6 +13,10 @@ import { scenes } from './scenes';
 // Microphone, loudspeaker and camera are there on every computer.
 application.appendSwitch('use-fake-device-for-media-stream');
 
+/** How long a page may take to draw two frames, and what moves to come to rest (ms). */
+const FRAMES_LIMIT = 1000;
+const MOVEMENT_LIMIT = 5000;
+
 const commands: { [K in keyof Commands]: (...args: Parameters<Commands[K]>) => unknown } = {
   windows: () =>
     windows.all().map(window => ({
@@ -60,13 +64,28 @@ function pageOf(id: number): Page {
   return page;
 }
 
+/** Once it stands still: on a busy computer what slides to its place is long on its way, and something else is hit. */
 function middleOf(page: Page, selector: string): Promise<{ x: number; y: number }> {
-  return page.executeJavaScript(`(() => {
-    const element = document.querySelector(${JSON.stringify(selector)});
-    if (!element) throw new Error('nothing matches ' + ${JSON.stringify(selector)});
-    element.scrollIntoView({ block: 'nearest' });
-    const { left, top, width, height } = element.getBoundingClientRect();
-    return { x: left + width / 2, y: top + height / 2 };
+  return page.executeJavaScript(`(async () => {
+    const find = () => {
+      const element = document.querySelector(${JSON.stringify(selector)});
+      if (!element) throw new Error('nothing matches ' + ${JSON.stringify(selector)});
+      element.scrollIntoView({ block: 'nearest' });
+      const { left, top, width, height } = element.getBoundingClientRect();
+      return { x: left + width / 2, y: top + height / 2 };
+    };
+    // A movement begins with the first frame and is seen in the second. A page that isn't shown has none.
+    const twoFrames = () => new Promise(done => {
+      requestAnimationFrame(() => requestAnimationFrame(done));
+      setTimeout(done, ${FRAMES_LIMIT});
+    });
+    const end = Date.now() + ${MOVEMENT_LIMIT};
+    for (let before = find(); ; ) {
+      await twoFrames();
+      const now = find();
+      if ((now.x === before.x && now.y === before.y) || Date.now() > end) return now;
+      before = now;
+    }
   })()`);
 }
 

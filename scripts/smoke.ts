@@ -5,12 +5,12 @@
  * `-- --desktop` opens windows on a display, where they behave as on Windows and macOS: what Linux would hide there is
  * minimised. `-- --until "<step>"` ends the road after that step.
  */
-import { mkdtemp, rm } from 'node:fs/promises';
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, relative } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
-import { DrivenClient } from '../driver/client';
+import { DrivenClient, PATIENCE } from '../driver/client';
 import { holdHomePage } from '../service/peers/home';
 import { ensureBrowser } from './browser';
 import { build } from './build';
@@ -23,7 +23,7 @@ import { startStandIn } from './stand-in';
 const out = fileURLToPath(new URL('../out/smoke', import.meta.url));
 const WIDTH = 58;
 /** No step takes longer, unless the client hangs (ms). */
-const LONGEST_STEP = 180_000;
+const LONGEST_STEP = 180_000 * PATIENCE;
 const untilAt = process.argv.indexOf('--until');
 const last = untilAt < 0 ? steps.length - 1 : steps.findIndex(([name]) => name === process.argv[untilAt + 1]);
 if (last < 0) throw new Error(`No step is called "${process.argv[untilAt + 1]}".`);
@@ -74,8 +74,9 @@ try {
 } catch (error) {
   console.log(' did not happen');
   console.error(error);
+  await writeFile(join(out, 'failure.log'), client.output);
+  console.error(`What the client wrote: ${relative('', out)}/failure.log`);
   await client.photograph(out, 'failure').catch(() => {});
-  console.error(client.output.split('\n').slice(-40).join('\n'));
   process.exitCode = 1;
 }
 if (process.argv.includes('--reports')) printReports(service.requests);
