@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 import { existsSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { ChildProcessLog } from '../src/base/log/logger';
-import { renameSync } from '../src/base/tools/held-files';
+import { renameSync } from '../src/shell/tools/held-files';
 
 // The scanner of a Windows computer, or the browser that has just ended, may still hold some of the files.
 const REMOVE =

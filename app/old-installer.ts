@@ -1,7 +1,7 @@
-import { rm } from 'node:fs/promises';
 import { APPInitLog } from '../src/base/log/logger';
 import { localData } from '../src/base/store/local-data';
 import { storedInstaller } from '../src/bridge/main/installer';
+import { rm } from '../src/shell/tools/held-files';
 import { LocalDataKey } from '../src/vocabulary';
 
 /** The installer of an earlier update has done its work. */

@@ -1,11 +1,11 @@
 import { CoursewareLog } from '../base/log/logger';
 import { messageOf } from '../base/tools/failures';
-import { rm } from '../base/tools/held-files';
 import { sleep } from '../base/tools/tasks';
 import { Downloader, type DownloadFailure } from '../downloads/downloader';
 import { unpackPackage, withPackage } from '../downloads/package-store';
 import type { TransferEnd, TransferStats } from '../downloads/transfer-records';
 import { Events } from '../shell/tools/events';
+import { rm } from '../shell/tools/held-files';
 import { type DownloadErrorCode, DownloadErrorEnum, ICheckerStatus, sourceNameNoMap } from '../vocabulary';
 import { getDiskSize } from './disk-space';
 import { CHECK_ZIP_MD5, FILE_SIZE_CHECKER, wrongDigest } from './package-checks';

@@ -1,5 +1,5 @@
 import { basename, dirname, join } from 'node:path';
-import { rm } from '../base/tools/held-files';
+import { rm } from '../shell/tools/held-files';
 import { transfer } from './transfer';
 
 let lastNumber = 0;

@@ -3,8 +3,8 @@ import { mkdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { layOver } from '../base/files/archives';
 import { replaceFolder } from '../base/files/whole-folders';
-import { rm } from '../base/tools/held-files';
 import { Turns } from '../base/tools/keyed-queue';
+import { rm } from '../shell/tools/held-files';
 import { heavyWork } from './heavy-work';
 
 const turns = new Turns();

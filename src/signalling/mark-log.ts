@@ -8,9 +8,9 @@ import { existenceKind, removePaths } from '../base/files/file-system';
 import { SocketMarkPointLog } from '../base/log/logger';
 import { writeWhole } from '../base/store/whole-files';
 import { logDateFormat } from '../base/tools/dates';
-import { renameSync } from '../base/tools/held-files';
 import { isObject } from '../base/tools/type-guards';
 import type { Fields } from '../base/tools/urls';
+import { renameSync } from '../shell/tools/held-files';
 
 export const DATA_FILE_NAME = 'data.json';
 const UPLOAD_TRIES = 2;

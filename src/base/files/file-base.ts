@@ -2,7 +2,7 @@
 import { createWriteStream, type WriteStream } from 'node:fs';
 import { mkdir, readdir, stat } from 'node:fs/promises';
 import { basename, dirname, extname, join, normalize } from 'node:path';
-import { rm } from '../tools/held-files';
+import { rm } from '../../shell/tools/held-files';
 import { copyPath } from './file-system';
 
 const MAX_ATTEMPTS = 3;

@@ -2,7 +2,7 @@
 import { constants, cpSync, type Stats, statSync } from 'node:fs';
 import { cp } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, relative } from 'node:path';
-import { rename, renameSync, rm, rmSync } from '../tools/held-files';
+import { rename, renameSync, rm, rmSync } from '../../shell/tools/held-files';
 
 export type FileKind = 'file' | 'dir' | 'other';
 

@@ -1,6 +1,6 @@
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { rm } from '../tools/held-files';
+import { rm } from '../../shell/tools/held-files';
 import { type CopyOptions, copyPath, existenceKind } from './file-system';
 
 /** Copies a file, or each child of a folder; the first failure ends it. */

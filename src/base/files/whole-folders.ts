@@ -2,7 +2,7 @@
  * Folders that count as complete when they are there. Deleting takes time, and a client that is killed meanwhile must
  * not leave a part under the folder's name: they go under another one.
  */
-import { rename, rm } from '../tools/held-files';
+import { rename, rm } from '../../shell/tools/held-files';
 
 export async function removeFolder(folder: string): Promise<void> {
   const aside = `${folder}.gone`;

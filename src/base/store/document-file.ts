@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { renameSync, rmSync } from '../tools/held-files';
+import { renameSync, rmSync } from '../../shell/tools/held-files';
 import { type FileContent, writeDurably, writeWholeSync } from './whole-files';
 
 const WRITE_INTERVAL = 50;

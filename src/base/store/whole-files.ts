@@ -4,7 +4,7 @@
  */
 import { closeSync, fsyncSync, openSync, writeFileSync } from 'node:fs';
 import { open, readFile } from 'node:fs/promises';
-import { rename, renameSync, rm } from '../tools/held-files';
+import { rename, renameSync, rm } from '../../shell/tools/held-files';
 import { Turns } from '../tools/keyed-queue';
 
 /** A large one that comes in pieces is written piece by piece: nobody has to wait while it is put together. */

@@ -6,8 +6,8 @@
 import { mkdir, readdir, readFile, stat, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { messageOf } from '../../base/tools/failures';
-import { rm } from '../../base/tools/held-files';
 import { pathStrFormat } from '../../base/tools/paths';
+import { rm } from '../../shell/tools/held-files';
 
 export type FileKind = 'file' | 'dir' | 'other';
 

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { copyPath, existenceKind } from '../../base/files/file-system';
 import { OfflineLog } from '../../base/log/logger';
 import { messageOf } from '../../base/tools/failures';
-import { rm } from '../../base/tools/held-files';
+import { rm } from '../../shell/tools/held-files';
 import { ILectureDownloadListStatus, LectureDownloadType } from '../../vocabulary';
 import { cacheOfflineData2LocalData, makeVideoPathByData } from './lesson-store';
 import { OLD_OFFLINE_DATA_PATH } from './offline-paths';

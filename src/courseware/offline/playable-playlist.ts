@@ -3,7 +3,7 @@ import { randomInt } from 'node:crypto';
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { OfflineLog } from '../../base/log/logger';
-import { rm } from '../../base/tools/held-files';
+import { rm } from '../../shell/tools/held-files';
 import { offlinePaths } from './offline-paths';
 import { decodeM3u8, isSegment, playlistNameOfPath, replaceTSList } from './playlists';
 

@@ -5,10 +5,10 @@ import { existenceKind } from '../../base/files/file-system';
 import { isPlainName } from '../../base/files/plain-names';
 import { OfflineLog } from '../../base/log/logger';
 import { messageOf } from '../../base/tools/failures';
-import { rm } from '../../base/tools/held-files';
 import { APP_USER_LOCAL_TEMP_PATH } from '../../config';
 import { Downloader } from '../../downloads/downloader';
 import { unpackPackage, withPackage } from '../../downloads/package-store';
+import { rm } from '../../shell/tools/held-files';
 import { sourceNameNoMap, sourceTypeConfig } from '../../vocabulary';
 import type { SidePackage } from './records';
 

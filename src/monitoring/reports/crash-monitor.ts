@@ -1,11 +1,12 @@
 import { randomUUID } from 'node:crypto';
-import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { netRequest } from '../../base/http/net-request';
 import { inBackground } from '../../base/log/background';
 import { appState, STATE } from '../../base/store/state-hub';
 import { APP_USER_LOCAL_TEMP_PATH } from '../../config';
 import { application } from '../../shell';
+import { rm } from '../../shell/tools/held-files';
 import type { Page, ProcessGoneDetails } from '../../shell/types';
 import { CrashType } from '../../vocabulary';
 import { asRecord } from '../senders/values';

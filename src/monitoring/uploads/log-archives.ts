@@ -9,7 +9,6 @@ import { retry } from '../../base/tools/attempts';
 import { logDateFormat } from '../../base/tools/dates';
 import { isDev } from '../../base/tools/environment';
 import { failureText } from '../../base/tools/failures';
-import { rename, rm } from '../../base/tools/held-files';
 import {
   APP_LCS_LOG_PATH,
   APP_LOG_CONFIG_PATH,
@@ -23,6 +22,7 @@ import {
   studentAppConfig,
 } from '../../config';
 import { application } from '../../shell';
+import { rename, rm } from '../../shell/tools/held-files';
 import { LocalDataKey } from '../../vocabulary';
 import { asRecord } from '../senders/values';
 import { copyEntries, filesBelow, prune, removeOldFiles } from './log-folders';

@@ -1,8 +1,8 @@
 /** Fetches packages of front-end modules and puts each version into a folder of its own. */
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { rename, rm } from '../../base/tools/held-files';
 import { fetchFile } from '../../downloads/fetch-file';
+import { rename, rm } from '../../shell/tools/held-files';
 import type { BatchEnd, DownloadBatch, LorqDownloadTask } from './tasks';
 
 const DOWNLOAD_ATTEMPTS = 4;

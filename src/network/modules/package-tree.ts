@@ -2,7 +2,7 @@
 import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { FolderLog, LorqLog } from '../../base/log/logger';
-import { rm } from '../../base/tools/held-files';
+import { rm } from '../../shell/tools/held-files';
 
 const DAY = 86_400_000;
 const EXPIRE = 7;

@@ -2,11 +2,12 @@
  * The rules in force, written for components outside the main process: compact JSON with one group of rules from
  * before class and one of the class. Only the main process writes it, one group at a time.
  */
-import { mkdir, readFile, rm } from 'node:fs/promises';
+import { mkdir, readFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { DoubleCloudLog } from '../../base/log/logger';
 import { writeWhole } from '../../base/store/whole-files';
 import { Turns } from '../../base/tools/keyed-queue';
+import { rm } from '../../shell/tools/held-files';
 import { CloudRulesTmpKey } from '../../vocabulary';
 import { type CloudRule, type CloudRuleSet, rulesIn } from './rule-sets';
 

@@ -1,15 +1,7 @@
 import { randomUUID } from 'node:crypto';
-import {
-  type FSWatcher,
-  mkdirSync,
-  readdirSync,
-  readFileSync,
-  renameSync,
-  rmSync,
-  watch,
-  writeFileSync,
-} from 'node:fs';
+import { type FSWatcher, mkdirSync, readdirSync, readFileSync, watch, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { renameSync, rmSync } from '../tools/held-files';
 import { type InstanceLock, lockIn } from './instance-lock';
 
 /**

@@ -1,8 +1,9 @@
-import { readdir, rm } from 'node:fs/promises';
+import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { EngineSession } from '../engine/session';
 import { ShellError } from '../tools/errors';
+import { rm } from '../tools/held-files';
 import type { OpenSessions } from './open-sessions';
 
 const RESOLVER_PAGE = 'chrome://net-internals/#dns';

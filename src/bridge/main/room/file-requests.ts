@@ -1,5 +1,4 @@
 /** Files, pictures, recordings and programs. Only pages that may act on the student's machine get here. */
-import { rm } from 'node:fs/promises';
 import { folderHelper } from '../../../base/files/folders';
 import { userSettingManager } from '../../../base/files/user-settings';
 import { inBackground } from '../../../base/log/background';
@@ -9,6 +8,7 @@ import { pathStrFormat } from '../../../base/tools/paths';
 import { APP_USER_LOCAL_TEMP_PATH } from '../../../config';
 import { downloadFile } from '../../../downloads/zip-download';
 import { blobURLQueue, saveFile, uploadBuffer } from '../../../monitoring/uploads/video-upload';
+import { rm } from '../../../shell/tools/held-files';
 import type { Page } from '../../../shell/types';
 import { FILE_DIR, TargetType } from '../../../vocabulary';
 import type {
