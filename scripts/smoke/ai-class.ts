@@ -8,6 +8,7 @@ import { packedQuestions } from '../../service/courseware/packed-questions';
 import { aiLesson, lessonFactsOf } from '../../service/room-facts';
 import { weekOf } from '../../service/week';
 import { CLASSROOM, enter, isHome } from './classrooms';
+import { findQuestion } from './lesson';
 import { HOME_PAGE, type Road, type Step } from './road';
 
 export const aiClassSteps: Step[] = [
@@ -45,7 +46,7 @@ async function isFree(road: Road): Promise<void> {
 async function openQuestion(road: Road) {
   const { client, photograph } = road;
   await enterAt(road, packedQuestions(aiLesson).questions.at(-1)!.at - 2);
-  const { id } = await client.page(`/${aiSourceTypes.drag}_`, 30_000);
+  const id = await findQuestion(road, 'drag', '.thing', aiSourceTypes);
   await client.until(id, `document.querySelectorAll('.thing').length === ${BASKET_SOLUTION.length}`);
   await photograph('ai-question');
 }

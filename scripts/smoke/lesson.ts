@@ -31,6 +31,22 @@ const answerTo = (interactId: number) => answers.handedIn.filter(answer => answe
 const courseware = ({ client }: Road, name: CoursewareName, types = sourceTypes) =>
   client.page(`/${types[name]}_`, 30_000);
 
+/** The page in which the question can be seen: one that was ready ahead of it may make room for another. */
+export async function findQuestion(
+  road: Road,
+  name: CoursewareName,
+  part: string,
+  types?: typeof sourceTypes,
+): Promise<number> {
+  return waitFor('the question', 30_000, async () => {
+    const { id } = await courseware(road, name, types);
+    const isThere = await road.client
+      .run(id, `document.querySelector('${part}') !== null`)
+      .catch(() => false);
+    return isThere ? id : undefined;
+  });
+}
+
 /** It has got its place on the board, and been painted there. */
 async function isSeen({ client }: Road, page: number): Promise<void> {
   await client.until(page, 'innerWidth > 400');
@@ -102,7 +118,7 @@ async function dragShapes(road: Road) {
   const { client, photograph } = road;
   const interactId = ++lastId;
   teacher().send(ask('drag', { interactId, question: basketQuestion }));
-  const { id } = await courseware(road, 'drag');
+  const id = await findQuestion(road, 'drag', '.thing');
   for (const _ of basketQuestion.things) {
     await client.drag(id, '[data-place="-1"] .thing', '[data-place="0"]');
     // The others close ranks on the table.

@@ -10,7 +10,7 @@ import { text } from 'node:stream/consumers';
 import { openPromise } from 'yauzl';
 import { DrivenClient } from '../../driver/client';
 import type { Service } from '../../service/server';
-import { HOME_PAGE, type Road, requested, type Step } from './road';
+import { HOME_PAGE, type Road, requested, type Step, settingsFolder, storedFiles } from './road';
 
 export const monitoringSteps: Step[] = [
   ['the service knows how long each start took', checkStartUpMarks],
@@ -38,12 +38,11 @@ async function checkStartUpMarks({ service }: Road) {
   return `from the first import to the home window: ${durations.join(', ')}`;
 }
 
-async function sendLogs({ service, env, home }: Road) {
-  const paths = await readdir(home, { recursive: true });
-  const logs = join(home, dirname(paths.find(path => path.endsWith('simple.log'))!));
+async function sendLogs(road: Road) {
+  const { service, env, home } = road;
+  const logs = dirname((await storedFiles(road)).find(path => path.endsWith('simple.log'))!);
   const before = await readAll(logs);
-  const store = paths.find(path => path.split(/[\\/]/).length === 3 && path.endsWith('config.json'));
-  await makeCountsOlder(join(home, store!));
+  await makeCountsOlder(join(settingsFolder(road), 'config.json'));
 
   // The client tells by the name of its program whether it is installed.
   const execPath = join(home, `velmora${extname(process.execPath)}`);

@@ -3,10 +3,10 @@
  * signed in before has started the client again.
  */
 import { strict as assert } from 'node:assert';
-import { readdir, readFile } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { waitFor } from '../../driver/client';
-import { type Road, requested, type Step } from './road';
+import { type Road, requested, type Step, settingsFolder } from './road';
 
 export const networkSteps: Step[] = [
   ['the start has asked for its switches', findReadySwitches],
@@ -19,11 +19,12 @@ async function findReadySwitches({ service }: Road) {
   await requested(service, '/vantor/object/get', ({ body }) => body.includes('pcStudentGlobalConfig'));
 }
 
-async function findModules({ home }: Road) {
-  const list = await waitFor('the list of local modules', 15_000, async () =>
-    (await readdir(home, { recursive: true })).find(path => path.endsWith('prefix.json')),
+async function findModules(road: Road) {
+  const path = join(settingsFolder(road), 'preload/prefix.json');
+  const list = await waitFor('the list of local modules', 15_000, () =>
+    readFile(path, 'utf8').catch(() => undefined),
   );
-  const { host, prefix_path, ...modules } = JSON.parse(await readFile(join(home, list), 'utf8'));
+  const { host, prefix_path, ...modules } = JSON.parse(list);
   const pages = Object.values(modules as Record<string, { localRoutes: string[] }>).flatMap(
     ({ localRoutes }) => localRoutes,
   );

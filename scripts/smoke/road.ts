@@ -32,6 +32,10 @@ export function requested(
   );
 }
 
+/** The client's folder that Windows takes along to other computers. The browser's lies in it too. */
+export const settingsFolder = ({ home }: Road): string =>
+  join(home, process.platform === 'win32' ? 'Roaming' : '.config', 'Orvane');
+
 /** What the client has stored, but for the browser's folder: files vanish there while they are being listed. */
 export async function storedFiles({ home }: Road): Promise<string[]> {
   const data = join(home, process.platform === 'win32' ? 'Local' : '.config', 'Orvane/VodeZoruduv');
