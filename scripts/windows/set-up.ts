@@ -8,7 +8,7 @@ import { createHash } from 'node:crypto';
 import { once } from 'node:events';
 import { closeSync, existsSync, openSync } from 'node:fs';
 import { copyFile, mkdir, open, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
-import { homedir } from 'node:os';
+import { homedir, userInfo } from 'node:os';
 import { dirname, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
@@ -43,6 +43,7 @@ export async function prepareWindows(): Promise<PreparedWindows> {
   }
   if (!existsSync(node)) await fetchNode();
   if (!existsSync(prefix)) await installWindows();
+  await emptyTemp();
   await copyProject();
   await installPackages();
   return {
@@ -76,6 +77,13 @@ async function installWindows(): Promise<void> {
   run(WINE_SERVER, '--wait');
   await writeFile(join(beside, 'drive_c/windows/system32/bcryptprimitives.dll'), randomNumbersLibrary());
   await rename(beside, prefix);
+}
+
+/** Windows removes no file that is open, so tests leave some. */
+async function emptyTemp(): Promise<void> {
+  const temp = join(prefix, 'drive_c/users', userInfo().username, 'Temp');
+  await rm(temp, { recursive: true, force: true });
+  await mkdir(temp, { recursive: true });
 }
 
 async function fetchNode(): Promise<void> {

@@ -4,6 +4,7 @@
  *
  * `-- unit FILES` runs these unit tests alone, `-- road` the road alone.
  */
+import { ensureBrowser } from '../browser';
 import { openDisplay } from '../display';
 import { lendBrowser } from './lend-browser';
 import { prepareWindows } from './set-up';
@@ -21,6 +22,7 @@ if (name && !Object.hasOwn(RUNS, name)) {
   process.exit(1);
 }
 
+ensureBrowser();
 const windows = await prepareWindows();
 // What runs under Wine would go on without us.
 for (const signal of ['SIGINT', 'SIGTERM']) {
