@@ -258,18 +258,6 @@ test('shared data comes back as it was stored, so that a page can store it again
   expect(await answered).toEqual({ a: 1 });
 });
 
-test('a view that has gone to a strange page hears nothing more of the stored data', () => {
-  const { page } = fakeShell.windows.createView();
-  page.url = HOME;
-  sharedClient(page);
-  page.url = 'https://stranger.example/';
-  vi.spyOn(IpcLog, 'error').mockImplementation(() => {});
-  vi.spyOn(console, 'error').mockImplementation(() => {});
-  const stranger = sharedClient(page);
-  localData.set('secret', 1);
-  expect(stranger.localData.get('secret')).toBeUndefined();
-});
-
 test('an isolated page that gives a function gets its own arguments back, and nothing happens', () => {
   const reply = vi.fn();
   isolatedClient().invokeMethod('GoClassRoom', 'room', reply);

@@ -19,8 +19,9 @@ export class DesktopShell implements Shell {
   readonly windows = new WindowManager(this.messages, {
     created: window => this.application.emit('window-created', window),
     pageGone: (page, details) => this.application.emit('page-process-gone', page, details),
+    isOwnPage: url => this.network.isOwnPage(url),
   });
-  readonly network = new ShellNetwork({
+  readonly network: ShellNetwork = new ShellNetwork({
     cacheFolder: () => this.application.cacheFolder,
     userAgent: () => this.windows.defaultUserAgent,
     certificateRefused: (details, error) =>

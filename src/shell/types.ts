@@ -237,7 +237,10 @@ export interface Page extends Events<PageEvents> {
   /** Only this page, without the views above it; the whole visible page when no rectangle is given. */
   capture(rectangle?: Rectangle): Promise<Picture>;
 
-  /** Pushes a message to the page's bridge script. Dropped, with a log line, when the page is gone. */
+  /**
+   * Pushes a message to the page's bridge script. Dropped, with a log line, when the page is gone; pages that aren't
+   * the client's own (`setOwnPages`) hear nothing.
+   */
   send(channel: string, ...args: Transferable[]): void;
   /** What `window.open` and links to new windows do; without a handler they do nothing. */
   setWindowOpenHandler(handler: (url: string) => void): void;
@@ -607,8 +610,8 @@ export interface Network {
   /** Pages may show pictures and media of this folder by `file://`. */
   allowFiles(folder: string): void;
   /**
-   * All other pages get neither camera, microphone nor clipboard, and open no sockets to the domains. Called before the
-   * start; until then every page counts as own.
+   * All other pages get neither camera, microphone nor clipboard, are sent no messages, and open no sockets to the
+   * domains. Called before the start; until then every page counts as own.
    */
   setOwnPages(pages: OwnPages): void;
   /** The main process's own client: it passes the same hooks and shares the cookies. Rejects only without an answer. */

@@ -266,6 +266,23 @@ test.each<[script: string, what: string, call: () => string]>([
   expect(done).toEqual(['home page']);
 });
 
+test('what the client tells a page is heard by pages of the service alone', async () => {
+  for (const window of shell.windows.all()) window.destroy();
+  const bridge = {
+    name: 'ear',
+    source: 'globalThis.heard = []; __velmoraPort.on("news", word => heard.push(word));',
+  };
+  ({ page } = shell.windows.create({ bridge }));
+  const heard: Record<string, unknown> = {};
+  for (const address of [`${HOME}/page`, `${STRANGER}/page`, `${HOME}/to?url=${STRANGER}/page`]) {
+    await page.loadURL(address);
+    page.send('news', SECRET);
+    // Whatever was sent comes before the answer to this.
+    heard[address] = await page.executeJavaScript('new Promise(done => setTimeout(done, 100, heard))');
+  }
+  expect(Object.values(heard)).toEqual([[SECRET], [], []]);
+});
+
 test('every channel that the main process serves refuses strangers', async () => {
   const { IpcLog } = await import('../../src/base/log/logger');
   const refusals = vi.spyOn(IpcLog, 'error');

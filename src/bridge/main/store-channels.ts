@@ -1,7 +1,6 @@
 import { localData } from '../../base/store/local-data';
 import type { KeyValueStore } from '../../base/store/store-document';
 import { serve } from '../../network/serve-channels';
-import { isServicePage } from '../../network/trusted-senders';
 import type { Messages, Page } from '../../shell/types';
 import type { Told } from '../../vocabulary/contracts/channel';
 import {
@@ -27,12 +26,7 @@ export function serveStore(messages: Messages): void {
     'store-change': (_event, change) => localData.apply(change),
   });
   localData.onChange(change => {
-    for (const page of followers) {
-      // A view may show a stranger's page by now.
-      const isFriend = isServicePage({ frame: { isMainFrame: true, url: page.url } });
-      if (isFriend) tell(page, change);
-      else followers.delete(page);
-    }
+    for (const page of followers) tell(page, change);
   });
 }
 

@@ -91,7 +91,7 @@ export class ShellNetwork implements Network {
       reserved: this.reserved,
       bodyOf: address => this.server.addressFor(address),
       navigate: (session, frameId, address) => navigation.navigate(session, frameId, address),
-      isOwnPage: url => this.ownPages.includes(url),
+      isOwnPage: url => this.isOwnPage(url),
       certificateRefused: (details, error) => this.owner.certificateRefused(details, error),
     });
     interception.attach(engine);
@@ -115,6 +115,10 @@ export class ShellNetwork implements Network {
 
   setOwnPages(pages: OwnPages): void {
     this.ownPages = pages;
+  }
+
+  isOwnPage(url: string): boolean {
+    return this.ownPages.includes(url);
   }
 
   request(request: HttpRequest): Promise<HttpResponse> {

@@ -64,8 +64,11 @@ export class PagePort implements LinkOwner {
     return addressMap.fromEngine(this.surroundings.frames.urlOf(frameId));
   }
 
+  /** A view may show a stranger's page by now, and pages tell each other things about the student. */
   push(channel: string, args: Transferable[]): void {
-    this.link?.push(channel, args);
+    const url = this.urlOfFrame(this.page.session?.target.id ?? '');
+    // Only the client itself loads something into an empty page.
+    if (url === '' || this.surroundings.isOwnPage(url)) this.link?.push(channel, args);
   }
 
   setHeldUp(isHeldUp: boolean): void {

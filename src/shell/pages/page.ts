@@ -59,6 +59,7 @@ export interface PageSurroundings {
   readonly defaultUserAgent: string;
   browser(): EngineSession;
   windowOf(page: ShellPage): Window | null;
+  isOwnPage(url: string): boolean;
   /** A view that is shown nowhere yet waits in some window, out of sight. */
   seat(page: ShellPage): Promise<Seat>;
   capture(page: ShellPage, rectangle?: Rectangle): Promise<Picture>;

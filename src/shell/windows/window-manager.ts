@@ -40,6 +40,8 @@ const LEAVING_LIMIT_MS = 500;
 export interface WindowsListener {
   created(window: Window): void;
   pageGone(page: Page, details: ProcessGoneDetails): void;
+  /** Pages of others hear nothing of what the client tells. */
+  isOwnPage(url: string): boolean;
 }
 
 /** All windows, views and pages, and the road from the engine's frames to them. */
@@ -108,6 +110,10 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
       session.send('Page.addScriptToEvaluateOnNewDocument', { source: WITHOUT_BROWSER_HABITS }),
       page ? page.takeSession(session) : this.pageOfSession(session.parent)?.takeNested(session),
     ]);
+  }
+
+  isOwnPage(url: string): boolean {
+    return this.listener.isOwnPage(url);
   }
 
   private crashed({ targetId, status, errorCode }: EngineRecord): void {
