@@ -116,6 +116,18 @@ function runInHost(binding: string, allowed: string, permissions: string): HostC
     if (document.activeElement === document.body) frames.values().next().value?.focus();
   };
 
+  let hasKeys = false;
+  /**
+   * The engine may give the keys to this page although one of its frames has the focus, as in a window that comes up
+   * slowly. The frame believes that it has them, so no click of the user would bring them back.
+   */
+  const handKeysOn = () => {
+    const frame = document.activeElement;
+    if (!hasKeys || !(frame instanceof HTMLIFrameElement)) return;
+    frame.blur();
+    frame.focus();
+  };
+
   const watch = () => {
     addEventListener('resize', tellSize);
     addEventListener('visibilitychange', tellSize);
@@ -130,6 +142,13 @@ function runInHost(binding: string, allowed: string, permissions: string): HostC
     addEventListener('focus', tellFocus);
     addEventListener('focus', focusPage);
     addEventListener('blur', tellFocus);
+    addEventListener('focus', () => {
+      hasKeys = true;
+      // In the usual course they are with the frame a moment later.
+      setTimeout(handKeysOn, 50);
+    });
+    addEventListener('blur', () => (hasKeys = false));
+    addEventListener('keydown', handKeysOn);
     // The engine then asks the shell before it closes the window for the user.
     addEventListener('beforeunload', event => event.preventDefault());
   };
