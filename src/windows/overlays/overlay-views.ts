@@ -57,6 +57,8 @@ export class OverlayViews {
       ),
     );
     const { id, page } = view;
+    // A toast lies over what the student types and clicks, and has nothing for either.
+    if (this.kind === UITYPE.TOAST) view.setClickThrough(true);
     const place = () => view.setBounds(boundsIn(window.getContentSize()));
     place();
     this.hub.create(room, view, this.kind);
@@ -67,7 +69,6 @@ export class OverlayViews {
       view.stayOnTop();
       window.addView(view);
       await load(page);
-      // A toast must not swallow what the student is typing.
       if (this.kind === UITYPE.DIALOG) page.focus();
       onLoaded(id);
       await page.executeJavaScript(script);

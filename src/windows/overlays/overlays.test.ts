@@ -93,10 +93,11 @@ test.each([
   expect(window.views).toEqual([]);
 });
 
-test('a toast leaves the keyboard where it is', async () => {
+test('a toast leaves keys and clicks to what lies below it', async () => {
   window.page.focus();
   await new Toast().create(request(), { msg: 'Saved' }, room);
   expect(window.page.isFocused()).toBe(true);
+  expect(made.views.at(-1)!.clickThrough).toBe(true);
 });
 
 test('a toast goes after its time, or when the next one comes', async () => {
