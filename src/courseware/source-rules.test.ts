@@ -1,6 +1,9 @@
 import { expect, test } from 'vitest';
+import { renderProtocol } from '../config';
+import { restorePageAddress } from '../network';
 import {
   findSourceFromCode,
+  getLocalFEResource,
   isCocos,
   isCode,
   isHD,
@@ -63,4 +66,8 @@ test('one type may be of two kinds, and text counts like its number', () => {
     true,
     false,
   ]);
+});
+
+test('the overlays of an AI class are found, on every system', () => {
+  expect(restorePageAddress(getLocalFEResource()[0]!.path)).toBe(renderProtocol.commonUI_AI);
 });

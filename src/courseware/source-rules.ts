@@ -1,5 +1,5 @@
 /** Which source types belong together, who shows them, and what they are called. */
-import { join, normalize } from 'node:path';
+import { join, sep } from 'node:path';
 import { isCocos, isCode, isInRange, numberOf, type SourceType } from '../base/class-data/source-types';
 import { renderProtocol, STATIC_COMMON_RESOURCE_PATH } from '../config';
 import {
@@ -97,10 +97,15 @@ export function getLocalFEResource(): LocalFEResource[] {
     ...(folder && { localPath: join(STATIC_COMMON_RESOURCE_PATH, folder) }),
   });
   return [
-    // Pages know this address in the form that a path takes on their system.
-    front(9993, 'H5_COMMON_UI_AI_V1', normalize(renderProtocol.commonUI_AI), 'common_ui_ai_v1'),
+    front(9993, 'H5_COMMON_UI_AI_V1', inFormOfPath(renderProtocol.commonUI_AI), 'common_ui_ai_v1'),
     front(9994, 'COMMON_UI_MIX_ROOM', renderProtocol.commonUI_ENHANCED, 'COMMON_UI_MIX_ROOM'),
     front(9991, 'H5_INTERACTION'),
     front(9992, 'CLIENT_STATICS'),
   ];
 }
+
+/**
+ * Pages know one address in the form that a path takes on their system. Node's `normalize` would put ".\" before it on
+ * Windows, and then it leads nowhere.
+ */
+const inFormOfPath = (address: string): string => address.replace(/\/+/g, () => sep);
