@@ -9,6 +9,7 @@ import type { RoomClient } from './hosts';
 
 /** The client's number for its page with the overlays. */
 const OVERLAY_PAGE = 9993;
+const STAYING = 'AI_COMMON_UI';
 const NO_SIZE = { x: 0, y: 0, width: 0, height: 0 };
 
 interface View {
@@ -46,12 +47,19 @@ export function useAiOverlays(client: RoomClient | undefined, wishes: Wishes) {
     void client!.bvManager.executeJavaScript({ ...view, code });
   }
 
+  /** The view that stays; a new one where its page was lost. */
+  async function stayingView(): Promise<View> {
+    const { data } = await client!.bvManager.getBrowserViewInfo({ name: STAYING });
+    if (!data) staying = open(STAYING);
+    return staying!;
+  }
+
   const answering = (event: string, act: (data: never) => unknown) =>
     client!.invokeEmitOn.on(event, data => data.__callback__?.(act(data as never)));
 
   onMounted(() => {
     if (!client) return;
-    staying = open('AI_COMMON_UI');
+    staying = open(STAYING);
     answering(COMMON_UI_ON_ROOM.COMMON_UI_CLOSE, ({ name }: { name: string }) => {
       wishes.closed(name);
       return true;
@@ -69,7 +77,7 @@ export function useAiOverlays(client: RoomClient | undefined, wishes: Wishes) {
 
   return {
     async show(message: AiUIInjectMessage): Promise<void> {
-      if (staying) tell(await staying, message);
+      if (staying) tell(await stayingView(), message);
     },
     async showMenu(params: object): Promise<void> {
       if (client) tell(await open('AI_COMMON_UI_MENU', '#/menu'), { type: 'Menu', params });

@@ -14,6 +14,8 @@ const COURSE_CONFIG = {
 const MEDIA_TICK = 1000;
 const RETRY_DELAY = 5000;
 const { ING, FAIL } = ISignalResourceInterceptStatus;
+/** Views that lie over the lesson: the loss of one is no fault of the courseware. */
+const isOverlay = (lost: unknown) => /_\d+$|COMMON_UI/.test(String(Object(lost).name));
 /** The student sits in class. */
 const ENTER_ROOM = 102;
 
@@ -53,7 +55,7 @@ export function useLecture(
 
   /** A question is held back while its package is on its way. */
   function hear({ event, data }: LectureUpdateMessage, reply: (message: LectureUpdateMessage) => void): void {
-    if (event === 'CONTAINER_TIMEOUT') notice.value = '课件没有打开，老师会再试一次';
+    if (event === 'CONTAINER_TIMEOUT' && !isOverlay(data)) notice.value = '课件没有打开，老师会再试一次';
     if (event !== 'SIGNAL_RESOURCE_INTERCEPT') return;
     const { status, tid, errMsg } = data as { status: number; tid: unknown; errMsg?: string };
     notice.value = status === ING ? '题目正在下载，马上就好…' : (errMsg ?? '');

@@ -90,6 +90,19 @@ test.each<[answer: unknown, after: number, left: string[]]>([
   expect(names()).toEqual(left);
 });
 
+test('an overlay that the room keeps though it has closed frees the lesson, and comes anew when it is shown again', async () => {
+  const { show, close, updates, currentComponentList } = open(null);
+  show('Classover');
+  const { shownBy } = currentComponentList.value[0]!;
+  void close(currentComponentList.value[0]!);
+  await vi.advanceTimersByTimeAsync(50);
+  expect(updates.at(-1)).toBe('6 ui 0x0');
+  show('Classover');
+  await vi.advanceTimersByTimeAsync(50);
+  expect(updates.at(-1)).toBe('6 ui 1920x1080');
+  expect(currentComponentList.value[0]!.shownBy).not.toBe(shownBy);
+});
+
 test('an overlay that came meanwhile outlives the answer for the one before it', async () => {
   const { show, close, names, currentComponentList } = open();
   show('Feedback');

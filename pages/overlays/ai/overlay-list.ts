@@ -14,6 +14,10 @@ import {
 
 export interface OverlayEntry {
   key: number;
+  /** Of the component that shows it: the one that is open already, if it hasn't closed. */
+  shownBy: number;
+  /** Closed, though the room page keeps it in the list. */
+  isOver?: boolean;
   name: OverlayType;
   options: { isShow?: boolean; [option: string]: unknown };
 }
@@ -39,9 +43,11 @@ export function createOverlayList(host: OverlayHost, view: OwnView) {
   function inject(message: AiUIInjectMessage | string): void {
     const { type, params } = view.read(message);
     if (!isOverlayType(type)) return;
-    remove(({ name }) => isSameKind(name, type));
     lastKey = Math.max(Date.now(), lastKey + 1);
-    currentComponentList.value.push({ key: lastKey, name: type, options: { ...params } });
+    const isOpen = ({ name, options }: OverlayEntry) => name === type && options.isShow !== false;
+    const { shownBy } = currentComponentList.value.find(isOpen) ?? { shownBy: lastKey };
+    remove(({ name }) => isSameKind(name, type));
+    currentComponentList.value.push({ key: lastKey, shownBy, name: type, options: { ...params } });
   }
 
   /** An overlay has done its work; the room page says whether it may go. */
@@ -49,7 +55,10 @@ export function createOverlayList(host: OverlayHost, view: OwnView) {
     options.isShow = false;
     await closeDelay(name);
     overlayLog.info('onClose', key);
-    if (!(await reportClose(host, { name, options: deepClone(options) }))) return;
+    if (!(await reportClose(host, { name, options: deepClone(options) }))) {
+      for (const entry of currentComponentList.value) if (entry.key === key) entry.isOver = true;
+      return;
+    }
     remove(entry => entry.key === key);
     const left = currentComponentList.value.map(entry => entry.name);
     overlayLog.info(`[COMMON_UI_CLOSE] emit 回调，关闭成功 name = ${name} target`, left);
@@ -86,7 +95,7 @@ export function createOverlayList(host: OverlayHost, view: OwnView) {
     length => overlayLog.info('[common] 当前容器组件个数发生变化 length = ', length),
   );
   watch(
-    () => currentComponentList.value.length > 0,
+    () => currentComponentList.value.some(({ isOver }) => !isOver),
     isShown => {
       sizes.push(isShown ? 'max' : 'mini');
       void resize();

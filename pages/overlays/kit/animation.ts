@@ -77,6 +77,6 @@ export function shiftElementTranslate(id: string, right = 0, down = 0): void {
   element.style.transform = `matrix(${values.join(', ')})`;
 }
 
-export function handlerTipsContent(text?: string): string {
-  return (text || '').replace('本次学分', '本次激励');
+export function handlerTipsContent(text?: unknown): string {
+  return String(text || '').replace('本次学分', '本次激励');
 }

@@ -41,11 +41,11 @@ export interface AnswerData extends TitleFields {
   label?: number;
   labelPosition?: number;
   hasThemePath?: string;
-  skinOptions?: Record<string, string>;
+  skinOptions?: Record<string, string> | null;
   isEnhancedLabel?: boolean;
   isLowDevice?: boolean;
   isAIAccompany?: boolean;
-  bizExtData?: TitleFields & { aiRemind?: { multiCorrect?: { num?: number | string } } };
+  bizExtData?: (TitleFields & { aiRemind?: { multiCorrect?: { num?: number | string } } }) | null;
 }
 
 interface Kind {
@@ -100,7 +100,7 @@ export function streakOf({ isAIAccompany, type, bizExtData }: AnswerData): numbe
 
 /** The record's own fields win over those beside it, and where both have none the defaults hold. */
 export function titleOf(data: AnswerData) {
-  const { bizExtData = {} } = data;
+  const bizExtData = data.bizExtData ?? {};
   const field = <Name extends keyof TitleFields>(name: Name) => data[name] || bizExtData[name];
   const current: Title = { id: field('currentLabel'), url: field('currentLabelUrl') };
   const next: Title = { id: field('nextLabel'), url: field('nextLabelUrl') };

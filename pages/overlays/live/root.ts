@@ -39,8 +39,8 @@ export interface Notices {
 const LARGE: readonly CommonUIType[] = ['ScreenshotAnimation', 'ResultFeedback', 'EnhancedFeedback'];
 const AUTO_CLOSE: readonly unknown[] = ['Toast', 'Preload'];
 const PRELOAD_TIME = 100;
-/** An empty view that nobody has taken away by then goes by itself. */
-const LONELY_TIME = 1000;
+/** An empty view that nobody has taken away by then goes by itself; at first its overlay may still be on the way. */
+const LONELY_TIME = { before: 1000, after: 100 };
 const PLUS_KEY = 187;
 const CORNER_SIZE = 5;
 const CORNER_CLICKS = 12;
@@ -55,6 +55,7 @@ export class OverlayRoot {
   private lastKey = 0;
   private cornerClicks = 0;
   private lonely: ReturnType<typeof setTimeout> | undefined;
+  private hasShown = false;
 
   constructor(
     private readonly notices: Notices,
@@ -135,8 +136,10 @@ export class OverlayRoot {
       const closed = { componentName, type };
       setTimeout(() => this.host.invokeEmitOn.emit(CommonUIEvent.onCloseClick, closed), PRELOAD_TIME);
     } else if (type === 'Dialog') this.notices.openDialog(data);
-    else if (type === 'Toast') this.notices.openToast(typeof given === 'string' ? given : data);
-    else {
+    else if (type === 'Toast') {
+      const isBareText = typeof given === 'string' && Object.keys(data).length === 0;
+      this.notices.openToast(isBareText ? given : data);
+    } else {
       this.lastKey = Math.max(Date.now(), this.lastKey + 1);
       this.showings.set(type, { type, key: this.lastKey, componentName: componentName ?? '', data });
     }
@@ -169,12 +172,18 @@ export class OverlayRoot {
   private readonly leaveWhenEmpty = (): void => {
     clearTimeout(this.lonely);
     if (this.isResident || !this.currentCommonUIName) return;
-    this.lonely = setTimeout(() => {
-      if (this.showings.size > 0 || this.notices.open > 0) return;
-      RoomLogger.warn('pages', '[common-ui] nothing to show, the view goes', this.currentCommonUIName);
-      const { currentCommonUIName: name } = this;
-      this.host.bvManager.destroyBrowserView({ name }).catch(error => console.error('[common-ui]', error));
-    }, LONELY_TIME);
+    if (this.showings.size > 0 || this.notices.open > 0) {
+      this.hasShown = true;
+      return;
+    }
+    this.lonely = setTimeout(
+      () => {
+        RoomLogger.warn('pages', '[common-ui] nothing to show, the view goes', this.currentCommonUIName);
+        const { currentCommonUIName: name } = this;
+        this.host.bvManager.destroyBrowserView({ name }).catch(error => console.error('[common-ui]', error));
+      },
+      LONELY_TIME[this.hasShown ? 'after' : 'before'],
+    );
   };
 
   private listen(): void {

@@ -65,6 +65,7 @@ const isThere = (value: unknown) => value !== undefined && value !== null;
 export class CommonUIApi {
   private readonly useClientUI = transientSingleTypes.includes('Dialog');
   private commonParams: Params | undefined;
+  private help: Promise<CommonUIBV | null> | undefined;
 
   constructor(
     private readonly themes: RoomThemes,
@@ -201,12 +202,20 @@ export class CommonUIApi {
     await this.open('EnhancedFeedback', params, await this.defaultSize(), { rules });
   }
 
+  /** One is enough, however often the student presses. */
   async helpCenter(): Promise<void> {
+    const open = await this.help;
+    if (open && !open.isDestoryed && (await open.getStatus({ name: open.name }))) return;
+    this.help = this.openHelpCenter();
+    await this.help;
+  }
+
+  private async openHelpCenter(): Promise<CommonUIBV | null> {
     const hideForceClose =
       this.room.getStyleConfValue(StyleConfKey.controlBar_type).type === DIGITAL_HUMAN_BAR;
     console.log('[styleConf] 是数字人进度条么? ', hideForceClose ? '是' : '否');
     const params = { skin: this.themes.getSkinDialog(), hideForceClose };
-    await this.open('HelpCenter', params, await this.defaultSize());
+    return this.open('HelpCenter', params, await this.defaultSize());
   }
 
   async energyShow(params: Params): Promise<void> {

@@ -96,7 +96,11 @@ export class CommonUIHub {
       return local + PAGE;
     }
     if (RoomEnv.isClientLocal()) return `http://${location.host}${PAGE}`;
-    return this.room.getEnterRoomConfig?.()?.pageConfig?.commonUi ?? '';
+    const online = this.room.getEnterRoomConfig?.()?.pageConfig?.commonUi;
+    if (online) return online;
+    // An older page shows more than none.
+    const { path } = await this.getCommonUIPath();
+    return path && path + PAGE;
   }
 
   async getEV2FEPath(type: CommonUIType): Promise<string> {
@@ -135,7 +139,7 @@ export class CommonUIHub {
   private async readVersions(file: string): Promise<OverlayVersions> {
     try {
       const { content } = (await this.host.invokeMethod.fileReader(file, {})) as { content?: string };
-      return content ? JSON.parse(content) : {};
+      return Object(content && JSON.parse(content));
     } catch (error) {
       console.warn('[common-ui-hub] getCommonUIConfig', error);
       return {};

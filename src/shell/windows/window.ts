@@ -527,11 +527,14 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     return picture;
   }
 
-  /** Tells the host page what has changed about where the pages lie. */
+  /**
+   * Tells the host page what has changed about where the pages lie, the highest first: a new view that belongs below
+   * another is at no moment above it, where it would be seen and catch a click.
+   */
   arrange(): void {
     const own = { bounds: null, visible: true, clickThrough: false, background: 'transparent' };
     this.placePage(this.page, { ...own, level: 0, zoom: this.page.zoomFactor });
-    for (const view of this.stack) this.placePage(view.page, this.placementOf(view));
+    for (const view of this.stack.toReversed()) this.placePage(view.page, this.placementOf(view));
   }
 
   placementOf(view: ShellView): Placement {
@@ -551,7 +554,8 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     const text = JSON.stringify(placement);
     if (this.placed.get(page) === text) return;
     this.placed.set(page, text);
-    inBackground(this.placeNow(page, placement));
+    const isOutdated = () => (this.placed.get(page) ?? text) !== text;
+    inBackground(this.placeNow(page, placement, isOutdated));
   }
 
   /** Runs `work` with the page's area while nothing lies above the page. */
@@ -576,10 +580,10 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     });
   }
 
-  private async placeNow(page: ShellPage, placement: Placement): Promise<void> {
+  private async placeNow(page: ShellPage, placement: Placement, isOutdated = () => false): Promise<void> {
     page.checkAlive();
     const { host } = await this.owner.seat(page);
-    await host.call('place', page.id, placement);
+    if (!isOutdated()) await host.call('place', page.id, placement);
   }
 
   /** Its frame is a new one or lies elsewhere: it has to be placed again. */
