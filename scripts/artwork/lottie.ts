@@ -50,16 +50,23 @@ interface TextStyle {
   box?: Point;
 }
 export type Layer = { placing: Placing; size: Point } & (
-  | { kind: 'picture'; svg: string }
+  | { kind: 'picture'; address: string }
   | { kind: 'scene'; layers: readonly Layer[] }
   | { kind: 'text'; text: string; style: TextStyle }
   | { kind: 'empty' }
 );
 
 /** A drawing: the content of an SVG element of this size. */
-export const picture = (content: string, size: Point, placing: Placing = {}): Layer => ({
+export function picture(content: string, size: Point, placing: Placing = {}): Layer {
+  const [width, height] = size;
+  const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}" viewBox="0 0 ${width} ${height}">${content.replace(/\s*\n\s*/g, ' ')}</svg>`;
+  const address = `data:image/svg+xml;base64,${Buffer.from(svg).toString('base64')}`;
+  return { kind: 'picture', address, size, placing };
+}
+/** A PNG file, stretched to this size. */
+export const pixels = (png: Buffer, size: Point, placing: Placing = {}): Layer => ({
   kind: 'picture',
-  svg: `<svg xmlns="http://www.w3.org/2000/svg" width="${size[0]}" height="${size[1]}" viewBox="0 0 ${size[0]} ${size[1]}">${content.replace(/\s*\n\s*/g, ' ')}</svg>`,
+  address: `data:image/png;base64,${png.toString('base64')}`,
   size,
   placing,
 });
@@ -157,8 +164,7 @@ class Assets {
       const layers = this.written(layer.layers, layer.size);
       return { ty: 0, w, h, refId: this.add({ layers }) };
     }
-    const address = `data:image/svg+xml;base64,${Buffer.from(layer.svg).toString('base64')}`;
-    return { ty: 2, refId: this.add({ w, h, u: '', p: address, e: 1 }) };
+    return { ty: 2, refId: this.add({ w, h, u: '', p: layer.address, e: 1 }) };
   }
 
   private add(asset: Json): string {

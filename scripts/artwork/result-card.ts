@@ -35,7 +35,7 @@ export function resultCard({ headline, mood, look, card, with: thing, isParty }:
     }),
     ...(isParty
       ? [
-          beams(350, {
+          beams(246, {
             at: [357, 250],
             turn: [
               [first, 0, 'linear'],

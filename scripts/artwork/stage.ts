@@ -1,7 +1,17 @@
 /** What appears in many animations: the bird with moving wings, headlines on ribbons, stars, confetti, beams of light. */
 import { BIRD_SIZE, bird, MINT, type Mood } from './bird';
 import { letters } from './letters';
-import { type Key, type Layer, type Motion, type Placing, type Point, picture, scene } from './lottie';
+import { light } from './light';
+import {
+  type Key,
+  type Layer,
+  type Motion,
+  type Placing,
+  type Point,
+  picture,
+  pixels,
+  scene,
+} from './lottie';
 
 export const COLORS = {
   ink: '#17393b',
@@ -18,6 +28,7 @@ export const COLORS = {
 export const PARTY = [COLORS.sun, COLORS.coral, COLORS.mint, COLORS.sky, '#c9a4f0', COLORS.paper] as const;
 
 const ACTOR_SIZE: Point = [320, 300];
+const RAYS = 12;
 const [BIRD_WIDTH] = BIRD_SIZE;
 const LEFT_WING = '<path d="M52 118c-18 12-24 36-14 56 16-4 28-18 32-36z" fill="WING"/>'.replace(
   'WING',
@@ -171,14 +182,10 @@ export function confetti(at: Point, { from, length, reach, count = 18, seed = 7 
 
 /** Beams that turn slowly behind something good. */
 export function beams(radius: number, placing: Placing, color = '#fff3c4'): Layer {
-  const rays = Array.from(
-    { length: 12 },
-    (_, at) =>
-      `<path transform="rotate(${at * 30} ${radius} ${radius})" d="M${radius} ${radius} ${radius - radius * 0.11} 0h${radius * 0.22}z" fill="url(#fade)"/>`,
-  );
-  return picture(
-    `<defs><radialGradient id="fade" gradientUnits="userSpaceOnUse" cx="${radius}" cy="${radius}" r="${radius}"><stop offset=".15" stop-color="${color}" stop-opacity=".75"/><stop offset="1" stop-color="${color}" stop-opacity="0"/></radialGradient></defs>${rays.join('')}`,
-    [radius * 2, radius * 2],
-    placing,
-  );
+  const rays = light(256, color, (distance, turn) => {
+    const fromRay = Math.abs((((turn / (2 * Math.PI)) * RAYS + RAYS) % 1) - 0.5);
+    const edge = Math.min(1, Math.max(0, (0.21 - fromRay) * 24 * distance + 0.5));
+    return 0.75 * edge * Math.min(1, (1 - distance) / 0.85);
+  });
+  return pixels(rays, [radius * 2, radius * 2], placing);
 }

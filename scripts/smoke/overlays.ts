@@ -82,6 +82,7 @@ async function watchOverlays(road: Road) {
     await drawn(road);
     await delay(moment);
     await photograph(`overlay-${name}`);
+    if (name === '老师点赞') await clickLesson(road);
     await client.run(id, `EV2Client.invokeEmitOn.emit('closeAllUiBv')`);
     await areGone(road);
   }
@@ -90,6 +91,17 @@ async function watchOverlays(road: Road) {
   show('得到称号');
   await drawn(road);
   await areGone(road);
+}
+
+/** Through an overlay in which there is nothing to press. */
+async function clickLesson({ client }: Road) {
+  const { id } = await client.page(CLASSROOM);
+  await client.run(
+    id,
+    `addEventListener('click', () => { document.title = 'clicked'; }, { once: true }); true`,
+  );
+  await client.click(id, '.board h1');
+  await client.until(id, `document.title === 'clicked'`);
 }
 
 async function followEnergy(road: Road) {

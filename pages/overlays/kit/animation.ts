@@ -16,13 +16,17 @@ interface Settings {
   wholeFrames?: boolean;
 }
 
+/** Once in a page, and best begun while the first animation is still on its way. */
+export const loadPlayer = async (): Promise<Player> =>
+  (await import('lottie-web/build/player/lottie_svg')).default as Player;
+
 /** The player changes the data that it is given, so each player gets a copy. */
 export async function createLottieAnimation(
   container: Element,
   animationData: VectorAnimation,
   { loop = true, speed = 0.5, autoplay = true, wholeFrames = true }: Settings = {},
 ): Promise<AnimationItem> {
-  const player = (await import('lottie-web/build/player/lottie_svg')).default as Player;
+  const player = await loadPlayer();
   // Settings of the whole player, which each animation takes over when it is made.
   player.setSubframeRendering(!wholeFrames);
   player.setQuality('low');

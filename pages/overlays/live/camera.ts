@@ -32,7 +32,11 @@ export function useCamera(
   function occupy(): void {
     clear();
     after(PATIENCE, giveUp);
+    let isAnswered = false;
     ask(HybridActionName.CameraOccupy, { isOccupy: true }, () => {
+      // An older classroom page answers everybody, also for others.
+      if (isAnswered) return;
+      isAnswered = true;
       clear();
       isLent.value = true;
       after(LENDING_TIME, open);

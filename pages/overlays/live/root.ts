@@ -39,8 +39,11 @@ export interface Notices {
 const LARGE: readonly CommonUIType[] = ['ScreenshotAnimation', 'ResultFeedback', 'EnhancedFeedback'];
 const AUTO_CLOSE: readonly unknown[] = ['Toast', 'Preload'];
 const PRELOAD_TIME = 100;
-/** An empty view that nobody has taken away by then goes by itself; at first its overlay may still be on the way. */
-const LONELY_TIME = { before: 1000, after: 100 };
+/**
+ * An empty view that nobody has taken away by then goes by itself. Its overlay may still be on the way, above all when the
+ * page has just begun.
+ */
+const LONELY_TIME = { atStart: 10_000, before: 1000, after: 100 };
 const PLUS_KEY = 187;
 const CORNER_SIZE = 5;
 const CORNER_CLICKS = 12;
@@ -64,6 +67,7 @@ export class OverlayRoot {
     this.listen();
     watch(() => this.commonUIQueue.number, this.onQueue);
     watch(() => this.showings.size + notices.open, this.leaveWhenEmpty);
+    this.leaveWhenEmpty();
   }
 
   UIInject = (name: string, type: CommonUIType | '', params: unknown): void => {
@@ -171,20 +175,22 @@ export class OverlayRoot {
    */
   private readonly leaveWhenEmpty = (): void => {
     clearTimeout(this.lonely);
-    if (this.isResident || !this.currentCommonUIName) return;
+    if (this.isResident) return;
     if (this.showings.size > 0 || this.notices.open > 0) {
       this.hasShown = true;
       return;
     }
-    this.lonely = setTimeout(
-      () => {
-        RoomLogger.warn('pages', '[common-ui] nothing to show, the view goes', this.currentCommonUIName);
-        const { currentCommonUIName: name } = this;
-        this.host.bvManager.destroyBrowserView({ name }).catch(error => console.error('[common-ui]', error));
-      },
-      LONELY_TIME[this.hasShown ? 'after' : 'before'],
-    );
+    const begun = this.currentCommonUIName ? 'before' : 'atStart';
+    this.lonely = setTimeout(() => this.leave(), LONELY_TIME[this.hasShown ? 'after' : begun]);
   };
+
+  private leave(): void {
+    // A classroom page that has gone has handed nothing over, the view's name included.
+    const name = this.currentCommonUIName || this.host.__browserViewName__;
+    RoomLogger.warn('pages', '[common-ui] nothing to show, the view goes', name);
+    if (!name) return;
+    this.host.bvManager.destroyBrowserView({ name }).catch(error => console.error('[common-ui]', error));
+  }
 
   private listen(): void {
     const { invokeEmitOn } = this.host;

@@ -7,6 +7,8 @@ export type RoomHost = Pick<
   'invokeMethod' | 'invokeEmitOn' | 'bvManager' | 'clientUI' | 'system'
 > & {
   CommonData?: object;
+  /** Of a page in a view: the client tells it once the page has loaded. */
+  __browserViewName__?: string;
 };
 
 interface HostPage {

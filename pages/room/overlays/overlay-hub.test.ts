@@ -32,7 +32,7 @@ function fakeHost({ refusals = 0, versionCode = 1 } = {}) {
     hasBrowserView: async ({ name }: { name: string }) => views.has(name),
     getBrowserViewInfo: async ({ name }: { name: string }) => ({
       errNo: 0,
-      data: views.has(name) ? { id: views.get(name), url: 'page' } : null,
+      data: views.has(name) ? { id: views.get(name), url: 'page', type: 'UIBV' } : null,
     }),
     setDefaultSizeBrowserView: async ({ name }: { name: string }) => {
       calls.push(`show ${name}`);

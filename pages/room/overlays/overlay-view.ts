@@ -48,7 +48,7 @@ interface Injection extends ViewIdentifier {
 interface HostAnswer {
   errNo?: number;
   errMsg?: string;
-  data?: { id: number; url?: string; bounding: Bounding } | null;
+  data?: { id: number; url?: string; type?: string; bounding: Bounding } | null;
 }
 
 /** Further tries after the first one. */
@@ -128,7 +128,8 @@ export class CommonUIBV {
     const answer = await this.ask(() => this.host.bvManager.executeJavaScript({ name, id, code }));
     // Overlays may carry pictures: their text would fill the log.
     RoomLogger.debug('pages', '[common-ui-hub] UIBV_INJECTCode', name, type, code.length);
-    log('[common-ui-hub] executeCode inject', JSON.stringify(answer));
+    // The answer repeats the code, and with it the picture.
+    log('[common-ui-hub] executeCode inject', answer.errNo, answer.errMsg);
   }
 
   /** A view that stays may have outlived a reload of the classroom: it is taken over and begins anew. */
@@ -153,10 +154,10 @@ export class CommonUIBV {
     } else this.giveUp(options);
   }
 
-  /** Whether a view of the name is there; then it is this one. */
+  /** Whether an overlay's view of the name is there; then it is this one. */
   async hasBV({ name }: { name: string }): Promise<boolean> {
     const { errNo, data } = await this.ask(() => this.host.bvManager.getBrowserViewInfo({ name }));
-    if (errNo !== 0 || !data) return false;
+    if (errNo !== 0 || !data || data.type !== OVERLAY_VIEW_TYPE) return false;
     this.id = data.id;
     this.name = name;
     this.url = data.url ?? '';

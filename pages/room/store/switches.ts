@@ -11,7 +11,9 @@ const entryOf = (name: string) => (CommonData.getSwitchConfig(name) ?? OFF) as S
 
 /** Reads the list in the class's first data; the other tests read the list that the client keeps. */
 export function getPreSwitchConfigBool(name: string): boolean {
-  const list = (CommonData.getInit()?.switchConfig ?? []) as SwitchEntry[];
+  const given = CommonData.getInit()?.switchConfig;
+  // The service sends an empty list as an empty record.
+  const list: SwitchEntry[] = Array.isArray(given) ? given : [];
   console.log('[SwitchConfig] getPreSwitchConfigBool', JSON.stringify(list), name);
   return isOn(list.find(entry => entry.name === name) ?? OFF);
 }

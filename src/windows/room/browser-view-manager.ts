@@ -154,8 +154,10 @@ export class BrowserViewManager {
     const report = (hookid: number) => performanceInstance.bwbvReport({ hookid, name, type: bv.type });
     report(FlowHookId.DESTORY);
     this.pool.remove({ id: node.id });
+    const hadKeyboard = bv.page.isFocused();
     try {
       bv.destroy();
+      if (hadKeyboard) this.returnKeyboard();
       BvmLog.info(`[DESTROY] BrowserView ${name} - 销毁成功`);
       report(FlowHookId.DESTORYED);
       return true;
@@ -164,6 +166,11 @@ export class BrowserViewManager {
       report(FlowHookId.DESTORYERROR);
       return false;
     }
+  }
+
+  /** What the student types next is meant for the class again. */
+  private returnKeyboard(): void {
+    this.getBrowserViewPageContents({ name: BrowserViewNameAlias.ROOM })?.focus();
   }
 
   async destroyAllBrowserView(): Promise<void> {
@@ -192,6 +199,7 @@ export class BrowserViewManager {
     }
     try {
       if (update.bounding) view.setBounds(update.bounding);
+      if (update.bounding?.width === 0 && view.page.isFocused()) this.returnKeyboard();
       if (update.url) view.loadURL(restorePageAddress(update.url));
       return describe(view);
     } catch (error) {

@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { FakeWindow, made, resetFakeShell } from '../../../test/support/fake-shell';
 import { bvDialogEvent } from '../../base/events/event-bus';
 import { appState, STATE } from '../../base/store/state-hub';
-import { studentAppConfig } from '../../config';
+import { runtimeConfig, studentAppConfig } from '../../config';
 import { type BrowserViewOptions, writeQuery } from './browser-view-create';
 import { BVM_EVENTS } from './browser-view-extension';
 import { BrowserViewManager } from './browser-view-manager';
@@ -131,15 +131,15 @@ test('a page learns who it is after every load, and its name cannot end the scri
   expect(scope).toEqual({ __parentBVName__: 'room' });
 });
 
-test('a message for a view that is not there reaches nobody', async () => {
-  open('a');
-  open('b');
+test('a message for a view that is not there reaches nobody, and strangers hear none', async () => {
+  for (const name of ['a', 'b']) open(name, { url: `${runtimeConfig.appHost}/${name}` });
+  open('stranger');
   const received = () => made.views.map(({ page }) => page.sent.length);
   await manager.send2BrowserViewMessage('news', 1, {}, { targetName: 'gone' });
-  expect(received()).toEqual([0, 0]);
+  expect(received()).toEqual([0, 0, 0]);
   await manager.send2BrowserViewMessage('news', 1, {}, { targetName: 'b' });
   await manager.send2BrowserViewMessage('news', 2);
-  expect(received()).toEqual([1, 2]);
+  expect(received()).toEqual([1, 2, 0]);
 });
 
 test.each([

@@ -51,7 +51,7 @@ export default animation({ size: [540, 360], rate: 20, frames: [0, END] }, [
     ],
     scale: popping(0, 10, 92),
   }),
-  beams(178, {
+  beams(168, {
     at: [270, 170],
     scale: popping(4, 12),
     turn: [
