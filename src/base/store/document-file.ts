@@ -17,7 +17,7 @@ const RETRY_INTERVAL = 1000;
  */
 export class DocumentFile {
   private timer: NodeJS.Timeout | undefined;
-  private writing = false;
+  private writing: Promise<void> | undefined;
   /** Counts changes and the change that is on disk. */
   private changed = 0;
   private saved = 0;
@@ -57,22 +57,34 @@ export class DocumentFile {
     }
   }
 
+  /** Without the usual pause. Settles when what has been changed until now is on the disk, or the disk has refused. */
+  async save(): Promise<void> {
+    const wanted = this.changed;
+    while (this.writing) await this.writing;
+    if (this.saved < wanted) await this.writeNow();
+  }
+
   private schedule(): void {
     if (this.timer || this.writing) return;
     const delay = Math.max(0, this.nextWrite - performance.now());
-    this.timer = setTimeout(() => {
-      this.timer = undefined;
-      void this.write();
-    }, delay);
+    this.timer = setTimeout(() => void this.writeNow(), delay);
     this.timer.unref();
   }
 
-  private async write(): Promise<void> {
+  private async writeNow(): Promise<void> {
+    clearTimeout(this.timer);
+    this.timer = undefined;
     // A flush has been faster.
     if (this.saved === this.changed) return;
+    this.writing = this.write();
+    await this.writing;
+    this.writing = undefined;
+    if (this.saved < this.changed) this.schedule();
+  }
+
+  private async write(): Promise<void> {
     const version = this.changed;
     const beside = `${this.path}.new`;
-    this.writing = true;
     const start = performance.now();
     let wait = 0;
     try {
@@ -88,11 +100,9 @@ export class DocumentFile {
       console.error(`"${this.path}" could not be written, trying again:`, error);
       wait = RETRY_INTERVAL;
     }
-    this.writing = false;
     const end = performance.now();
     wait ||= Math.min(Math.max((end - start) * PAUSE_PER_WRITE, WRITE_INTERVAL), LONGEST_INTERVAL);
     this.nextWrite = end + wait;
-    if (this.saved < this.changed) this.schedule();
   }
 
   private setAside(error: unknown): void {

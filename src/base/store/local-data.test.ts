@@ -48,6 +48,19 @@ test('many writes make few files, and the last value wins', async () => {
   expect(versions.size).toBeLessThanOrEqual(files);
 });
 
+test('who waits for the disk finds his value there, however much is written', async () => {
+  const store = new LocalData(path);
+  store.set('value', 'x'.repeat(5_000_000));
+  await sleep(1);
+  for (const mark of [1, 2, 3]) {
+    store.set('mark', mark);
+    const saved = store.save();
+    store.set('later', mark);
+    await saved;
+    expect(onDisk().mark).toBe(mark);
+  }
+});
+
 test('the flush at the end is not undone by a write that was under way', async () => {
   const store = new LocalData(path);
   store.set('value', 'x'.repeat(5_000_000));

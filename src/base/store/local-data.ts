@@ -35,6 +35,11 @@ export class LocalData extends StoreDocument {
     return super.toJSON();
   }
 
+  /** For what must outlast a kill: settles when it is on the disk, or the disk has refused. */
+  async save(): Promise<void> {
+    await this.file?.save();
+  }
+
   /** Runs by itself when the process ends; a killed process loses the last moments only. */
   flushSync(): void {
     this.file?.flushSync();

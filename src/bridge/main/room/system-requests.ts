@@ -8,11 +8,15 @@ import { getAllPathConfig, studentAppConfig } from '../../../config';
 import { markPointInstance } from '../../../monitoring/reports/reports';
 import { systemAdapter } from '../../../monitoring/system/system';
 import { grayControl } from '../../../settings/gray-control';
+import { within } from '../../../shell/time-limit';
 import { LocalDataKey, OSKAL_KEY } from '../../../vocabulary';
 import type { PageFileRequest, systemRequests } from '../../../vocabulary/contracts/second-generation';
 import { neighbours } from '../neighbours';
 import { runMethod } from './execute-methods';
 import { enveloped, Members, type RoomHandlers } from './room-call';
+
+/** No page waits longer for a disk (ms). */
+const DISK_LIMIT = 2000;
 
 /** These answer an empty request, and "" for data that can't be had. */
 const plain = { arg: 'empty', otherwise: '' } as const;
@@ -95,13 +99,18 @@ function systemVersion() {
   };
 }
 
-/** What pages keep as files are entries of the store with a beginning of their own. */
-function usePageFile(file: PageFileRequest): unknown {
+/**
+ * What pages keep as files are entries of the store with a beginning of their own. A page that has its answer relies
+ * on them, as on the mark that the child has handed in his work: they are on the disk by then.
+ */
+async function usePageFile(file: PageFileRequest): Promise<unknown> {
   const key = `FE_${file.name}`;
   console.log('feStorageLocalData', file.type, key);
   if (file.type === 'read') return localData.get(key);
-  if (file.type === 'write') localData.set(key, file);
-  else if (file.type === 'delete') localData.del(key);
+  if (file.type === 'write') {
+    localData.set(key, file);
+    await within(localData.save(), DISK_LIMIT);
+  } else if (file.type === 'delete') localData.del(key);
   else throw new Error('type is error');
   return undefined;
 }
