@@ -15,6 +15,7 @@ export interface SignInServices {
   /** Lessons that were asked for before are downloaded from now on. */
   startPreDownload(): void;
   startRooms(): void;
+  returnToLostClass(): void;
 }
 
 /** The core's own answers to four moments of the client's life. */
@@ -42,6 +43,7 @@ export function InitBizEvents(services: SignInServices): void {
     services.startPreDownload();
     apmTool._log2APMV2({ point: IAPMToolPointName.SYSTEM_ARCH, arch: getSystemArch() });
     services.startRooms();
+    services.returnToLostClass();
   });
 }
 

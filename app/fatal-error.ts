@@ -59,11 +59,12 @@ function errorOfFolder(folder: string): string {
   }
 }
 
-/** The browser has died, and all windows with it: the client starts again by itself, once. */
-export function recoverFromLostBrowser(): void {
+/** The browser has died, and all windows with it: the client starts again by itself, once. Answers whether it does. */
+export function recoverFromLostBrowser(): boolean {
   const elapsed = Date.now() - Number(localData.get(LocalDataKey.BROWSER_LOST_AT) ?? 0);
   localData.set(LocalDataKey.BROWSER_LOST_AT, Date.now());
   startsAgain = Math.abs(elapsed) > LOST_AGAIN_MS;
   if (startsAgain) application.relaunch();
   else showFatalError(new Error('the browser dies again and again'));
+  return startsAgain;
 }

@@ -7,6 +7,7 @@ import { application, power } from '../src/shell';
 import type { ProcessGoneDetails } from '../src/shell/types';
 import { IAPMToolPointName } from '../src/vocabulary';
 import { recoverFromLostBrowser } from './fatal-error';
+import { appManager } from './wiring';
 
 /** Announces on the lifecycle hub what the shell tells of the application, the machine and its processes. */
 export class ShellEventHandle {
@@ -46,7 +47,7 @@ export class ShellEventHandle {
   private reportLostProcesses(): void {
     application.on('child-process-gone', details => {
       APPInitLog.error('child process-gone', details);
-      recoverFromLostBrowser();
+      if (recoverFromLostBrowser()) appManager.rememberClass();
       globalEventHub.emit(IAppGlobalEventEnumV2.CHILD_PROCESS_GONE, details);
       reportCrash('child-process-gone', details);
     });

@@ -42,6 +42,7 @@ export const appManager = new AppBusinessManager({
 export const signInServices: SignInServices = {
   startPreDownload: () => preDownload._bootstrap(),
   startRooms: () => roomManager._bootstrap(),
+  returnToLostClass: () => inBackground('return to a lost class', appManager.returnToLostClass()),
 };
 
 export const hotUpdate = {

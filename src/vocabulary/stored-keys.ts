@@ -46,6 +46,8 @@ export const LocalDataKey = {
   HOT_UPDATE_BASE: 'hotUpdateBaseVc',
   /** Milliseconds since the epoch. */
   BROWSER_LOST_AT: 'BROWSER_LOST_AT',
+  /** The class that went down with the browser. */
+  LOST_CLASS: 'LOST_CLASS',
 } as const;
 export type LocalDataKey = ValueOf<typeof LocalDataKey>;
 

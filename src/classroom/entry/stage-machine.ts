@@ -5,6 +5,7 @@ import { messageOf } from '../../base/tools/failures';
 import { cdnStats } from '../../config';
 import { apmTool } from '../../monitoring/senders/apm';
 import { ExitRoomType, IAPMToolPointName, IAPPStageEnum, IEntryEnum, type RoomType } from '../../vocabulary';
+import { isHomeAlone, lostClass } from './lost-class';
 
 const Event = IAppGlobalEventEnumV2;
 
@@ -173,6 +174,19 @@ export class AppBusinessManager {
     PcStageLog.info(event, '频率限制', `${interval}ms`, last);
     const elapsed = Date.now() - last;
     return ignore || elapsed > interval || elapsed < 0;
+  }
+
+  /** For the next start of the client, when the browser takes the class along. */
+  rememberClass(): void {
+    if (this.currentStage === IAPPStageEnum.APP_ENTER_ROOM)
+      lostClass.remember(this.contextData.goClassRoomOpt);
+  }
+
+  async returnToLostClass(): Promise<void> {
+    const request = lostClass.take();
+    if (!request || !(await isHomeAlone())) return;
+    PcStageLog.info('back to the class that was lost with the browser');
+    await this.goToClass(request);
   }
 
   _calcStageTime(from: string, to: string): number | undefined {

@@ -1,0 +1,42 @@
+/** The class that a dying browser has taken along: the client starts again and leads its student back into it. */
+import { localData } from '../../base/store/local-data';
+import { appState, STATE } from '../../base/store/state-hub';
+import { sleep } from '../../base/tools/tasks';
+import { windows } from '../../shell';
+import { LocalDataKey } from '../../vocabulary';
+
+/** Whoever comes back later has done something else meanwhile (ms). */
+const WORTH_RETURNING = 5 * 60_000;
+/** The launch window goes when the home page is there; longer than this the student doesn't wait without a click (ms). */
+const HOME_LIMIT = 15_000;
+const LOOK_AGAIN = 100;
+
+interface LostClass {
+  request: unknown[];
+  uid: string;
+  at: number;
+}
+
+const currentUid = () => String(appState.getState(STATE.USER.UID));
+
+export const lostClass = {
+  remember(request: unknown[]): void {
+    localData.set(LocalDataKey.LOST_CLASS, { request, uid: currentUid(), at: Date.now() });
+  },
+
+  /** What this student has asked for to enter it. Told once. */
+  take(): unknown[] | undefined {
+    const lost = localData.get(LocalDataKey.LOST_CLASS) as LostClass | undefined;
+    if (!lost) return undefined;
+    localData.del(LocalDataKey.LOST_CLASS);
+    const isRecent = Math.abs(Date.now() - lost.at) < WORTH_RETURNING;
+    return isRecent && lost.uid === currentUid() ? lost.request : undefined;
+  },
+};
+
+/** False when the student is already on his way to something else. */
+export async function isHomeAlone(): Promise<boolean> {
+  const end = Date.now() + HOME_LIMIT;
+  while (windows.all().length > 1 && Date.now() < end) await sleep(LOOK_AGAIN);
+  return windows.all().length === 1;
+}
