@@ -42,6 +42,7 @@ export class DrivenClient {
   windows = () => this.ask('windows');
   run = (page: number, code: string) => this.ask('run', page, code);
   crash = (page: number) => this.ask('crash', page);
+  crashBrowser = () => this.ask('crashBrowser');
   close = (window: number) => this.ask('close', window);
 
   /** Brings the client into one of the situations of `scenes.ts`. */

@@ -2,7 +2,7 @@
  * Hands and eyes for tests: input takes the way that a user's takes, so what lies above a page gets it first.
  * The product never imports this file.
  */
-import type { EngineRecord } from '../src/shell/engine/session';
+import type { EngineRecord, EngineSession } from '../src/shell/engine/session';
 import type { ShellPage } from '../src/shell/pages/page';
 import type { Page, Point } from '../src/shell/types';
 
@@ -123,4 +123,12 @@ async function input(page: Page, method: string, params: EngineRecord): Promise<
 /** Nobody is left to answer. */
 export function crash(page: Page): void {
   (page as ShellPage).session?.send('Page.crash').catch(() => {});
+}
+
+/** All windows go with it. */
+export async function crashBrowser(page: Page): Promise<void> {
+  const { host } = await (page as ShellPage).whenSeated();
+  let { session } = host as { session: EngineSession };
+  while (session.parent) session = session.parent;
+  session.send('Browser.crash').catch(() => {});
 }

@@ -27,6 +27,7 @@ export interface Commands {
   photograph(window: number, file: string): void;
   /** Ends the page's process. */
   crash(page: number): void;
+  crashBrowser(): void;
   /** As the cross of a window's frame does. */
   close(window: number): void;
   scene(name: keyof Scenes, args: unknown[]): unknown;

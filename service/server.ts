@@ -10,7 +10,7 @@
  */
 import { readdir } from 'node:fs/promises';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import type { AddressInfo, Socket } from 'node:net';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { parseForm } from './form';
@@ -76,6 +76,7 @@ const MAX_RECORDED_BODY = 1_000_000;
 export class Service {
   readonly requests: RecordedRequest[] = [];
   private readonly servers = new Map<string, Server>();
+  private readonly wires = new Set<Socket>();
   private readonly endings: (() => void | Promise<void>)[] = [];
 
   constructor(private readonly peers: readonly Peer[]) {}
@@ -96,11 +97,23 @@ export class Service {
         response.end(String(error));
       });
     });
+    server.on('connection', wire => {
+      this.wires.add(wire);
+      wire.once('close', () => this.wires.delete(wire));
+    });
     await new Promise<void>((resolve, reject) => {
       server.once('error', reject).listen(port, '127.0.0.1', resolve);
     });
     this.servers.set(name, server);
     return this.originOf(name);
+  }
+
+  /** The student's computer has joined another network: what was connected is dead, and neither side is told. */
+  changeNetwork(): void {
+    for (const wire of this.wires) {
+      wire.pause();
+      wire.write = () => true;
+    }
   }
 
   /** The host stops answering, as if it had gone from the network. */

@@ -7,9 +7,9 @@ import { BASKET_SOLUTION } from '../../service/courseware/lesson';
 import { packedQuestions } from '../../service/courseware/packed-questions';
 import { aiLesson, lessonFactsOf } from '../../service/room-facts';
 import { weekOf } from '../../service/week';
-import { CLASSROOM, enter, isHome } from './classrooms';
+import { enter, isHome } from './classrooms';
 import { findQuestion } from './lesson';
-import { HOME_PAGE, type Road, type Step } from './road';
+import { CLASSROOM, HOME_PAGE, type Road, type Step } from './road';
 
 export const aiClassSteps: Step[] = [
   ['an AI class asks by itself, and fetches what it needs', openQuestion],

@@ -2,13 +2,16 @@
 import { strict as assert } from 'node:assert';
 import { setTimeout as delay } from 'node:timers/promises';
 import { waitFor } from '../../driver/client';
+import { nextRoom } from '../../service/class/lessons';
 import { roomPages } from '../../service/peers/room';
-import { HOME_PAGE, type Road, type Step } from './road';
-import { loseLine } from './signals';
+import { CLASSROOM, HOME_PAGE, type Road, type Step } from './road';
+import { changeNetwork, loseLine, openClass } from './signals';
 
 export const classroomSteps: Step[] = [
   ['the student enters a live class', enterLiveClass],
   ['the teacher is heard, also after the line was cut', loseLine],
+  ['he takes another Wi-Fi, and hears the teacher again', changeNetwork],
+  ['the lesson goes on in another room: he is led there', followToNextRoom],
   ['a room whose page is lost is there again by itself', loseRoomPage],
   ['he says that he leaves, and is home', leaveByPage],
   ['he enters an AI class; the window is closed from outside', enterAiClass],
@@ -17,7 +20,6 @@ export const classroomSteps: Step[] = [
   ['a room that is drawn late takes that back', findRoomLate],
 ];
 
-export const CLASSROOM = '/student/room/class';
 /** The client takes one request to enter in five seconds. */
 const BETWEEN_ENTRIES = 5200;
 
@@ -44,6 +46,24 @@ async function enterLiveClass(road: Road) {
   const { id } = await client.page(CLASSROOM);
   await client.until(id, `document.body.innerText.includes('林老师')`);
   await photograph('live-class');
+}
+
+/** The home page stays out of sight: nobody has left. */
+async function followToNextRoom(road: Road) {
+  const { client, photograph, service } = road;
+  await delay(lastEntry + BETWEEN_ENTRIES - Date.now());
+  const { id, room } = await openClass(road);
+  room.send(nextRoom(service.origin));
+  lastEntry = Date.now();
+  const next = await waitFor('the other room', 30_000, async () => {
+    const windows = await client.windows();
+    assert(!windows.some(({ url, isVisible }) => isVisible && url.includes(HOME_PAGE)));
+    const pages = windows.flatMap(({ views }) => views);
+    return pages.find(page => page.url.includes(CLASSROOM) && page.id !== id && !page.isLoading);
+  });
+  await client.until(next.id, `document.body.innerText.includes('何老师')`);
+  await photograph('next-room');
+  return `after ${Date.now() - lastEntry} ms`;
 }
 
 async function loseRoomPage({ client }: Road) {

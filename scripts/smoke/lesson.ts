@@ -5,9 +5,9 @@ import { waitFor } from '../../driver/client';
 import { type CoursewareName, sourceTypes } from '../../service/courseware/catalogue';
 import { ask, basketQuestion, close, fenceQuestion, solve, turnTo } from '../../service/courseware/lesson';
 import { answers } from '../../service/peers/answers';
-import { classServer } from '../../service/peers/class';
-import { CLASSROOM, enter, leaveByPage } from './classrooms';
-import { HOME_PAGE, type Road, type Step } from './road';
+import { enter, leaveByPage } from './classrooms';
+import { CLASSROOM, HOME_PAGE, type Road, type Step } from './road';
+import { openClass } from './signals';
 
 export const lessonSteps: Step[] = [
   ["the lesson's pages follow the teacher", followPages],
@@ -15,6 +15,7 @@ export const lessonSteps: Step[] = [
   ['he drags shapes into their baskets', dragShapes],
   ['the page of a question dies: it opens again with his choice', loseQuestion],
   ["the room's page dies: he is back at the same question", loseRoom],
+  ['the browser dies: the client takes him back to the question', loseBrowser],
   ['the client is killed with an answer on its way: it arrives once', killClient],
   ['after the lesson he is home', leaveByPage],
 ];
@@ -23,8 +24,8 @@ export const lessonSteps: Step[] = [
 let lastId = Math.floor(Date.now() / 1000);
 const FENCE = [...fenceQuestion.options.keys()].map(at => `label:nth-of-type(${at + 1})`);
 
-let classId = '';
-const teacher = () => classServer.room(classId);
+/** The class, as its teacher has it before him. */
+let teacher: Awaited<ReturnType<typeof openClass>>['room'];
 const answerTo = (interactId: number) => answers.handedIn.filter(answer => answer.interactId === interactId);
 
 /** The page of this courseware, in its container. */
@@ -70,7 +71,7 @@ async function choose(road: Road, option: number): Promise<number> {
 }
 
 async function closeQuestion({ client }: Road, name: CoursewareName): Promise<void> {
-  teacher().send(close(name));
+  teacher.send(close(name));
   await waitFor('the end of the question', 10_000, async () => {
     const views = (await client.windows()).flatMap(window => window.views);
     return !views.some(({ url }) => url.includes(`/${sourceTypes[name]}_`));
@@ -79,27 +80,26 @@ async function closeQuestion({ client }: Road, name: CoursewareName): Promise<vo
 
 async function joinClass(road: Road): Promise<void> {
   await enter(road, 'live');
-  const { url } = await road.client.page(CLASSROOM, 30_000);
-  classId = new URL(url).searchParams.get('liveRoomId')!;
-  teacher().stop();
+  teacher = (await openClass(road)).room;
+  teacher.stop();
 }
 
 async function followPages(road: Road) {
   const { client, photograph } = road;
   await joinClass(road);
   const { id } = await courseware(road, 'pages');
-  teacher().send(turnTo(1));
+  teacher.send(turnTo(1));
   await client.until(id, `document.body.innerText.includes('小蚂蚁')`);
   await isSeen(road, id);
   await photograph('lesson-page');
-  teacher().send(turnTo(2));
+  teacher.send(turnTo(2));
   await client.until(id, `document.body.innerText.includes('量一量')`);
 }
 
 async function answerQuestion(road: Road) {
   const { client, photograph } = road;
   const interactId = ++lastId;
-  teacher().send(ask('choice', { interactId, question: fenceQuestion }));
+  teacher.send(ask('choice', { interactId, question: fenceQuestion }));
   const id = await choose(road, 1);
   await photograph('question');
   await client.click(id, '.button');
@@ -108,7 +108,7 @@ async function answerQuestion(road: Road) {
     answerTo(interactId).map(({ value }) => value),
     [1],
   );
-  teacher().send(solve('choice', { solution: 1 }));
+  teacher.send(solve('choice', { solution: 1 }));
   await client.until(id, `document.body.innerText.includes('全对')`);
   await photograph('question-solved');
   await closeQuestion(road, 'choice');
@@ -117,7 +117,7 @@ async function answerQuestion(road: Road) {
 async function dragShapes(road: Road) {
   const { client, photograph } = road;
   const interactId = ++lastId;
-  teacher().send(ask('drag', { interactId, question: basketQuestion }));
+  teacher.send(ask('drag', { interactId, question: basketQuestion }));
   const id = await findQuestion(road, 'drag', '.thing');
   for (const _ of basketQuestion.things) {
     await client.drag(id, '[data-place="-1"] .thing', '[data-place="0"]');
@@ -133,7 +133,7 @@ async function dragShapes(road: Road) {
 
 async function loseQuestion(road: Road) {
   const { client, photograph } = road;
-  teacher().send(ask('choice', { interactId: ++lastId, question: fenceQuestion }));
+  teacher.send(ask('choice', { interactId: ++lastId, question: fenceQuestion }));
   const id = await choose(road, 2);
   await client.crash(id);
   await findChoice(road, id);
@@ -150,7 +150,7 @@ async function loseRoom(road: Road) {
   await photograph('room-again');
 }
 
-async function findChoice(road: Road, lostPage: number): Promise<void> {
+async function findChoice(road: Road, lostPage?: number): Promise<void> {
   const { client } = road;
   await waitFor('the question once more', 40_000, async () => {
     const page = await courseware(road, 'choice');
@@ -159,14 +159,32 @@ async function findChoice(road: Road, lostPage: number): Promise<void> {
   });
 }
 
+/** The client starts again by itself; here it is started by who drives it. */
+async function loseBrowser(road: Road) {
+  const interactId = lastId;
+  await road.client.crashBrowser().catch(() => {});
+  assert.equal(await road.client.ended, 1);
+  const ended = performance.now();
+  road.restart();
+  await road.client.page(CLASSROOM, 60_000);
+  await findChoice(road);
+  const time = Math.round(performance.now() - ended);
+  const { id } = await courseware(road, 'choice');
+  await road.photograph('question-after-restart');
+  await road.client.click(id, 'footer .button');
+  await road.client.until(id, `document.body.innerText.includes('老师收到你的答案啦')`);
+  assert.equal(answerTo(interactId).length, 1);
+  await closeQuestion(road, 'choice');
+  return `after ${time} ms`;
+}
+
 /** The service takes the answer and doesn't say so; the student starts the client again and goes back to class. */
 async function killClient(road: Road) {
   answers.fault = 'silent';
-  const question = await courseware(road, 'choice');
-  await road.client.click(question.id, 'footer .button');
+  teacher.send(ask('choice', { interactId: ++lastId, question: fenceQuestion }));
+  const question = await choose(road, 2);
+  await road.client.click(question, 'footer .button');
   await waitFor('the answer', 10_000, async () => answerTo(lastId).length > 0);
-  // On a slow disk the store is written every other second; killed earlier, he finds his choice and hands it in again.
-  await delay(2500);
   road.client.process.kill('SIGKILL');
   await road.client.ended;
   answers.fault = undefined;

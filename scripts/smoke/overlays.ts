@@ -6,8 +6,8 @@ import { SIGNAL } from '../../service/class/lessons';
 import { type OverlayName, overlaySignals } from '../../service/class/overlay-signals';
 import { classServer } from '../../service/peers/class';
 import { photos } from '../../service/peers/room';
-import { CLASSROOM, enter, leaveByPage } from './classrooms';
-import type { Road, Step } from './road';
+import { enter, leaveByPage } from './classrooms';
+import { CLASSROOM, type Road, type Step } from './road';
 
 export const overlaySteps: Step[] = [
   ['he joins a class in which much is to be seen', joinClass],

@@ -20,6 +20,7 @@ export interface Road {
 export type Step = [name: string, go: (road: Road) => Promise<unknown>];
 
 export const HOME_PAGE = '/student/home';
+export const CLASSROOM = '/student/room/class';
 
 /** Waits until the service has been asked for the path. */
 export function requested(

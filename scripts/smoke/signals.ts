@@ -1,21 +1,38 @@
 /** The class's line, from the teacher to the page of a student who sits in class. */
 import { waitFor } from '../../driver/client';
 import { SIGNAL } from '../../service/class/lessons';
-import { classServer, peer as teacher } from '../../service/peers/class';
-import type { Road } from './road';
+import { classServer } from '../../service/peers/class';
+import { CLASSROOM, type Road } from './road';
 
-export async function loseLine({ client }: Road) {
-  const { id } = await client.page('/student/room/class');
+/** The class that the student sits in, as its teacher's side has it. */
+export async function openClass({ client }: Road) {
+  const { id, url } = await client.page(CLASSROOM, 30_000);
+  return { id, room: classServer.room(new URL(url).searchParams.get('liveRoomId')!) };
+}
+
+/** The teacher says something; answers after how long the student reads it. */
+async function hear(road: Road, text: string, limit?: number): Promise<string> {
+  const { client } = road;
+  const { id, room } = await openClass(road);
+  const said = performance.now();
+  room.send({ sig_no: SIGNAL.chat, data: { name: '林老师', text } }, 'NORMAL');
+  await client.until(id, `document.body.innerText.includes('${text}')`, limit);
+  return `${Math.round(performance.now() - said)} ms`;
+}
+
+export async function loseLine(road: Road) {
   await waitFor('the connection of the class', 20_000, async () => classServer.students === 1);
-  const { liveRoomId: room } = classServer.state.rooms[0]!;
-  const say = async (text: string) => {
-    const said = performance.now();
-    const send = { sig_no: SIGNAL.chat, data: { name: '林老师', text } };
-    teacher.act({ room, channel: 'NORMAL', send });
-    await client.until(id, `document.body.innerText.includes('${text}')`);
-    return `${Math.round(performance.now() - said)} ms`;
-  };
-  const whole = await say('大家能听到吗？');
-  teacher.act({ drop: true });
-  return `${whole}; after the cut ${await say('现在又能听到了。')}`;
+  const whole = await hear(road, '大家能听到吗？');
+  classServer.drop();
+  return `${whole}; after the cut ${await hear(road, '现在又能听到了。')}`;
+}
+
+/** Nobody tells the client that its line is dead. */
+export async function changeNetwork(road: Road) {
+  road.service.changeNetwork();
+  classServer.freeze();
+  const delay = await hear(road, '换了网络也能听到吗？', 30_000);
+  await road.photograph('another-network');
+  await waitFor('one line for one student', 10_000, async () => classServer.students === 1);
+  return `heard after ${delay}`;
 }

@@ -1,4 +1,5 @@
 import { perimeterLesson } from '../courseware/lesson';
+import { weekOf } from '../week';
 import type { ScriptedSignal } from './class-room';
 import { overlaySignals } from './overlay-signals';
 
@@ -16,6 +17,8 @@ export const SIGNAL = {
   overlay: 30005,
   /** Each student learns how his answer was: {interactId, solution}. */
   result: 30006,
+  /** The lesson goes on in another room: {enter}, its address. */
+  nextRoom: 30007,
 } as const;
 
 const say = (at: number, text: string, name = '林老师'): ScriptedSignal => ({
@@ -33,6 +36,14 @@ const greeting: ScriptedSignal[] = [
   { at: 14, signal: { sig_no: SIGNAL.handsUp, data: { on: false } } },
   { at: 15, signal: { sig_no: SIGNAL.praise, data: { stars: 1 } } },
 ];
+
+/** Leads the class into a lesson of another teacher. */
+export function nextRoom(origin: string) {
+  const { enter } = weekOf(new Date(), origin).find(
+    ({ kind, teacher }) => kind === 'live' && teacher === '何老师',
+  )!;
+  return { sig_no: SIGNAL.nextRoom, data: { enter } };
+}
 
 /** Questions that are asked again need ids that they did not have before. */
 const newIds = () => Math.floor(Date.now() / 1000);

@@ -1,5 +1,5 @@
 import { computed, reactive, ref } from 'vue';
-import type { ClassSignal } from '../../src/vocabulary';
+import { type ClassSignal, PC_STAGE_ENUM } from '../../src/vocabulary';
 import { SIGNAL } from '../class/lessons';
 import { ask } from '../home/service';
 import type { RoomFacts, Said } from '../room-facts';
@@ -41,6 +41,8 @@ export function useLiveClass(
     },
     [SIGNAL.overlay]: overlays.open,
     [SIGNAL.result]: overlays.tellResult,
+    [SIGNAL.nextRoom]: ({ enter: url }: { enter: string }) =>
+      client?.invokeMethod.PCStageSwitch(PC_STAGE_ENUM.AFTER_CLASS, { url }),
   };
   const lecture = useLecture(facts, client, ({ signalManager }) => {
     for (const [number, hear] of Object.entries(hearing)) {

@@ -1,7 +1,7 @@
 /** What a teacher can do at the press of a button. */
 import type { TeacherAction } from '../class/class-peer';
 import type { Faults } from '../class/faults';
-import { SIGNAL } from '../class/lessons';
+import { nextRoom, SIGNAL } from '../class/lessons';
 import { overlaySignals } from '../class/overlay-signals';
 import { ask, basketQuestion, close, fenceQuestion, solve, turnTo } from '../courseware/lesson';
 
@@ -34,6 +34,7 @@ export const teaching: Record<string, Deed[]> = {
     send('每人一颗星', () => ({ sig_no: SIGNAL.praise, data: { stars: 1 } })),
     send('可以举手', () => ({ sig_no: SIGNAL.handsUp, data: { on: true } })),
     send('放下手', () => ({ sig_no: SIGNAL.handsUp, data: { on: false } })),
+    send('换到何老师的教室', () => nextRoom(location.origin)),
   ],
   画面: Object.entries(overlaySignals).map(([label, data]) =>
     send(label, () => ({ sig_no: SIGNAL.overlay, data })),
