@@ -8,7 +8,7 @@ import { getAllPathConfig, studentAppConfig } from '../../../config';
 import { markPointInstance } from '../../../monitoring/reports/reports';
 import { systemAdapter } from '../../../monitoring/system/system';
 import { grayControl } from '../../../settings/gray-control';
-import { within } from '../../../shell/time-limit';
+import { within } from '../../../shell/tools/time-limit';
 import { LocalDataKey, OSKAL_KEY } from '../../../vocabulary';
 import type { PageFileRequest, systemRequests } from '../../../vocabulary/contracts/second-generation';
 import { neighbours } from '../neighbours';

@@ -1,0 +1,30 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { localData } from '../../base/store/local-data';
+import { appState, STATE } from '../../base/store/state-hub';
+import { lostClass } from './lost-class';
+
+const ROOM = ['window', { enter: 'https://class.example' }];
+const MINUTE = 60_000;
+
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+test.each([
+  ['the same student, a moment later', 7, 1, ROOM],
+  ['the same student, after his lunch', 7, 40, undefined],
+  ['another student', 8, 1, undefined],
+])('a class that was lost with the browser: %s', (_who, uid, minutes, expected) => {
+  const store = new Map<string, unknown>();
+  vi.spyOn(localData, 'get').mockImplementation(key => store.get(key));
+  vi.spyOn(localData, 'set').mockImplementation((key, value) => void store.set(key, value));
+  vi.spyOn(localData, 'del').mockImplementation(key => void store.delete(key));
+  vi.useFakeTimers();
+  appState.setState(STATE.USER.UID, 7);
+  lostClass.remember(ROOM);
+  vi.advanceTimersByTime(minutes * MINUTE);
+  appState.setState(STATE.USER.UID, uid);
+  expect(lostClass.take()).toEqual(expected);
+  expect(lostClass.take()).toBeUndefined();
+});
