@@ -20,8 +20,11 @@ async function hear(road: Road, text: string, limit?: number): Promise<string> {
   return `${Math.round(performance.now() - said)} ms`;
 }
 
+/** Connected, and not twice. */
+const oneLine = () => waitFor('one line for one student', 20_000, async () => classServer.students === 1);
+
 export async function loseLine(road: Road) {
-  await waitFor('the connection of the class', 20_000, async () => classServer.students === 1);
+  await oneLine();
   const whole = await hear(road, '大家能听到吗？');
   classServer.drop();
   return `${whole}; after the cut ${await hear(road, '现在又能听到了。')}`;
@@ -29,10 +32,11 @@ export async function loseLine(road: Road) {
 
 /** Nobody tells the client that its line is dead. */
 export async function changeNetwork(road: Road) {
+  await oneLine();
   road.service.changeNetwork();
   classServer.freeze();
   const delay = await hear(road, '换了网络也能听到吗？', 30_000);
   await road.photograph('another-network');
-  await waitFor('one line for one student', 10_000, async () => classServer.students === 1);
+  await oneLine();
   return `heard after ${delay}`;
 }
