@@ -63,7 +63,7 @@ export class DownloadTask extends Events<TaskEvents> {
       this.note(DownloadErrorEnum.ProgramError, `${fileName} names no place of its own`);
       this.triggerError();
     }
-    this.finish(Boolean(targetUnzipPath) && (await withPackage(fullPath, () => this.bring())));
+    this.finish(Boolean(targetUnzipPath) && (await withPackage(fullPath, () => this.bringOrFail())));
   }
 
   /** Nothing is told any more. What has arrived stays for the next time. */
@@ -80,6 +80,17 @@ export class DownloadTask extends Events<TaskEvents> {
   /** Begins another request in place of one that has gone silent. Checking and unpacking are left alone. */
   handleNoResponse(): void {
     this.download?.stop();
+  }
+
+  /** Whoever waits for the package hears of its end, whatever the disk does. */
+  private async bringOrFail(): Promise<boolean> {
+    try {
+      return await this.bring();
+    } catch (error) {
+      this.note(DownloadErrorEnum.ProgramError, messageOf(error));
+      this.triggerError();
+      return false;
+    }
   }
 
   private async bring(): Promise<boolean> {

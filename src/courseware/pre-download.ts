@@ -84,10 +84,6 @@ export class PreDownload {
     const id = Number(lesson.id);
     const items = itemsOf(lesson);
     DownloadLog.info('runPreDownload', id, items.map(({ extData }) => extData.sourceType).join(','));
-    const canStart = items.length > 0 && (await hasRoomFor(items));
-    // Another request may have come meanwhile.
-    if (this.downloadQueue[0] !== lesson) return;
-    if (!canStart) return this.finished(id, IPreDownloadStatus.FAIL);
     // The first failure or the end tells how the lesson went; what the batch does afterwards is nobody's concern.
     const finish = (status: IPreDownloadStatus) => {
       if (this.running?.runner === runner) this.finished(id, status);
@@ -97,7 +93,8 @@ export class PreDownload {
       onEnd: () => finish(IPreDownloadStatus.SUCCESS),
     });
     this.running = { id, runner };
-    await runner.start();
+    if (items.length > 0 && (await hasRoomFor(items))) await runner.start();
+    else finish(IPreDownloadStatus.FAIL);
   }
 
   private finished(id: number, status: IPreDownloadStatus): void {

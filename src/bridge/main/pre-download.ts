@@ -35,7 +35,7 @@ export function serveIsolatedPreDownload(channels: Pick<Messages, 'on'>): void {
           event.reply(startChannel, report),
         );
       },
-      invoke_stopPreDownload: () => preDownload.stop(),
+      invoke_stopPreDownload: () => preDownload.stopPreDownload(),
     },
   );
 }
