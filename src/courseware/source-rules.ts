@@ -24,7 +24,6 @@ export const checkSourceTypeErrorCanIgnore = (type: SourceType) =>
 
 type Types = readonly SourceType[];
 
-export const findNowContainers = (types: Types) => types.filter(type => isCode(type) || isCocos(type));
 export const findNowCocosContainers = (types: Types) => types.filter(isCocos);
 export const findNowContainersWithoutCocos = (types: Types) =>
   types.filter(type => isCode(type) && !isCocos(type));

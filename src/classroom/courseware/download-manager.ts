@@ -177,10 +177,6 @@ export class DownloadManager {
     this.startPredownloadRoom = false;
   }
 
-  reBindLectureDownloadCallBack(cb: LectureDownloadReceiver): void {
-    this._cb = cb;
-  }
-
   zozodAdOptimizeConfig(): OptimizeConfig {
     return grayControl.queryGrayConfig(OSKAL_KEY.ZOZODAD_OPTIMIZE) as OptimizeConfig;
   }

@@ -1,5 +1,5 @@
 /** Where offline lessons lie. Asked anew each time, since the student may choose another folder. */
-import { isAbsolute, join } from 'node:path';
+import { join } from 'node:path';
 import { userSettingManager } from '../../base/files/user-settings';
 import {
   APP_TEMP_PATH,
@@ -29,14 +29,4 @@ export const offlinePaths = {
   getOfflineNormalPath: below('normal'),
   /** For the one playlist that is being played. */
   getOfflinePlayM3U8FilePath: () => join(APP_TEMP_PATH, runtimeConfig.appName ?? ''),
-
-  isPathValid(kind: 'video' | 'notes' | 'normal' | 'data'): boolean {
-    const paths = {
-      video: offlinePaths.getOfflineVideoPath,
-      notes: offlinePaths.getOfflineNotesPath,
-      normal: offlinePaths.getOfflineNormalPath,
-      data: offlinePaths.getOfflineDataPath,
-    };
-    return Object.hasOwn(paths, kind) && isAbsolute(paths[kind]());
-  },
 };
