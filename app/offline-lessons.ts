@@ -28,6 +28,7 @@ function createManager(): LectureDownloadManager {
       apmTool._log2APMV2({ point: 'lecture_download_metrics', ...figures, cpu, memory });
     },
   });
+  globalEventHub.on(IAppGlobalEventEnumV2.APP_LOGIN, () => created.studentSignedIn());
   globalEventHub.on(IAppGlobalEventEnumV2.APP_QUIT, () => created.setAllStop());
   downloadEvent.on(OFFLINE_EVENT.OFF_NEED_STOP, isNeeded => {
     if (isNeeded) created.setAllStop();

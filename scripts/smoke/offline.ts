@@ -23,7 +23,7 @@ async function downloadLesson({ client, photograph }: Road) {
   await client.click(id, `${CARD(1)} .button`);
   await client.until(id, `document.querySelector('${CARD(1)} progress')?.value > 0`);
   await photograph('lesson-coming');
-  await client.click(id, `${CARD(1)} .quiet`);
+  await client.click(id, `${CARD(1)} [aria-label^=暂停]`);
   await client.until(id, stateIs(1, 'paused'));
   await photograph('lesson-paused');
   setFaults({});

@@ -83,6 +83,11 @@ export const client = {
     lessons ??= made('LectureDownloadManager');
     lessons?.stopDownload(id, listener);
   },
+  /** The student chooses a folder. Told when the file is there; what goes wrong the client says itself. */
+  saveNotes({ notes }: Film, whenSaved: () => void) {
+    lessons ??= made('LectureDownloadManager');
+    lessons?.downloadNotes({ ...notes }, ({ type }: DownloadNews) => type === 'done' && whenSaved());
+  },
   removeDownload: (uid: string, id: string) =>
     new Promise<void>(resolve => {
       files ??= made('FileManager');

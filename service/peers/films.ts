@@ -11,6 +11,7 @@ const FILM = fileURLToPath(new URL('../offline/film/', import.meta.url));
 const PLAYLIST = readFileSync(`${FILM}index.m3u8`, 'utf8');
 /** On this disk under an ending of their own: ".ts" is what programs end in here. */
 const SEGMENT_FILES = readdirSync(FILM).filter(name => name.endsWith('.mpegts'));
+const NOTES = '1. 先读题，再动笔。\n2. 写完检查一遍。\n3. 不懂的地方，记下来问老师。\n';
 const SMALL_GROUP_LESSON = 2;
 const UI_CONFIG = 9;
 const ROOM_THEME = 11;
@@ -47,6 +48,7 @@ function filmsOf(uid: string, { origin }: ServiceRequest) {
       type: SMALL_GROUP_LESSON,
       url: `${origin}/films/${lessonId}.m3u8`,
       rust: 0,
+      notes: { url: `${origin}/films/${lessonId}-notes.txt`, name: `${title} 课堂笔记.txt` },
       extInfo: {
         uid,
         lessonId: Number(lessonId),
@@ -79,6 +81,11 @@ export const peer: Peer = {
         if (!student) return { body: { errNo: 3, errMsg: '请先登录' } };
         return { body: { errNo: 0, data: filmsOf(student.uid, request) } };
       },
+    },
+    {
+      method: 'GET',
+      path: /^\/films\/\d+-notes\.txt$/,
+      answer: () => ({ headers: { 'content-type': 'text/plain; charset=utf-8' }, body: NOTES }),
     },
     {
       // Segment lines are whole addresses, as content networks hand them out.

@@ -8,6 +8,12 @@ export function isPlainName(name: unknown): name is string {
   );
 }
 
+/** The name, with "_" for what would lead elsewhere or can't stand in a name. */
+export function asPlainName(name: string): string {
+  const plain = name.replace(/[\\/:*?"<>|\p{Cc}]/gu, '_').replace(/[. ]+$/, '');
+  return isPlainName(plain) ? plain : `_${plain}`;
+}
+
 /** Drive letters, streams of a file, and the names that mean a device in every folder. */
 export function isReservedOnWindows(element: string): boolean {
   return element.includes(':') || /^(con|prn|aux|nul|com\d|lpt\d)\s*(\..*)?$/i.test(element);

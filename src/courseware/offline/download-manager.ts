@@ -33,7 +33,7 @@ import {
 import { DISK_MIN_SIZE, offlinePaths } from './offline-paths';
 import { compatibleSanLiveFiles } from './old-lessons';
 import type { LessonInfo, OfflineLectureRecord, OfflineLectureRequest } from './records';
-import { type FileListener, NotesDownload, type NotesRequest, saveFile } from './single-files';
+import { NotesDownload, type NotesRequest, saveFile } from './single-files';
 
 type Answer = Record<string, unknown>;
 
@@ -65,7 +65,9 @@ const MEGABYTE = 1024 * 1024;
 const rounded = (value: number) => Number(value.toFixed(2));
 
 export class LectureDownloadManager {
-  private readonly ready: Promise<void>;
+  private ready: Promise<void>;
+  /** Students whose lessons are as the disk has them. */
+  private readonly scanned = new Set<string>();
   /** Ends when every lesson that was asked for has had its turn. */
   private queue: Promise<void> = Promise.resolve();
   private readonly lessons = new Map<string, Lesson>();
@@ -88,6 +90,11 @@ export class LectureDownloadManager {
     this.ready = this.init();
   }
 
+  /** A student may not have been the last one whom this computer knew. */
+  studentSignedIn(): void {
+    this.ready = this.ready.then(() => this.scan());
+  }
+
   async startDownload(request: OfflineLectureRequest): Promise<void> {
     await this.ready;
     this.hasError = false;
@@ -107,7 +114,11 @@ export class LectureDownloadManager {
 
   async downloadNotes(request: NotesRequest): Promise<void> {
     await this.ready;
-    await this.notes.start(request, this.telling({ _nid: request._nid }));
+    const { _nid } = request;
+    await this.notes.start(request, {
+      progress: stats => this.sendProgress({ _nid, ...stats }),
+      end: file => this.sendResult({ _nid, ...file }),
+    });
   }
 
   /** When the client quits, or somebody needs the line. */
@@ -130,10 +141,18 @@ export class LectureDownloadManager {
     } catch (error) {
       OfflineLog.error('init 创建目录失败', messageOf(error));
     }
-    await scanLocalOffLineFile(appState.getState(STATE.USER.UID)).catch(error =>
+    await this.scan();
+    if (!isOfflineTransferDone()) inBackground('older lessons', this.takeOverOldLessons());
+  }
+
+  /** Once for each student, before anything is on its way: what a killed run was fetching is not coming any more. */
+  private async scan(): Promise<void> {
+    const uid = String(appState.getState(STATE.USER.UID));
+    if (this.scanned.has(uid)) return;
+    this.scanned.add(uid);
+    await scanLocalOffLineFile(uid).catch(error =>
       OfflineLog.error('初始化 检测本地离线文件失败', messageOf(error)),
     );
-    if (!isOfflineTransferDone()) inBackground('older lessons', this.takeOverOldLessons());
   }
 
   /** The flag stands when all have moved: a client that is killed meanwhile goes on at its next start. */
@@ -257,29 +276,19 @@ export class LectureDownloadManager {
   /** Beside the queue, and nowhere recorded. */
   private downloadNormal({ id, url, path }: OfflineLectureRequest): void {
     const folder = path && existenceKind(path) === 'dir' ? path : offlinePaths.getOfflineNormalPath();
-    const listener = this.telling({ id });
-    const done = () => this.files.delete(file);
     const file = saveFile(
       { url, folder },
       {
-        progress: listener.progress,
-        end: saved => {
-          done();
-          listener.end(saved);
+        // Pages show this one in kilobytes a second, that of notes in bytes.
+        progress: stats => this.sendProgress({ id, ...stats, speed: Math.round(stats.speed / 1024) }),
+        end: ({ filePath, totalSize }) => {
+          this.files.delete(file);
+          this.sendResult({ id, path: filePath, total: totalSize, current: totalSize });
         },
-        error: done,
+        error: () => this.files.delete(file),
       },
     );
     this.files.add(file);
-  }
-
-  private telling(whose: Answer): FileListener {
-    return {
-      progress: stats => this.sendProgress({ ...whose, ...stats, speed: Math.round(stats.speed / 1024) }),
-      end: ({ filePath: path, totalSize: total }) =>
-        this.sendResult({ ...whose, code: SUCCESS, path, total, current: total }),
-      error: () => {},
-    };
   }
 
   /** Figures of a lesson that came in one go. */

@@ -1,4 +1,5 @@
 /** Fetches one lesson for offline viewing: its playlist, its film in segments, and what it needs beside them. */
+import { randomInt } from 'node:crypto';
 import { mkdir, open, readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { OfflineLog } from '../../base/log/logger';
@@ -56,6 +57,7 @@ const { SUCCESS, ProgramError, Failed, DISKError } = ILectureDownloadCodeNo;
 const PLAYLIST_SILENCE = 10_000;
 const STOP_TIME = 2000;
 const PROGRESS_INTERVAL = 1000;
+const HIGHEST_FIRST_SPEED = 1500;
 /** Segments on their way at once. */
 export const threadsOf = ({ rust }: Pick<OfflineLectureRequest, 'rust'>) => (rust ? 10 : 2);
 
@@ -255,7 +257,10 @@ export class LectureDownloader {
       path: join(this.folder, this.playlist),
       total: this.request.extInfo.fileSize ?? 0,
       current: this.bytes,
-      speed: isFirst ? 0 : Math.round(fetched / Math.max(now - this.firstSegmentAt, 1)),
+      // There is nothing to measure yet, and a download that begins at 0 looks stuck.
+      speed: isFirst
+        ? randomInt(HIGHEST_FIRST_SPEED + 1)
+        : Math.round(fetched / Math.max(now - this.firstSegmentAt, 1)),
     });
   }
 

@@ -13,6 +13,7 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { peer as films } from '../../../service/peers/films';
 import { peer as files, setFaults } from '../../../service/peers/package-files';
 import { Service } from '../../../service/server';
+import { fakeShell } from '../../../test/support/fake-shell';
 import { localData } from '../../base/store/local-data';
 import { StoreDocument } from '../../base/store/store-document';
 import { heavyWork } from '../../downloads/heavy-work';
@@ -183,6 +184,29 @@ test('a lesson whose names lead elsewhere is refused, and nothing outside is tou
   expect(existsSync(join(root, '../outside'))).toBe(false);
   expect(await removeOffLineLectureFiles('7', ['a', '../../etc'])).toEqual(['a']);
   expect(existsSync(folderOf('a'))).toBe(false);
+});
+
+test('notes go into the folder that the student picks, one at a time', async () => {
+  const showErrorBox = vi.fn(async () => {});
+  const showOpenDialog = vi.fn(async () => ({ canceled: false, filePaths: [root] }));
+  Object.assign(fakeShell.desktop, { showErrorBox, showOpenDialog });
+  const { downloads, messages } = manager();
+  const notes = { url: `${service.origin}/films/8106-notes.txt`, name: '../第1课: 周长.txt', _nid: '5' };
+  await downloads.downloadNotes(notes);
+  await downloads.downloadNotes(notes);
+  expect(showErrorBox.mock.calls).toEqual([['课件下载', '当前正在下载课件中，请稍后再试']]);
+  const filePath = join(root, '.._第1课_ 周长.txt');
+  await vi.waitFor(() =>
+    expect(messages.at(-1)!.data).toMatchObject({
+      subEvent: 'doneCallback',
+      data: { code: 200, _nid: '5', filePath, type: 'done' },
+    }),
+  );
+  expect(existsSync(filePath)).toBe(true);
+
+  showOpenDialog.mockResolvedValueOnce({ canceled: true, filePaths: [] });
+  await downloads.downloadNotes(notes);
+  expect(showErrorBox).toHaveBeenLastCalledWith('课件下载', '未找到存储文件夹，请重新选择尝试下载！');
 });
 
 test('lessons that are gone from the disk are forgotten, and none is still coming after a start', async () => {

@@ -1,5 +1,6 @@
 /** Files that a student saves beside the queue of lessons: plain ones, and a lesson's notes. */
 
+import { asPlainName } from '../../base/files/plain-names';
 import { OfflineLog } from '../../base/log/logger';
 import { Downloader } from '../../downloads/downloader';
 import type { TransferEnd, TransferStats } from '../../downloads/transfer-records';
@@ -11,7 +12,7 @@ const SILENCE = 200_000;
 export interface FileListener {
   progress(stats: TransferStats): void;
   end(file: TransferEnd): void;
-  error(): void;
+  error?(): void;
 }
 export interface NotesRequest {
   url: string;
@@ -29,12 +30,12 @@ export function saveFile(
     fileName,
     override: true,
     timeout: SILENCE,
-    progressThrottle: 500,
+    progressThrottle: 1000,
   });
   file.on('progress', stats => listener.progress(stats));
   file.start().then(
     end => end && listener.end(end),
-    () => listener.error(),
+    () => listener.error?.(),
   );
   return file;
 }
@@ -59,7 +60,7 @@ export class NotesDownload {
       this.running = undefined;
     };
     this.running = saveFile(
-      { url, folder, fileName: name },
+      { url, folder, fileName: name && asPlainName(name) },
       {
         progress: stats => listener.progress(stats),
         end: file => {
@@ -69,7 +70,6 @@ export class NotesDownload {
         error: () => {
           free();
           void tell('下载异常，请稍后尝试！');
-          listener.error();
         },
       },
     );
