@@ -205,20 +205,25 @@ export class BeforeClassBvManager {
   setFrontBV(idOrName: number | string): true {
     BvmLog.info(`[课前_BV] setFrontBV=${idOrName}`);
     const view = this.find(idOrName);
-    if (view && !this.bvPoolManager.isFrontmost(view.id)) {
+    // A game that waits beside the window may be the first in the order: those before it have been closed.
+    if (view && !(view.isFront && this.bvPoolManager.isFrontmost(view.id))) {
       view.set2Front();
       this.bvPoolManager.moveToFront(view.id);
     }
     return true;
   }
 
-  /** The view behind takes the place of the front one; alone, a view stays in front. */
+  /**
+   * The view behind takes the place of the front one. False when there is none: a page then stays where it is, while a
+   * game gives way to the home page, which it covers with all its buttons.
+   */
   async setBackendBV(idOrName: number | string): Promise<boolean> {
+    const view = this.find(idOrName);
     if (this.bvPoolManager.size < 2) {
       BvmLog.error(`[课前_BV] 容器无法切换到后台 ${this.bvPoolManager.size}`);
+      if (view?.isCodeType) view.codeTypeSizeHandler(false);
       return false;
     }
-    const view = this.find(idOrName);
     if (!view) throw new Error(`there is no view ${idOrName}`);
     const [front, next = 0] = this.bvPoolManager.getBVOrder();
     BvmLog.info(

@@ -55,9 +55,10 @@ export class BVInstance {
   isDestroyed = false;
   /** The page wants to be told before it is closed. */
   beforeCloseCallback = false;
+  /** A code view that isn't waits beside the window. */
+  isFront = true;
   /** When it was made; reports of one view have it in common. */
   readonly traceID = Date.now();
-  private isFront = true;
   private isBound = false;
   private hasFailed = false;
   private query: Record<string, string> = {

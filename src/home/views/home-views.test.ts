@@ -77,8 +77,13 @@ test('a view sent back gives way to the next one; a code view waits beside the w
   expect(game.currentBounds).toEqual({ x: -1279, y: 47, width: 1280, height: 753 });
   manager.setFrontBV(game.id);
   expect(game.currentBounds).toEqual({ x: 0, y: 0, width: 1280, height: 800 });
+
+  // A game covers the home page: alone it gives way to that one, and comes back when it is called.
   await manager.destroyBrowserView(page.id);
   expect(await manager.setBackendBV('COCOS')).toBe(false);
+  expect(game.currentBounds.x).toBe(-1279);
+  manager.setFrontBV('COCOS');
+  expect(game.currentBounds.x).toBe(0);
 });
 
 test('pages learn where they are, whatever their caller says', async () => {
