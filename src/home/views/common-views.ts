@@ -2,6 +2,7 @@
 import { BvmLog } from '../../base/log/logger';
 import { appState, STATE } from '../../base/store/state-hub';
 import { messageOf } from '../../base/tools/failures';
+import { apmTool } from '../../monitoring/senders/apm';
 import { BEFORE_BROWSERVIEW_TYPE, BEFORE_EVENT_NAME, IStatus } from '../../vocabulary';
 import type { CommonBVLoadResult, ViewPlace } from '../../vocabulary/contracts/before-class-views';
 import { bridgeScript } from '../../windows/bridge-scripts';
@@ -19,6 +20,9 @@ interface PageMetric {
   rating: string;
   id: string;
 }
+
+/** Of an opening: there is no view yet, or none has come of it. */
+const reportOpening = (progress: IStatus) => apmTool._log2APM({ bus_before_class_bv_progress: progress });
 
 /** How a page hears that the view over it has lost its process. */
 export const lostView = (view: BVInstance) => [
@@ -72,16 +76,17 @@ export class CommonBVBIZ {
       return { id: -1, errNo: 1, errMsg: 'URL is required' };
     }
     BvmLog.info('【课前_BV】loadURLByCommonBV', bounds);
+    reportOpening(IStatus.BV_START);
     try {
       const view = await this.manager.createBrowserView(this.settings(), { type: COMMON_BV, bounds });
       if (!view) throw new Error('the view could not be made');
-      view.report(IStatus.BV_START);
       view.page.on('process-gone', () => this.handleCrash(view));
       BvmLog.info(`【课前_BV】打开 URL ${url}`);
       await view.loadURL(url);
       return { id: view.id, errNo: 0, errMsg: 'success' };
     } catch (error) {
       BvmLog.error(`【课前_BV】打开失败 URL ${url} error: ${messageOf(error)}`);
+      reportOpening(IStatus.BV_START_ERROR);
       return { id: -1, errNo: 1, errMsg: messageOf(error) };
     }
   }
