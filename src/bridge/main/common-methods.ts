@@ -7,10 +7,11 @@ import { APP_DATA_PATH, APP_USER_LOCAL_TEMP_PATH, renderProtocol } from '../../c
 import { windowAdapter } from '../../home';
 import { goOffline, goOnline, reloadHomePage, showLoadFailure } from '../../home/home-page';
 import { healthInstance } from '../../monitoring/reports/reports';
+import { apmTool } from '../../monitoring/senders/apm';
 import { doubleCloud } from '../../network/rules/double-cloud';
 import { grayControl } from '../../settings/gray-control';
 import type { Page } from '../../shell/types';
-import { IEntryEnum, OSKAL_KEY } from '../../vocabulary';
+import { IAPMToolPointName, IEntryEnum, OSKAL_KEY } from '../../vocabulary';
 import type { ExerciseBookMethod, StorageEntry } from '../../vocabulary/contracts/first-generation';
 import { hideTintText, showTintText } from '../../windows';
 import { dir } from './file-primitives';
@@ -45,6 +46,8 @@ export const maximizing =
   (log: (isMaximized: boolean, id: number) => void): PageMethod =>
   call => {
     const isFullScreen = toggleMaximized(call.window);
+    appState.setState(STATE.HOME.IS_MAX, isFullScreen);
+    apmTool._log2APMV2({ point: IAPMToolPointName.MAX_WINDOW, isMax: isFullScreen ? 2 : 1 });
     log(isFullScreen, call.window.id);
     call.answer('RetMax', { ...DONE, isFullScreen });
   };

@@ -1,16 +1,12 @@
 import { inBackground } from '../../base/log/background';
-import { appState, STATE } from '../../base/store/state-hub';
 import { injectDragText } from '../../home/home-scripts';
-import { apmTool } from '../../monitoring/senders/apm';
 import type { Page, Window } from '../../shell/types';
-import { IAPMToolPointName } from '../../vocabulary';
 
 const NORMAL_SIZE = { width: 1070, height: 680 };
 
 /** Answers whether the window fills the screen now. */
 export function toggleMaximized(window: Window): boolean {
   const fills = !window.isMaximized();
-  appState.setState(STATE.HOME.IS_MAX, fills);
   window.setResizable(true);
   window.setMaximumSize(0, 0);
   if (fills) window.maximize();
@@ -22,7 +18,6 @@ export function toggleMaximized(window: Window): boolean {
   window.setMovable(!fills);
   window.setResizable(false);
   inBackground('title bar', window.page.insertCSS(injectDragText(fills)));
-  apmTool._log2APMV2({ point: IAPMToolPointName.MAX_WINDOW, isMax: fills ? 2 : 1 });
   return fills;
 }
 

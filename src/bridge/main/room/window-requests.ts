@@ -19,7 +19,7 @@ export const windowHandlers: RoomHandlers<typeof windowRequests> = {
   Ev2SetBvFocus: ({ views }, view) => views.setBrowserViewFocus(view),
 };
 
-/** The room window opens next time as it was left. */
+/** Pages read in the store how the room was last shown. */
 function toggleRoomSize(window: Window): boolean {
   const fills = toggleMaximized(window);
   localData.set(LocalDataKey.IS_MAX, String(fills));
