@@ -3,6 +3,7 @@ import { readFile } from 'node:fs/promises';
 import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
 import type { Peer, Route, ServiceAnswer, ServiceRequest } from '../server';
+import { zipOf } from '../zip';
 
 /** Written in TypeScript, so that they are held to the types of the client's own host object. */
 const script = (name: string): Route => ({
@@ -52,6 +53,11 @@ export const peer: Peer = {
     file('room-view.html', 'text/html'),
     script('room'),
     script('as-view'),
+    {
+      method: 'GET',
+      path: '/bridge-page/package.zip',
+      answer: async () => ({ body: await zipOf({ 'package/config.json': '{"page":1}' }) }),
+    },
     ...['/bridge-page/echo', ...UPLOADS].map(path => ({ method: 'POST', path, answer: echo })),
   ],
 };

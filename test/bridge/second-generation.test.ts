@@ -8,7 +8,7 @@ import type { Page } from '../../src/shell/types';
 import { bundledBridge } from '../support/bridge-bundles';
 import { prepareShell } from '../support/client-shell';
 
-const MONITORING = fileURLToPath(new URL('../../build/app/child/monitoring.js', import.meta.url));
+const CHILDREN = fileURLToPath(new URL('../../build/app/child', import.meta.url));
 
 let service: Service;
 let shell: Awaited<ReturnType<typeof prepareShell>>;
@@ -23,8 +23,13 @@ beforeAll(async () => {
     files: {
       ...Object.fromEntries(scripts.map((name, index) => [`bridge-scripts/${name}.js`, texts[index]!])),
       'static/clientUI/ui_dialog_default.html': '<script>runDialog = () => {}</script>',
-      // Slow work has a process of its own, which needs its packages beside it.
-      'child/monitoring.js': `import ${JSON.stringify(MONITORING)};`,
+      // Slow work has processes of its own, which need their packages beside them.
+      ...Object.fromEntries(
+        ['monitoring', 'downloads'].map(name => [
+          `child/${name}.js`,
+          `import ${JSON.stringify(`${CHILDREN}/${name}.js`)};`,
+        ]),
+      ),
     },
   });
   const { studentAppConfig } = await import('../../src/config');

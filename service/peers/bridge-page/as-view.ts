@@ -42,6 +42,12 @@ const tasks = {
     await player.prepareAndPlay(player.distributePlayer(), await recordPicture());
     return over;
   },
+  /** Live streams have no engine here; a page must be able to ask for one all the same. */
+  async goLive(_: undefined) {
+    const { QelLiveClient } = client.QELPLAYER;
+    const [first, second] = [new QelLiveClient(), new QelLiveClient()];
+    return { isOne: first === second, answer: await first.initClient('student', 'token') };
+  },
   model: (_: undefined) => client.AILib.getMd5Paths(),
 };
 export type RoomView = typeof tasks;

@@ -37,6 +37,12 @@ const success = <Data>(funcName: string, arg: unknown, data?: Data) => ({
   ...(data !== undefined && { data }),
 });
 
+const withoutEngine = (funcName: string) => ({
+  funcName,
+  errNo: 1,
+  errMsg: 'there is no media engine with windows of its own',
+});
+
 /** `folder` is one in which the client lets pages work. */
 export function roomCalls(client: EV2Client, folder: string): Call[] {
   const ids = { bwId: client.__browserWindowId__, bvId: client.__containerId__ };
@@ -54,6 +60,7 @@ export function roomCalls(client: EV2Client, folder: string): Call[] {
 
   const picture = { data: 'data:image/png;base64,aGVsbG8=', saveTo: folder, fileName: 'bridge-page' };
   const file = `${folder}/bridge-page.jpeg`;
+  const unpacked = `${folder}/bridge-page`;
   const note = { type: 'write', name: 'bridgePage', data: { a: 1 } } as const;
   const place = { x: 40, y: 90, width: 300, height: 200 };
   const address = `${location.origin}/bridge-page/room-view`;
@@ -127,6 +134,28 @@ export function roomCalls(client: EV2Client, folder: string): Call[] {
     method('deletePic', [{ path: file }], success('EV2DeletePic', { ...ids, path: file })),
     method('getChildrenPath', [folder], some.list),
     method('AssetsCheck', [{ path: folder }], true),
+    method(
+      'downloadFile',
+      [
+        {
+          url: `${location.origin}/bridge-page/package.zip`,
+          tempDirectory: folder,
+          filename: 'bridge-page',
+          directory: unpacked,
+        },
+      ],
+      unpacked,
+    ),
+    {
+      name: 'invokeMethod.generalGetFile',
+      run: () => new Promise(resolve => client.invokeMethod.generalGetFile({ path: unpacked }, resolve)),
+      expected: {
+        errNo: 0,
+        errMsg: '',
+        event: 'finish',
+        file: [{ file: '{"page":1}', url: unpacked, fileKey: 'config.json' }],
+      },
+    },
     method('screenShot', [{ containerType: 'browserWindow', saveTo: folder, useSetting: false }], {
       filePath: some.text,
       bufferData: some.bytes,
@@ -186,6 +215,12 @@ export function roomCalls(client: EV2Client, folder: string): Call[] {
     method('recoverFinished', [], undefined),
     method('registerContainerConfig', [{}], undefined),
     method('lectureRenderUpdate', [{}], undefined),
+    method('lectureUpdate', [() => {}], undefined),
+    method('watchSignalContainerChange', [() => {}], undefined),
+    method('beforeBwClose', [() => {}], undefined),
+    method('notice', [() => {}], undefined),
+    method('EV2ReadyPage', [{}, () => {}], undefined),
+    method('realTimeClient', ['stop'], undefined),
     method('createCourseBV', [{ a: 1 }], success('EV2CreateCourseBV', { a: 1 })),
 
     // video drawn by an engine in windows of its own
@@ -195,11 +230,16 @@ export function roomCalls(client: EV2Client, folder: string): Call[] {
       errMsg: 'success',
       data: some.number,
     }),
-    method('createD3DChildWindow', [{}], {
-      funcName: 'Ev2CreateD3DChildWindow',
-      errNo: 1,
-      errMsg: 'there is no media engine with windows of its own',
+    method('setRenderD3DException', [], {
+      funcName: 'Ev2SetRenderD3DException',
+      errNo: 0,
+      errMsg: 'success',
+      data: true,
     }),
+    method('createD3DChildWindow', [{}], withoutEngine('Ev2CreateD3DChildWindow')),
+    method('changeD3DChildWindow', [{}], withoutEngine('Ev2ChangeD3DChildWindow')),
+    method('changeD3DChildWindowVisible', [{}], withoutEngine('Ev2ChangeD3DChildWindowVisible')),
+    method('destoryD3DChildWindow', [{}], withoutEngine('Ev2DestoryD3DChildWindow')),
 
     // sound
     ...soundCalls(client),
@@ -263,6 +303,14 @@ export function roomCalls(client: EV2Client, folder: string): Call[] {
     view('getBrowserViews', [], {
       ...success('EV2GetBrowserViewIdNameMap', undefined),
       data: some.record,
+    }),
+    view('getBrowserViewIdNameMap', [], {
+      ...success('EV2GetBrowserViewIdNameMap', undefined),
+      data: some.record,
+    }),
+    view('getBrowserViewInfo', [{ name: 'room' }], {
+      ...success('EV2GetBrowserViewInfo', { name: 'room' }),
+      data: { ...described('room', place), type: 'room' },
     }),
     view(
       'setMiniSizeBrowserView',
@@ -330,6 +378,7 @@ export function roomCalls(client: EV2Client, folder: string): Call[] {
     // what only views have
     askView(client, 'room', 'devices', undefined, [true, true, true]),
     askView(client, 'room', 'play', undefined, ['onPrepared', 'onFirstVideo', 'onCompleted']),
+    askView(client, 'room', 'goLive', undefined, { isOne: true, answer: -1 }),
     askView(client, 'room', 'model', undefined, [{ modifyTime: some.number, path: some.text }]),
 
     // dialogs and toasts

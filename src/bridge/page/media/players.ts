@@ -38,6 +38,9 @@ function readRecording(args: unknown[]): Recording {
   return { lessonId, uid, appId, urls, ai_postion_vector, definition, ntp_server } as Recording;
 }
 
+/** What a page is told that asks for a live stream: those need an engine of their own, and none comes with the client. */
+const NO_LIVE_ENGINE = -1;
+
 /** The modules of the second and the third generation differ in what an unnamed room is. */
 export function createPlayers({ invokeMethod, switches, machine }: PlayerHost, generation: 2 | 3) {
   const getAppInfo = async (): Promise<Values> => (await invokeMethod.getAppInfo()).data ?? {};
@@ -130,9 +133,11 @@ export function createPlayers({ invokeMethod, switches, machine }: PlayerHost, g
     }
 
     /** Plays what `setupPlayerSdk` has named. */
-    async startPlay({ stream_name, ...options }: Partial<PlayParameters> & { stream_name: unknown }) {
-      const parameters = { ...(await this.parametersOfDefinition()), ...options };
-      console.log('startPlay', JSON.stringify(options), JSON.stringify(parameters));
+    async startPlay(record: Partial<PlayParameters> & { stream_name: unknown }) {
+      const { stream_name, start_pos = 0, current_pos_interval = 1000, d3d_config } = record;
+      const own = { start_pos, current_pos_interval, d3d_config };
+      const parameters = { ...(await this.parametersOfDefinition()), ...own };
+      console.log('startPlay', JSON.stringify(record), JSON.stringify(parameters));
       return this.pullAndPlay(stream_name, parameters);
     }
 
@@ -175,5 +180,40 @@ export function createPlayers({ invokeMethod, switches, machine }: PlayerHost, g
     }
   }
 
-  return { QelMediaPlayer, QelMediaPlayerNew: QelMediaPlayer };
+  let liveClient: QelLiveClient | undefined;
+
+  /** A page has one, however often it makes it. */
+  class QelLiveClient {
+    readonly getAppInfo = getAppInfo;
+    readonly getGrayConfig = switches;
+
+    constructor() {
+      liveClient ??= this;
+      // biome-ignore lint/correctness/noConstructorReturn: pages know no other way to it
+      return liveClient;
+    }
+
+    getApiServer = async () => findHosts(await getAppInfo(), '');
+
+    initClient = async (_appId: unknown, _token: unknown, config?: Values): Promise<number> => {
+      const appInfo = await getAppInfo();
+      const hosts = await findHosts(appInfo, '');
+      const configuration = {
+        role_tag: 'audience',
+        ...(await facts(appInfo)),
+        api_server: hosts.main,
+        recordStartServer: hosts.main,
+        msg_http_server: hosts.message,
+        ...config,
+      };
+      console.log(
+        'QelLiveClient apiServer ',
+        ...[hosts, config, configuration].map(one => JSON.stringify(one)),
+      );
+      return NO_LIVE_ENGINE;
+    };
+    initSdk = this.initClient;
+  }
+
+  return { QelMediaPlayer, QelMediaPlayerNew: QelMediaPlayer, QelLiveClient };
 }
