@@ -25,7 +25,13 @@ const { lessonId } = weekOf(new Date(), '').find(({ title }) => title === 'å‘¨é•
 
 async function enterAt({ client, ...road }: Road, seconds: number): Promise<void> {
   const home = await client.page(HOME_PAGE);
-  await client.run(home.id, `localStorage.setItem('lesson-${lessonId}', '${seconds}')`);
+  const place = `localStorage['lesson-${lessonId}']`;
+  // A class that is just being left still writes down where it was.
+  await waitFor('the place in the lesson', 10_000, async () => {
+    await client.run(home.id, `${place} = '${seconds}'`);
+    await delay(500);
+    return client.run(home.id, `${place} === '${seconds}'`);
+  });
   await enter({ client, ...road }, 'ai');
   await client.page(CLASSROOM, 30_000);
 }
