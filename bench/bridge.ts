@@ -10,7 +10,7 @@ import type { ShellPage } from '../src/shell/pages/page';
 import { inTurns, offerRawCall, openShell, serve, timedCalls } from './shell';
 
 /** Times the bare call, megabytes, milliseconds. */
-export const LIMITS = { call: 1.3, growth: 2, wait: 50 };
+export const LIMITS = { call: 1.3, growth: 2, values: 50, upload: 20 };
 
 const ROUNDS = 11;
 const READ = `EV2Client.invokeMethod.getMemoryData('isOnline')`;
@@ -18,9 +18,9 @@ const BIG = 20 * 2 ** 20;
 
 export async function measureBridge() {
   const folder = mkdtempSync(join(tmpdir(), 'bench-bridge-'));
-  const { address, close } = await serve((_request, response) => {
+  const { address, close } = await serve((request, response) => {
     response.setHeader('content-type', 'text/html');
-    response.end('<!doctype html>');
+    request.resume().once('end', () => response.end('<!doctype html>'));
   });
   await playService(folder, address);
   const { V2ActionManager } = await import('../src/bridge/main/room/room-channels');
@@ -54,8 +54,10 @@ export async function measureBridge() {
     await use(10_000);
     const growth = (usedMemory() - before) / 2 ** 20;
 
-    const longestWait = await waitBeside(page, views[0]!.page as ShellPage, folder);
-    return { call: call!, rawCall: rawCall!, growth, longestWait };
+    const other = views[0]!.page as ShellPage;
+    const values = await waitBeside(page, other, saveBig(folder));
+    const upload = await waitBeside(page, other, UPLOAD_BIG);
+    return { call: call!, rawCall: rawCall!, growth, longestWait: { values, upload } };
   } finally {
     await engine.close();
     close();
@@ -63,25 +65,37 @@ export async function measureBridge() {
   }
 }
 
-/** One page saves a picture of 20 MB and gets it back, another one goes on reading. */
-async function waitBeside(page: ShellPage, other: ShellPage, folder: string): Promise<number> {
+/** The longest of another page's calls while the page is at work. */
+async function waitBeside(page: ShellPage, other: ShellPage, work: string): Promise<number> {
   const longest = other.executeJavaScript<number>(`(async () => {
+    globalThis.isDone = false;
     let longest = 0;
-    for (const end = performance.now() + 3000; performance.now() < end; ) {
+    while (!isDone) {
       const start = performance.now();
       await ${READ};
       longest = Math.max(longest, performance.now() - start);
     }
     return longest;
   })()`);
-  const picture = JSON.stringify({ saveTo: folder, fileName: 'big' });
-  await page.executeJavaScript(`EV2Client.invokeMethod
-    .saveImg({ ...${picture}, data: 'A'.repeat(${BIG}) })
-    .then(({ errMsg, data }) => {
-      if (data.base64.length !== ${BIG}) throw new Error(errMsg);
-    })`);
+  await page.executeJavaScript(work);
+  await other.executeJavaScript('isDone = true');
   return longest;
 }
+
+/** Saves a picture and gets it back. */
+const saveBig = (folder: string) => `EV2Client.invokeMethod
+  .saveImg({ ...${JSON.stringify({ saveTo: folder, fileName: 'big' })}, data: 'A'.repeat(${BIG}) })
+  .then(({ errMsg, data }) => {
+    if (data.base64.length !== ${BIG}) throw new Error(errMsg);
+  })`;
+
+const UPLOAD_BIG = `new Promise((done, fail) => {
+  const request = new XMLHttpRequest();
+  request.open('POST', '/');
+  request.onload = done;
+  request.onerror = fail;
+  request.send(new Uint8Array(${BIG}));
+}).then(() => 0)`;
 
 /** The client trusts the pages of the service alone: here the bench is the service. */
 async function playService(folder: string, appHost: string): Promise<void> {

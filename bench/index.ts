@@ -30,9 +30,15 @@ const GROUPS: Record<string, () => Promise<Row[]>> = {
       { name: 'kept of 10,000 calls and 8,000 pushes', value: growth, unit: 'MB', limit: LIMITS.growth },
       {
         name: "another page's call during 20 MB each way",
-        value: longestWait,
+        value: longestWait.values,
         unit: 'ms',
-        limit: LIMITS.wait,
+        limit: LIMITS.values,
+      },
+      {
+        name: 'the same during an upload of 20 MB',
+        value: longestWait.upload,
+        unit: 'ms',
+        limit: LIMITS.upload,
       },
     ];
   },

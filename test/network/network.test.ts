@@ -7,6 +7,7 @@ import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { application, network, windows } from '../../src/shell';
+import type { EngineSession } from '../../src/shell/engine/session';
 import type { Page, RequestDetails, Window } from '../../src/shell/types';
 
 const folder = mkdtempSync(join(tmpdir(), 'velmora-network-'));
@@ -64,6 +65,17 @@ const routes: Record<string, (request: IncomingMessage, response: ServerResponse
     const { method, headers } = request;
     const { cookie = '', authorization: student, 'x-mark': mark } = headers;
     response.end(JSON.stringify({ method, body, cookie, student, mark }));
+  },
+  '/upload': async (request, response) => {
+    const parts: Buffer[] = [];
+    for await (const part of request) parts.push(part);
+    const body = Buffer.concat(parts).toString();
+    const { 'content-type': type = '' } = request.headers;
+    const lengths = body
+      .match(/(?<=^|\n)[a-z]+/g)
+      ?.map(run => run.length)
+      .filter(length => length > 1e6);
+    response.end(JSON.stringify({ type: type.replace(/; boundary.*/, ''), lengths }));
   },
   '/to-own': (_, response) =>
     response.writeHead(302, { location: 'vedozeroz://static/page.html?from=web' }).end(),
@@ -280,6 +292,75 @@ test('a hook sends a request elsewhere once, with method, body and id', async ()
     [`${base}/old?b`, null],
     [`${base}/echo?b`, null],
   ]);
+});
+
+const FORM = `(() => {
+  const form = new FormData();
+  form.append('film', new Blob([text], { type: 'video/webm;codecs=vp8' }), 'film.webm');
+  form.append('title', 'holiday');
+  form.set('picture', new File([text], 'picture.png', { type: 'image/png' }));
+  return form;
+})()`;
+const byRequest = (body: string) => `new Promise((done, fail) => {
+  const request = new XMLHttpRequest();
+  request.open('POST', '/moved');
+  request.onload = () => done(JSON.parse(request.responseText));
+  request.onerror = fail;
+  request.send(${body});
+})`;
+test.each([
+  ['a text', byRequest('text'), 'text/plain;charset=UTF-8', 1],
+  [
+    'a recording',
+    byRequest(`new Blob([text], { type: 'video/webm;codecs=vp8' })`),
+    'video/webm;codecs=vp8',
+    1,
+  ],
+  ['a form', byRequest(FORM), 'multipart/form-data', 2],
+  [
+    'a form by fetch',
+    `fetch('/moved', { method: 'POST', body: ${FORM} }).then(r => r.json())`,
+    'multipart/form-data',
+    2,
+  ],
+])(
+  '%s of some megabytes arrives whole where a hook sends it, and the shell is not told what is in it',
+  async (_, code, type, count) => {
+    await page.loadURL(`${base}/page`);
+    network.hooks.onBeforeRequest(({ url }) => ({ redirectURL: url.replace('/moved', '/upload') }));
+    const { session } = page as never as { session: EngineSession };
+    /** The pipe's reader leaves an empty text of a large body that was sent to it. */
+    const wasTold: boolean[] = [];
+    session.on('Fetch.requestPaused', ({ request }) => wasTold.push(request.postData === ''));
+    await run(`text = 'x'.repeat(3e6); 0`);
+    expect(await run(code)).toEqual({ type, lengths: Array(count).fill(3e6) });
+    expect(wasTold).toEqual([false, false]);
+    const left = `new Promise((done, fail) => webkitRequestFileSystem(0, 1, ({ root }) =>
+    root.createReader().readEntries(entries => done(entries.length), fail), fail))`;
+    await vi.waitUntil(async () => (await run(left)) === 0);
+  },
+);
+
+test('a large upload that is given up at once never leaves', async () => {
+  await page.loadURL(`${base}/page`);
+  const asked: string[] = [];
+  network.hooks.onBeforeRequest(({ url }) => {
+    asked.push(url);
+    return {};
+  });
+  const heard = await run(`new Promise(done => {
+    const heard = [];
+    const request = new XMLHttpRequest();
+    request.onabort = request.onload = request.onloadend = ({ type }) => heard.push(type);
+    request.open('POST', '/first');
+    request.send('x'.repeat(3e6));
+    request.abort();
+    request.open('POST', '/second');
+    request.onload = () => done(heard);
+    request.send('x'.repeat(3e6));
+  })`);
+  expect(heard).toEqual(['abort', 'loadend']);
+  expect(asked).toEqual([`${base}/second`]);
 });
 
 test('a page’s request that a hook sends to another host still says who asks', async () => {

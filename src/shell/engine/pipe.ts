@@ -41,9 +41,8 @@ export class MessagePipe {
 }
 
 /**
- * The engine tells of a paused request with its whole body, twice; it leaves out only files of the disk that a page
- * sends in a form or by XMLHttpRequest. The shell reads none, and all pages would wait while it parses an upload of
- * some megabytes.
+ * The engine tells of a paused request with its whole body, twice; what `page-uploads.ts` can lay on the disk before it
+ * leaves out. The shell reads no body, and all pages would wait while it parses one of some megabytes.
  */
 export function withoutUpload(message: Buffer): string {
   if (

@@ -11,6 +11,7 @@ import { OpenSessions } from './open-sessions';
 import type { PageFinder, ReservedHandler } from './page-finder';
 import { pageGuard } from './page-guard';
 import { pageShim } from './page-shim';
+import { pageUploads } from './page-uploads';
 import { HookChain } from './request-hooks';
 import { SchemeServer } from './scheme-server';
 import { type SchemeAnswer, SchemeHandlers } from './schemes';
@@ -155,7 +156,8 @@ export class ShellNetwork implements Network {
   }
 
   private installShim(engine: Engine): void {
-    const source = pageShim(this.map.declared) + pageGuard(this.map.declared, this.ownPages.domains());
+    const source =
+      pageShim(this.map.declared) + pageGuard(this.map.declared, this.ownPages.domains()) + pageUploads();
     engine.onSession(async session => {
       const { type } = session.target;
       if (type === 'iframe') {

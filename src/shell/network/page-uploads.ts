@@ -1,0 +1,187 @@
+/**
+ * The engine tells the shell of each request with its whole body, and every page waits while it writes out one of some
+ * megabytes. Files it leaves out: so what a page sends lies in the page's own temporary storage meanwhile. `fetch` takes
+ * files for files only within a form.
+ */
+export function pageUploads(): string {
+  // The development runner marks functions with this name.
+  return `{ const __name = f => f; (${sendFromDisk})(); }`;
+}
+
+/** The engine's older way to a page's storage, the only one whose files are left out. */
+type OpenStorage = (kind: 0, size: number, done: (storage: { root: Folder }) => void, failed: Failed) => void;
+interface Folder {
+  getFile(name: string, how: { create: true }, done: (entry: Entry) => void, failed: Failed): void;
+  createReader(): { readEntries(done: (entries: Entry[]) => void, failed: Failed): void };
+}
+interface Entry {
+  name: string;
+  createWriter(done: (writer: Writer) => void, failed: Failed): void;
+  file(done: (file: File) => void, failed: Failed): void;
+  remove(done: () => void, failed: Failed): void;
+}
+interface Writer {
+  onwriteend: () => void;
+  error: unknown;
+  write(data: Blob): void;
+}
+type Failed = (error: unknown) => void;
+
+/** Runs in pages and workers: uses nothing from this module but types. */
+function sendFromDisk(): void {
+  const scope = globalThis;
+  const openStorage = (scope as { webkitRequestFileSystem?: OpenStorage }).webkitRequestFileSystem;
+  if (!openStorage || !scope.XMLHttpRequest) return;
+  type Body = XMLHttpRequestBodyInit | Document | null | undefined;
+  /** Bytes. Less is told sooner than written. */
+  const LARGE = 1024 * 1024;
+  /** Milliseconds. What is older was left behind by a page that has gone. */
+  const OLDEST = 24 * 3600 * 1000;
+  const ignore = () => {};
+
+  const removeOld = (folder: Folder) =>
+    folder.createReader().readEntries(entries => {
+      for (const entry of entries) {
+        const time = /^upload-(\d+)-/.exec(entry.name)?.[1];
+        if (time && Number(time) < Date.now() - OLDEST) entry.remove(ignore, ignore);
+      }
+    }, ignore);
+
+  /** A body whose large parts are laid on the disk, and how they go from there. */
+  class Upload {
+    private readonly entries: Entry[] = [];
+
+    /** Settles with what is to be sent; that is the body itself where the page has no storage, or no room in it. */
+    prepare(body: Body): Promise<Body> {
+      const prepared =
+        body instanceof FormData ? this.moveForm(body) : this.write(new Blob([body as BlobPart]));
+      return prepared.catch(() => body);
+    }
+
+    remove(): void {
+      for (const entry of this.entries) entry.remove(ignore, ignore);
+    }
+
+    private async moveForm(form: FormData): Promise<FormData> {
+      const moved = new FormData();
+      for (const [name, value] of [...form]) {
+        if (value instanceof File && isLarge(value)) moved.append(name, await this.move(value), value.name);
+        else moved.append(name, value as string);
+      }
+      return moved;
+    }
+
+    /** The engine reads a file's type from its name; what it takes for something else stays where it is. */
+    private async move(part: File): Promise<File> {
+      const [type = '', ending = ''] = /^\w+\/([^;]*)/.exec(part.type) ?? [];
+      const file = await this.write(part, `.${ending}`);
+      return file.type === type ? file : part;
+    }
+
+    private write(blob: Blob, ending = ''): Promise<File> {
+      return new Promise((resolve, reject) => {
+        const fill = (entry: Entry) => {
+          this.entries.push(entry);
+          entry.createWriter(writer => {
+            writer.onwriteend = () => (writer.error ? reject(writer.error) : entry.file(resolve, reject));
+            writer.write(blob);
+          }, reject);
+        };
+        const add = ({ root }: { root: Folder }) => {
+          removeOld(root);
+          root.getFile(
+            `upload-${Date.now()}-${String(Math.random()).slice(2)}${ending}`,
+            { create: true },
+            fill,
+            reject,
+          );
+        };
+        openStorage!.call(scope, 0, blob.size, add, reject);
+      });
+    }
+  }
+
+  const isLarge = (body: Body): boolean => {
+    if (body instanceof FormData)
+      return [...body.values()].some(value => value instanceof File && isLarge(value));
+    if (body instanceof Blob) return body.size >= LARGE && isMade(body);
+    if (typeof body === 'string') return body.length >= LARGE;
+    return (body instanceof ArrayBuffer || ArrayBuffer.isView(body)) && body.byteLength >= LARGE;
+  };
+
+  /** The files that the page has made itself. One that the student has chosen lies on the disk already. */
+  const madeFiles = new WeakSet<FormDataEntryValue & object>();
+  const isMade = (blob: Blob) => !(blob instanceof File) || madeFiles.has(blob);
+  scope.File = new Proxy(File, {
+    construct(target, values, newTarget) {
+      const file = Reflect.construct(target, values, newTarget);
+      madeFiles.add(file);
+      return file;
+    },
+  });
+  File.prototype.constructor = scope.File;
+  for (const method of ['append', 'set'] as const) {
+    const add = FormData.prototype[method];
+    FormData.prototype[method] = function (this: FormData, ...values: unknown[]) {
+      Reflect.apply(add, this, values);
+      const [name, value] = values as [string, unknown];
+      // A form keeps a file of its own.
+      if (value instanceof Blob && isMade(value)) madeFiles.add(this.getAll(name).at(-1) as File);
+    };
+  }
+
+  scope.fetch = new Proxy(scope.fetch, {
+    apply(fetch, self, [input, init]) {
+      const isForm = init?.body instanceof FormData && isLarge(init.body);
+      if (!isForm) return Reflect.apply(fetch, self, [input, init]);
+      const upload = new Upload();
+      return upload
+        .prepare(init.body)
+        .then(body => Reflect.apply(fetch, self, [input, { ...init, body }]))
+        .finally(() => upload.remove());
+    },
+  });
+
+  const requests = XMLHttpRequest.prototype;
+  const { open, setRequestHeader, send, abort } = requests;
+  const blocking = new WeakSet<XMLHttpRequest>();
+  /** Those whose page says what type the body has. */
+  const typed = new WeakSet<XMLHttpRequest>();
+  /** Those that the page has sent and that wait for their bodies. */
+  const waiting = new WeakMap<XMLHttpRequest, Upload>();
+
+  requests.open = function (this: XMLHttpRequest, ...values: unknown[]) {
+    waiting.delete(this);
+    typed.delete(this);
+    if (values.length > 2 && !values[2]) blocking.add(this);
+    else blocking.delete(this);
+    Reflect.apply(open, this, values);
+  };
+
+  requests.setRequestHeader = function (name, value) {
+    setRequestHeader.call(this, name, value);
+    if (`${name}`.toLowerCase() === 'content-type') typed.add(this);
+  };
+
+  requests.send = function (body) {
+    if (waiting.has(this)) throw new DOMException('The request is on its way', 'InvalidStateError');
+    if (this.readyState !== XMLHttpRequest.OPENED || blocking.has(this) || !isLarge(body))
+      return send.call(this, body);
+    const type = typeof body === 'string' ? 'text/plain;charset=UTF-8' : body instanceof Blob && body.type;
+    if (type && !typed.has(this)) setRequestHeader.call(this, 'Content-Type', type);
+    const upload = new Upload();
+    waiting.set(this, upload);
+    upload.prepare(body).then(prepared => {
+      if (waiting.get(this) !== upload) return upload.remove();
+      waiting.delete(this);
+      this.addEventListener('loadend', () => upload.remove(), { once: true });
+      send.call(this, prepared);
+    });
+  };
+
+  requests.abort = function () {
+    const isWaiting = waiting.delete(this);
+    abort.call(this);
+    if (isWaiting) for (const type of ['abort', 'loadend']) this.dispatchEvent(new ProgressEvent(type));
+  };
+}
