@@ -4,9 +4,17 @@ export const PIECES_AT_ONCE = 8;
 export const PIECE_TAKEN = '';
 
 export interface TextPieces {
-  cut(text: string): string[];
+  /** The texts follow each other; none is copied to join them. */
+  cut(texts: string[]): string[];
   /** Answers the whole text with its last piece, and before that nothing. */
-  joiner(): (piece: string) => string | null;
+  joiner(whole?: GrowingText): (piece: string) => string | null;
+}
+
+export interface GrowingText {
+  /** Forgets what has come until now. */
+  begin(length: number): void;
+  add(text: string): void;
+  take(): string;
 }
 
 /**
@@ -16,29 +24,47 @@ export interface TextPieces {
 export function makeTextPieces(): TextPieces {
   const LENGTH = 16 * 1024;
   const WHOLE = '.';
-  // A text that breaks off, since its page has gone on, must not become the beginning of the next one.
+  /** Tells the length of the whole: a text that breaks off, since its page has gone on, must not begin the next one. */
   const FIRST = '(';
   const MIDDLE = '+';
   const LAST = ')';
+  const growingText = (): GrowingText => {
+    let text = '';
+    return {
+      begin: () => {
+        text = '';
+      },
+      add: next => {
+        text += next;
+      },
+      take() {
+        const whole = text;
+        text = '';
+        return whole;
+      },
+    };
+  };
   return {
-    cut(text) {
-      if (text.length <= LENGTH) return [WHOLE + text];
-      const pieces = [FIRST + text.slice(0, LENGTH)];
-      let start = LENGTH;
-      for (; text.length - start > LENGTH; start += LENGTH) {
-        pieces.push(MIDDLE + text.slice(start, start + LENGTH));
+    cut(texts) {
+      const length = texts.reduce((sum, text) => sum + text.length, 0);
+      if (length <= LENGTH) return [WHOLE + texts.join('')];
+      const pieces = [`${FIRST}${length}`];
+      for (const text of texts) {
+        for (let start = 0; start < text.length; start += LENGTH) {
+          pieces.push(MIDDLE + text.slice(start, start + LENGTH));
+        }
       }
-      pieces.push(LAST + text.slice(start));
+      pieces.push(LAST);
       return pieces;
     },
-    joiner() {
-      let before = '';
+    joiner(whole = growingText()) {
       return piece => {
         const kind = piece[0];
-        const text = kind === FIRST || kind === WHOLE ? piece.slice(1) : before + piece.slice(1);
-        const isWhole = kind === LAST || kind === WHOLE;
-        before = isWhole ? '' : text;
-        return isWhole ? text : null;
+        const text = piece.slice(1);
+        if (kind === WHOLE) return text;
+        if (kind === FIRST) whole.begin(Number(text));
+        else whole.add(text);
+        return kind === LAST ? whole.take() : null;
       };
     },
   };

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { valueCodec } from './value-codec';
 
-const travel = (value: unknown) => valueCodec.decode(valueCodec.encode(value));
+const travel = (value: unknown) => valueCodec.decode(valueCodec.encode(value).join(''));
 
 test.each([
   ['absent and null members', { a: undefined, b: null, c: [undefined, null] }],

@@ -1,8 +1,8 @@
 import type { Transferable } from '../types';
 
 export interface ValueCodec {
-  /** Throws when a value cannot be copied. */
-  encode(value: Transferable): string;
+  /** Throws when a value cannot be copied. The texts belong together; all but the first are long. */
+  encode(value: Transferable): string[];
   decode(text: string): Transferable;
 }
 
@@ -19,7 +19,8 @@ export function makeValueCodec(
   const LONG = 16 * 1024;
   const WITH_TEXTS = '#';
   /** The long texts of the value in hand, one after the other. */
-  let texts = '';
+  let texts: string[] = [];
+  let length = 0;
   const { stringify, parse } = JSON;
   const { keys } = Object;
   const { isArray } = Array;
@@ -41,9 +42,10 @@ export function makeValueCodec(
 
   const packText = (value: string): Transferable => {
     if (value.length < LONG) return value;
-    const start = texts.length;
-    texts += value;
-    return { $: 'text', v: [start, texts.length] };
+    const start = length;
+    length += value.length;
+    texts.push(value);
+    return { $: 'text', v: [start, length] };
   };
 
   const packObject = (value: Transferable): Transferable => {
@@ -141,7 +143,7 @@ export function makeValueCodec(
       case 'bytes':
         return unpackBytes(v[0], unpack(v[1]));
       case 'text':
-        return texts.slice(v[0], v[1]);
+        return texts[0]!.slice(v[0], v[1]);
       case 'error':
         return Object.assign(new Error(v[1]), { name: v[0], stack: v[2] });
       case 'regexp':
@@ -175,27 +177,28 @@ export function makeValueCodec(
   };
 
   /** A value's own code may run meanwhile, and send something itself. */
-  const withTexts = <Result>(given: string, work: () => Result): Result => {
-    const outer = texts;
+  const withTexts = <Result>(given: string[], work: () => Result): Result => {
+    const outer = { texts, length };
     texts = given;
+    length = 0;
     try {
       return work();
     } finally {
-      texts = outer;
+      ({ texts, length } = outer);
     }
   };
 
   return {
     encode: value =>
-      withTexts('', () => {
+      withTexts([], () => {
         const json = stringify(pack(value));
-        return texts === '' ? json : `${WITH_TEXTS}${json.length}${WITH_TEXTS}${json}${texts}`;
+        return length === 0 ? [json] : [`${WITH_TEXTS}${json.length}${WITH_TEXTS}${json}`, ...texts];
       }),
     decode(text) {
       if (text[0] !== WITH_TEXTS) return unpack(parse(text));
       const start = text.indexOf(WITH_TEXTS, 1) + 1;
       const end = start + Number(text.slice(1, start - 1));
-      return withTexts(text.slice(end), () => unpack(parse(text.slice(start, end))));
+      return withTexts([text.slice(end)], () => unpack(parse(text.slice(start, end))));
     },
   };
 }

@@ -1,4 +1,5 @@
 import type { EngineRecord, EngineSession } from '../engine/session';
+import { LongText } from '../messages/growing-text';
 import { PIECE_TAKEN, PIECES_AT_ONCE, textPieces } from '../messages/text-pieces';
 import { valueCodec } from '../messages/value-codec';
 import type { SenderFrame, Transferable } from '../types';
@@ -33,7 +34,7 @@ interface Receiver {
   objectId: string;
   lastNumber: number;
   /** Not yet confirmed, oldest first. */
-  underway: Map<number, string>;
+  underway: Map<number, string[]>;
   /** Pieces that wait for their turn, and the number of the message that ends with one. */
   waiting: { piece: string; ends?: number }[];
   /** Pieces of long messages that the engine has not yet handed over. */
@@ -96,7 +97,7 @@ export class PageLink {
     this.isHeldUp = isHeldUp;
     if (!isHeldUp) return;
     for (const [context, receiver] of this.receivers) {
-      if (this.isRoot(context)) for (const text of receiver.underway.values()) this.passBy(text);
+      if (this.isRoot(context)) for (const texts of receiver.underway.values()) this.passBy(texts);
     }
   }
 
@@ -133,11 +134,11 @@ export class PageLink {
   /** `name` is the channel of a push or the key of an answered question. */
   private deliver(receiver: Receiver, kind: MessageKind, name: string, value: Transferable): void {
     const number = receiver.lastNumber + 1;
-    const text = valueCodec.encode([number, kind, name, value]);
+    const texts = valueCodec.encode([number, kind, name, value]);
     receiver.lastNumber = number;
-    receiver.underway.set(number, text);
-    if (this.isHeldUp && this.isRootReceiver(receiver)) this.passBy(text);
-    const pieces = textPieces.cut(text);
+    receiver.underway.set(number, texts);
+    if (this.isHeldUp && this.isRootReceiver(receiver)) this.passBy(texts);
+    const pieces = textPieces.cut(texts);
     pieces.forEach((piece, at) => {
       receiver.waiting.push({ piece, ends: at === pieces.length - 1 ? number : undefined });
     });
@@ -173,12 +174,12 @@ export class PageLink {
     return [...this.receivers].some(([context, other]) => other === receiver && this.isRoot(context));
   }
 
-  private passBy(text: string): void {
-    this.owner.passBy?.({ secret: this.owner.secret, text });
+  private passBy(texts: string[]): void {
+    this.owner.passBy?.({ secret: this.owner.secret, text: texts.join('') });
   }
 
   private takePiece(piece: string, context: number): void {
-    const join = this.joiners.get(context) ?? textPieces.joiner();
+    const join = this.joiners.get(context) ?? textPieces.joiner(new LongText());
     this.joiners.set(context, join);
     const text = join(piece);
     const receiver = this.receivers.get(context);

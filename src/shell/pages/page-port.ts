@@ -127,7 +127,7 @@ export class PagePort implements LinkOwner {
     const { blockingAnswers, messages } = this.surroundings;
     try {
       const value = kind === 'start' ? this.bridge?.start?.() : messages.askSync(event, channel, args);
-      blockingAnswers.settle(key, { body: valueCodec.encode(value) });
+      blockingAnswers.settle(key, { body: valueCodec.encode(value).join('') });
     } catch (error) {
       blockingAnswers.settle(key, { status: 500, body: messageOf(error) });
     }

@@ -103,7 +103,7 @@ function runInPage(
   addEventListener('pageshow', setLeaving, true);
 
   /** A long message goes in steps, since other pages' messages take the same road; the next ones wait behind it. */
-  type Outgoing = { kind: string; rest: string; pieces: string[]; sent: number; next: Outgoing | null };
+  type Outgoing = { kind: string; rest: string[]; pieces: string[]; sent: number; next: Outgoing | null };
   let first: Outgoing | null = null;
   let last: Outgoing | null = null;
   let onTheWay = 0;
@@ -118,21 +118,25 @@ function runInPage(
   };
 
   // Put together as text, so that nothing the page has changed can alter what kind of message it is.
-  const textOf = (kind: string, key: string, rest: string) => `["${kind}",${stringify(key)},${rest}`;
+  const textsOf = (kind: string, key: string, [first, ...rest]: string[]) => [
+    `["${kind}",${stringify(key)},${first}`,
+    ...rest,
+  ];
   /** One of two roads is open to a page that is left: its key tells when a message has come on both. */
-  const sayLast = (kind: string, rest: string) => {
-    const text = textOf(kind, `${config.lastWord}${documentId}-${++lastWords}`, rest);
-    const word: LastWord = { secret: config.secret, text, isRootFrame };
+  const sayLast = (kind: string, rest: string[]) => {
+    const texts = textsOf(kind, `${config.lastWord}${documentId}-${++lastWords}`, rest);
+    const word: LastWord = { secret: config.secret, text: texts.join(''), isRootFrame };
     window.top!.postMessage(word, '*');
-    for (const piece of pieces.cut(text)) carry(piece);
+    for (const piece of pieces.cut(texts)) carry(piece);
   };
   const hurry = () => {
     for (; first; first = first.next) sayLast(first.kind, first.rest);
   };
   const post = (kind: string, key: string, channel: string, values: Transferable) => {
-    const rest = `${stringify(`${channel}`)}]\n${codec.encode(values)}`;
+    const [json, ...texts] = codec.encode(values);
+    const rest = [`${stringify(`${channel}`)}]\n${json}`, ...texts];
     if (isLeaving) return sayLast(kind, rest);
-    const message = { kind, rest, pieces: pieces.cut(textOf(kind, key, rest)), sent: 0, next: null };
+    const message = { kind, rest, pieces: pieces.cut(textsOf(kind, key, rest)), sent: 0, next: null };
     if (first) last!.next = message;
     else first = message;
     last = message;

@@ -1,0 +1,12 @@
+import { expect, test } from 'vitest';
+import { LongText } from './growing-text';
+import { textPieces } from './text-pieces';
+
+test('texts arrive whole, whatever letters they have and whatever broke off before', () => {
+  const join = textPieces.joiner(new LongText());
+  const long = 'x'.repeat(100_000);
+  for (const texts of [['short'], [long, 'é', '学'.repeat(40_000), long], [long, long], ['']]) {
+    for (const piece of textPieces.cut([long, long]).slice(0, -2)) expect(join(piece)).toBe(null);
+    expect(textPieces.cut(texts).map(join).at(-1)).toBe(texts.join(''));
+  }
+});
