@@ -2,9 +2,8 @@ import { BeforeClassLog } from '../../base/log/logger';
 import { messageOf } from '../../base/tools/failures';
 import type { ValueOf } from '../../vocabulary/table';
 
-/** How the latest task of a kind is doing. A kind that has had none is idle. */
+/** How the latest task of a kind is doing. */
 export const BusinessTaskStatus = {
-  IDLE: 'idle',
   RUNNING: 'running',
   SUCCESS: 'success',
   FAILED: 'failed',
@@ -61,17 +60,15 @@ export class DispatchQueueManager {
     BeforeClassLog.debug('Queue and all states cleared completely');
   }
 
-  setBusinessTaskStatus(type: string, status: BusinessTaskStatus): void {
+  private setBusinessTaskStatus(type: string, status: BusinessTaskStatus): void {
     this.statuses.set(type, status);
     BeforeClassLog.debug(`Business task status updated: ${type} -> ${status}`);
   }
 
-  hasFailedBusinessTasks(): boolean {
-    return this.getFailedBusinessTasks().length > 0;
-  }
-
   getFailedBusinessTasks(): string[] {
-    return [...this.statuses].filter(([, status]) => status === 'failed').map(([type]) => type);
+    return [...this.statuses]
+      .filter(([, status]) => status === BusinessTaskStatus.FAILED)
+      .map(([type]) => type);
   }
 
   private startNext(): void {

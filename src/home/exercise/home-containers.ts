@@ -1,6 +1,5 @@
 /** Courseware containers over the home window, driven by commands: a practice game runs in one. */
 import { join, sep } from 'node:path';
-import { isCocos } from '../../base/class-data/source-types';
 import { BeforeClassLog } from '../../base/log/logger';
 import { appState, STATE } from '../../base/store/state-hub';
 import { runtimeConfig } from '../../config';
@@ -63,14 +62,6 @@ export class BeforeClassContainerManager {
     return this.hostWindow.checkAlive(name);
   }
 
-  queryNowActiveContainer(): { id: number | undefined; name: string; isCocos: boolean }[] {
-    return this.register.containerList.map(({ viewInstanceID: id, containerName: name, sourceType }) => ({
-      id,
-      name,
-      isCocos: isCocos(sourceType),
-    }));
-  }
-
   /** A start that fails is not tried again: the page that has asked can do so. */
   async containerBootstrap(name: string): Promise<boolean> {
     const config = this.register.queryContainerRegisterConfig(name);
@@ -89,11 +80,6 @@ export class BeforeClassContainerManager {
     return this.command(ContainerSignalType.Reset, containerName, data);
   }
 
-  /** The data reaches the container as one signal. */
-  containerNormal(containerName: string, data: Data): Promise<boolean> {
-    return this.command(ContainerSignalType.Normal, containerName, data);
-  }
-
   /** The view is gone afterwards, whatever its page has said. */
   async containerClose(containerName: string): Promise<true> {
     await this.command(ContainerSignalType.Close, containerName, {});
@@ -105,20 +91,13 @@ export class BeforeClassContainerManager {
   }
 
   async containerBackend(name: string): Promise<boolean> {
-    const id = this.viewOf('containerBackend', name);
-    return id === undefined || this.views.setBackendBV(id);
-  }
-
-  async containerFront(name: string): Promise<boolean> {
-    const id = this.viewOf('containerFront', name);
-    return id === undefined || this.views.setFrontBV(id);
-  }
-
-  private viewOf(deed: string, name: string): number | undefined {
     const id = this.register.queryContainerByName(name)?.viewInstanceID;
-    if (id === undefined) BeforeClassLog.error(`${deed} container not found`);
-    else BeforeClassLog.debug(`${deed} id=${id}`);
-    return id;
+    if (id === undefined) {
+      BeforeClassLog.error('containerBackend container not found');
+      return true;
+    }
+    BeforeClassLog.debug(`containerBackend id=${id}`);
+    return this.views.setBackendBV(id);
   }
 
   /** Without bounds it fills the window. */

@@ -60,10 +60,6 @@ export class V2ActionManager {
     this.mainWindow = mainWindow;
   }
 
-  _getMainWindow(): MainWindow | null {
-    return this.mainWindow;
-  }
-
   _destroy(): void {
     PageApiLog.info('V2ActionManager-_destroy');
     for (const stop of this.served) stop();
