@@ -74,13 +74,23 @@ export class DrivenClient {
     return this.ended;
   }
 
-  /** All visible windows, as "<stage>-<id>.png". */
+  /** All visible windows, as "<stage>-<id>.png"; those that go meanwhile are left out. */
   async photograph(folder: string, stage = 'window'): Promise<string[]> {
     await mkdir(folder, { recursive: true });
     const visible = (await this.windows()).filter(({ isVisible }) => isVisible);
-    const files = visible.map(({ id }) => join(folder, `${stage}-${id}.png`));
-    await Promise.all(visible.map(({ id }, at) => this.ask('photograph', id, files[at]!)));
-    return files;
+    const files = await Promise.all(
+      visible.map(async ({ id }) => {
+        const file = join(folder, `${stage}-${id}.png`);
+        try {
+          await this.ask('photograph', id, file);
+          return file;
+        } catch (error) {
+          if ((await this.windows()).some(window => window.id === id && window.isVisible)) throw error;
+          return undefined;
+        }
+      }),
+    );
+    return files.filter(file => file !== undefined);
   }
 
   /** The page, of a window or a view, whose address holds the text; waits until it has loaded. */

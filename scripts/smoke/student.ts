@@ -82,12 +82,10 @@ async function photographLaunchWindow({ client, photograph }: Road, address: str
   const { id } = await waitFor('the launch window', 15_000, async () =>
     (await client.windows()).find(({ url }) => url.includes(address)),
   );
-  try {
-    await client.until(id, `getComputedStyle(document.querySelector('img')).opacity === '1'`, 4000);
-    await photograph(name);
-  } catch {
-    return 'gone before its picture was taken';
-  }
+  const isDrawn = `getComputedStyle(document.querySelector('img')).opacity === '1'`;
+  await client.until(id, isDrawn, 4000).catch(() => {});
+  const pictures = await photograph(name);
+  if (!pictures.some(file => file.endsWith(`-${id}.png`))) return 'gone before its picture was taken';
 }
 
 async function findSignedIn({ client, photograph }: Road) {
