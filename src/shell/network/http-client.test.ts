@@ -28,6 +28,11 @@ const routes: Record<string, (request: IncomingMessage, response: ServerResponse
     response.writeHead(307, { location: `http://localhost:${request.socket.localPort}/echo` }).end(),
   '/loop': (_, response) => response.writeHead(302, { location: '/loop' }).end(),
   '/slow': () => {},
+  // Ends a connection that has carried an answer before.
+  '/tired': (request, response) => {
+    const isFresh = request.socket.bytesWritten === 0;
+    request.resume().once('end', () => (isFresh ? response.end('there') : request.socket.end()));
+  },
 };
 const server = createServer((request, response) => routes[request.url!]!(request, response)).listen(
   0,
@@ -91,6 +96,12 @@ test('a form is sent whole, also behind a redirect that keeps the body', async (
   const { method, type, body } = await response.json();
   expect([method, type]).toEqual(['POST', expect.stringMatching(/^multipart\/form-data; boundary=/)]);
   expect(body).toMatch(/name="name"\s+学生.*filename="a.txt".*content/s);
+});
+
+test('a request whose connection was just being given up goes out once more', async () => {
+  await (await client.request({ url: `${base()}/echo` })).text();
+  const response = await client.request({ url: `${base()}/tired`, method: 'POST', body: 'text' });
+  expect(await response.text()).toBe('there');
 });
 
 test('what proves who we are does not follow to another host', async () => {

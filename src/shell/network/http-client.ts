@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { ShellError } from '../tools/errors';
 import type { HttpRequest, HttpResponse, RequestDetails } from '../types';
 import type { AddressMap } from './address-map';
@@ -13,6 +14,8 @@ export interface HttpClientParts {
 }
 
 const MOST_REDIRECTS = 20;
+/** So many connections to one service may have been given up at the same time. */
+const MOST_KEPT = 5;
 
 interface Hop {
   url: string;
@@ -74,7 +77,7 @@ export class HttpClient {
     try {
       const url = isOwn ? await this.parts.bodyOf(map.fromEngine(hop.url)) : hop.url;
       const { method, body } = hop;
-      response = await fetch(url, { method, headers, body: body as BodyInit, redirect: 'manual', signal });
+      response = await reach(url, { method, headers, body: body as BodyInit, redirect: 'manual', signal });
     } catch (cause) {
       throw this.failure(details, errorName(cause), cause);
     }
@@ -90,6 +93,28 @@ export class HttpClient {
     const [path] = details.url.split(/[?#]/);
     return new ShellError(kind, `${error}: ${path}`, { cause, url: details.url });
   }
+}
+
+/**
+ * Services end connections that were idle for some seconds, and a busy client learns of it only when its next request is
+ * on its way there. That one has reached nobody: it goes out once more, as the engine does it for pages.
+ */
+async function reach(url: string, request: RequestInit): Promise<Response> {
+  for (let kept = MOST_KEPT; ; kept -= 1) {
+    try {
+      return await fetch(url, request);
+    } catch (error) {
+      if (kept === 0 || !wasGivenUp(error)) throw error;
+      // Meanwhile the ends of other connections are heard.
+      await nextTurn();
+    }
+  }
+}
+
+/** The connection had carried answers before, and ended without one to this request. */
+function wasGivenUp(error: unknown): boolean {
+  const { cause } = error as { cause?: { code?: string; socket?: { bytesRead?: number } } };
+  return cause?.code === 'UND_ERR_SOCKET' && Boolean(cause.socket?.bytesRead);
 }
 
 function describe(id: string, { url, method, headers }: Hop): RequestDetails {
