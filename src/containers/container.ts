@@ -3,20 +3,17 @@ import { join } from 'node:path';
 import { inBackground } from '../base/log/background';
 import { ContainerLog } from '../base/log/logger';
 import { AsyncSeriesTask } from '../base/tools/tasks';
-import { messages, network } from '../shell';
-import type { Page, Rectangle, Unsubscribe } from '../shell/types';
+import { network } from '../shell';
+import type { Page, Rectangle } from '../shell/types';
 import { ContainerState, ContainerType, Hooks } from '../vocabulary';
 import {
   CONTAINER_TIMEOUT_TIME,
   type ContainerConfig,
   type ContainerLoad,
-  type ContainerView,
+  type HookReport,
   nextStateMap,
 } from './container-config';
-
-export interface HookReport {
-  hookName: Hooks;
-}
+import { LentView } from './lent-view';
 
 export type LoadParams = Partial<Rectangle> & Pick<ContainerLoad, 'zIndex' | 'urlSearch' | 'parentBVName'>;
 
@@ -70,7 +67,6 @@ export class Container {
   readonly containerName: string;
   readonly sourceType: number;
   state: ContainerState = ContainerState.NONE;
-  viewInstance: ContainerView | undefined;
   startParams: StartParams | undefined;
 
   private readonly tasks = new AsyncSeriesTask();
@@ -83,9 +79,7 @@ export class Container {
   /** Loads that wait for their turn: the page of an earlier one is not worth starting. */
   private waitingLoads = 0;
   private recovering: Pending<void> | undefined;
-  /** Reports that came before the window has handed over the view they may be from. */
-  private earlyReports: { pageId: number; report: HookReport }[] | undefined;
-  private unwatch: Unsubscribe = () => {};
+  private readonly view: LentView;
 
   constructor(
     readonly id: string,
@@ -93,6 +87,10 @@ export class Container {
   ) {
     this.containerName = config.containerName;
     this.sourceType = config.sourceType;
+    this.view = new LentView(config, {
+      reported: report => this.takeReport(report),
+      gone: () => this.onPageGone(),
+    });
   }
 
   get active(): boolean {
@@ -100,7 +98,7 @@ export class Container {
   }
 
   get viewInstanceID(): number | undefined {
-    return this.viewInstance?.page.id;
+    return this.view.page?.id;
   }
 
   // --- hooks; each answers its name, or fails with a `ContainerTaskError`
@@ -139,7 +137,7 @@ export class Container {
   /** The view goes whether or not its page has answered. */
   async destroyAsync(): Promise<Hooks> {
     return this.queue(Hooks.DESTROY, async () => {
-      if (!this.viewInstance) return 'done';
+      if (!this.view.page) return 'done';
       this.changeState(ContainerState.DESTROYED);
       this.trigger(Hooks.DESTROY);
       return 'waits';
@@ -153,7 +151,7 @@ export class Container {
   private hookWork(hook: Hooks, state: ContainerState, params?: Record<string, unknown>): HookWork {
     const text = params && JSON.stringify(params);
     return async () => {
-      if (!this.viewInstance) throw new Error('容器实例不存在');
+      if (!this.view.page) throw new Error('容器实例不存在');
       this.changeState(state);
       this.trigger(hook, text);
       return 'waits';
@@ -206,17 +204,11 @@ export class Container {
     ContainerLog.info(
       `sourceType=${this.sourceType} __CONTAINER_SDK__.triggerHook('${hook}',${params || undefined})`,
     );
-    this.runInPage(
+    this.view.run(
       `if (typeof __CONTAINER_SDK__ === 'undefined') console.warn('__CONTAINER_SDK__不存在, 生命周期${hook}处理失败');
 else void __CONTAINER_SDK__.triggerHook('${hook}'${params && `, ${params}`});`,
       '生命周期',
     );
-  }
-
-  private runInPage(script: string, subject: string): void {
-    this.viewInstance?.page
-      .executeJavaScript(script)
-      .catch(error => ContainerLog.error(`容器的bv实例不存在, ${subject}处理失败: ${error}`));
   }
 
   // --- the view
@@ -235,12 +227,15 @@ else void __CONTAINER_SDK__.triggerHook('${hook}'${params && `, ${params}`});`,
       });
       network.allowFiles(rootPath);
       if (resourcePath) network.allowFiles(resourcePath);
-      await this.borrowView({
-        ...this.placement(options),
-        name: containerName,
-        sourceType: this.sourceType,
-        url: entry,
-      });
+      const task = this.running;
+      await this.view.borrow(
+        { ...this.placement(options), name: containerName, sourceType: this.sourceType, url: entry },
+        () => {
+          if (task === this.running) return 'keep';
+          // The load has timed out, and unless another task runs nobody wants the view.
+          return this.running || this.view.page ? 'leave' : 'remove';
+        },
+      );
       return 'waits';
     } catch (error) {
       ContainerLog.error(`Hooks.LOAD error ${(error as Error).message} `);
@@ -252,7 +247,8 @@ else void __CONTAINER_SDK__.triggerHook('${hook}'${params && `, ${params}`});`,
   private async endOldView(): Promise<void> {
     this.changeState(ContainerState.RESETTING);
     this.trigger(Hooks.RESET);
-    this.forgetView();
+    this.view.forget();
+    this.stopRecovering();
     await this.config.hostWindow.destroyBrowserView(this.containerName);
   }
 
@@ -269,35 +265,6 @@ else void __CONTAINER_SDK__.triggerHook('${hook}'${params && `, ${params}`});`,
     };
   }
 
-  private async borrowView(options: ContainerLoad): Promise<void> {
-    const task = this.running;
-    this.earlyReports = [];
-    const unlisten = messages.on('hookFinished', ({ page }, report) => this.hookFinished(page, report));
-    const view = await this.config.hostWindow.load(options).catch(error => {
-      unlisten();
-      throw error;
-    });
-    if (task !== this.running) {
-      // Its task has timed out. A later one that runs has already taken over whatever had this name.
-      unlisten();
-      if (!this.running && !this.viewInstance) view.remove();
-      return;
-    }
-    this.viewInstance = view;
-    const unwatch = view.page.on('process-gone', () => this.onPageGone());
-    this.unwatch = () => {
-      unlisten();
-      unwatch();
-    };
-    this.hearEarlyReports(view);
-  }
-
-  private hearEarlyReports({ page }: ContainerView): void {
-    const reports = this.earlyReports ?? [];
-    this.earlyReports = undefined;
-    for (const { pageId, report } of reports) if (pageId === page.id) this.hookFinished(page, report);
-  }
-
   private onPageGone(): void {
     ContainerLog.error(`容器页面进程丢失 name=${this.containerName}`);
     this.abandon('容器页面进程丢失');
@@ -309,22 +276,13 @@ else void __CONTAINER_SDK__.triggerHook('${hook}'${params && `, ${params}`});`,
     this.endView(ContainerState.NONE);
   }
 
-  /** Takes the view off the screen, also one that the window has made and not yet handed over. */
   private endView(state: ContainerState): void {
-    const { containerName, hostWindow } = this.config;
-    const view = this.viewInstance;
-    this.forgetView();
+    this.view.end();
+    this.stopRecovering();
     if (this.state !== state) this.changeState(state);
-    if (view) view.remove();
-    else if (hostWindow.checkAlive(containerName)) {
-      inBackground(`end of ${containerName}`, hostWindow.destroyBrowserView(containerName));
-    }
   }
 
-  private forgetView(): void {
-    this.unwatch();
-    this.unwatch = () => {};
-    this.viewInstance = undefined;
+  private stopRecovering(): void {
     this.recovering?.reject(new Error('容器实例不存在'));
   }
 
@@ -372,15 +330,10 @@ else void __CONTAINER_SDK__.triggerHook('${hook}'${params && `, ${params}`});`,
 
   /** Every report of every page may be handed in; only the own page's counts. */
   hookFinished(sender: Pick<Page, 'id'>, report: HookReport | undefined): void {
-    if (!report) {
-      ContainerLog.error(`hookFinished error the report of page ${sender.id} is empty`);
-      return;
-    }
-    if (sender.id !== this.viewInstanceID) {
-      this.earlyReports?.push({ pageId: sender.id, report });
-      return;
-    }
-    const { hookName } = report;
+    this.view.hear(sender, report);
+  }
+
+  private takeReport({ hookName }: HookReport): void {
     if (hookName === Hooks.LOAD && this.isBootstrapping) return;
     // A hook that nobody knows ends the one that runs, and leaves the container where it is.
     const state = Object.hasOwn(nextStateMap, hookName) ? nextStateMap[hookName] : this.state;
@@ -401,7 +354,7 @@ else void __CONTAINER_SDK__.triggerHook('${hook}'${params && `, ${params}`});`,
     const text = JSON.stringify(signals);
     if (this.active) {
       ContainerLog.info(`receiveSignal(${text})`);
-      this.runInPage(`void receiveSignal(${text})`, '信令');
+      this.view.run(`void receiveSignal(${text})`, '信令');
     } else {
       ContainerLog.info(`blockSignals push (${text})`);
       this.blockSignals.push(...signals);
@@ -415,7 +368,7 @@ else void __CONTAINER_SDK__.triggerHook('${hook}'${params && `, ${params}`});`,
       return;
     }
     this.recovering = pending();
-    this.runInPage(`void signalRecover(${JSON.stringify(signals)})`, '信令');
+    this.view.run(`void signalRecover(${JSON.stringify(signals)})`, '信令');
     await this.recovering.promise;
   }
 

@@ -1,4 +1,4 @@
-export { Container, ContainerTaskError, type HookReport, type StartParams } from './container';
+export { Container, ContainerTaskError, type StartParams } from './container';
 export * from './container-config';
 export { ContainerDispatcher, type ContainerHooks, type DispatcherOptions } from './container-dispatcher';
 export {

@@ -134,10 +134,10 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
     if (!host) return;
     host.crashed();
     for (const page of await this.seating.clear(host)) {
-      this.shellWindowOf(page)?.forgetPlace(page);
+      this.shellWindowOf(page)?.stack.forgetPlace(page);
       this.pageCrashed(page, details);
     }
-    for (const window of this.windows) window.arrange();
+    for (const window of this.windows) window.stack.arrange();
   }
 
   private hostAround({ target, parent }: EngineSession): Host | undefined {
@@ -155,7 +155,7 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
     const page = this.createPage('window', options);
     const window = new ShellWindow(page, this.openPool().open(), options, { width: 1280, height: 800 }, this);
     this.windows.push(window);
-    window.arrange();
+    window.stack.arrange();
     this.listener.created(window);
     if (options.show ?? true) window.focus();
     return window;
@@ -218,7 +218,7 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
   // --- what windows and views ask
 
   changed(view: ShellView): void {
-    this.windowWith(view)?.arrange();
+    this.windowWith(view)?.stack.arrange();
   }
 
   private windowWith(view: ShellView): ShellWindow | undefined {
@@ -226,7 +226,7 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
   }
 
   seatView({ page }: ShellView, window: ShellWindow): void {
-    window.forgetPlace(page);
+    window.stack.forgetPlace(page);
     this.seating.move(page, window.host);
   }
 
@@ -299,13 +299,13 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
     );
     const content = window.getContentSize();
     if (subject === window) return takePicture(host, { x: 0, y: 0, ...content });
-    return window.withoutViewsAbove(subject as ShellPage, area =>
+    return window.stack.withoutViewsAbove(subject as ShellPage, area =>
       takePicture(host, visiblePart(partOf(area, rectangle), content)),
     );
   }
 
   zoomChanged(page: ShellPage): void {
-    this.shellWindowOf(page)?.arrange();
+    this.shellWindowOf(page)?.stack.arrange();
   }
 
   focusMoved(page: ShellPage): void {

@@ -8,12 +8,13 @@ import { inBackground } from '../tools/in-background';
 import type { Picture, Point, Rectangle, Size, View, Window, WindowEvents, WindowOptions } from '../types';
 import { bearable, clampSize, type SizeLimits, sameRectangle, smallerOf } from './geometry';
 import type { Host, WindowMode } from './host';
-import type { HostCalls, HostNews, Placement } from './host-page';
+import type { HostCalls, HostNews } from './host-page';
 import type { NativeWindow } from './native-window';
 import { PreventableEnd } from './preventable-end';
 import type { Seat } from './seating';
 import type { ShellView } from './view';
 import { type ObservedWindow, WindowPlacer } from './window-placer';
+import { WindowViews } from './window-views';
 
 export interface WindowOwner {
   seat(page: ShellPage): Promise<Seat>;
@@ -48,7 +49,6 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   /** The part of its screen that panels leave free. */
   private screen: Size = { width: Number.POSITIVE_INFINITY, height: Number.POSITIVE_INFINITY };
   private content: Size;
-  private stack: ShellView[] = [];
   private isClosing = false;
   private isResizable: boolean;
   private isMovable: boolean;
@@ -56,8 +56,8 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   private grip: Point = { x: 0, y: 0 };
   private readonly subscriptions: Unsubscribe[] = [];
   private readonly followed = new WeakSet<ShellPage>();
-  private lastPicture: Promise<unknown> = Promise.resolve();
   private readonly placer: WindowPlacer;
+  readonly stack: WindowViews;
   private native: NativeWindow | null = null;
 
   constructor(
@@ -68,6 +68,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     private readonly owner: WindowOwner,
   ) {
     super();
+    this.stack = new WindowViews(this, owner);
     const { minWidth = 0, minHeight = 0, maxWidth = 0, maxHeight = 0 } = options;
     this.limits = {
       min: { width: minWidth, height: minHeight },
@@ -242,7 +243,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     const before = this.content;
     if (before.width === size.width && before.height === size.height) return;
     this.content = size;
-    for (const view of this.stack) view.windowResized(before, size);
+    for (const view of this.stack.views) view.windowResized(before, size);
   }
 
   // --- showing
@@ -303,7 +304,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     if (this.isDestroyed) return;
     this.isDestroyed = true;
     for (const unsubscribe of this.subscriptions) unsubscribe();
-    for (const view of this.stack.splice(0)) this.owner.parkView(view);
+    this.stack.removeAll();
     this.owner.ended(this);
     this.emit('closed');
     this.removeAll();
@@ -489,106 +490,27 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   // --- views
 
   get views(): readonly View[] {
-    return this.stack;
+    return this.stack.views;
   }
 
   addView(view: View): void {
-    const added = view as ShellView;
-    added.page.checkAlive();
-    this.followFocus(added.page);
-    const stack = [...this.stack.filter(other => other !== added), added];
-    this.stack = [...stack.filter(({ isOnTop }) => !isOnTop), ...stack.filter(({ isOnTop }) => isOnTop)];
-    this.owner.seatView(added, this);
-    this.arrange();
+    this.stack.add(view as ShellView);
+    this.followFocus((view as ShellView).page);
   }
 
   raiseView(view: View): void {
-    if (!this.stack.includes(view as ShellView))
-      throw new Error(`view ${view.id} is not in window ${this.id}`);
+    if (!this.views.includes(view)) throw new Error(`view ${view.id} is not in window ${this.id}`);
     this.addView(view);
   }
 
   removeView(view: View): void {
-    if (!this.stack.includes(view as ShellView)) return;
-    this.stack = this.stack.filter(other => other !== view);
-    this.owner.parkView(view as ShellView);
+    if (!this.stack.remove(view as ShellView)) return;
     // Keys would go nowhere until the next click.
     if (view.page.isFocused()) this.page.focus();
   }
 
   capture(): Promise<Picture> {
-    return this.inTurn(() => this.owner.capture(this));
-  }
-
-  /** One picture after the other: some hide views for a moment. */
-  private inTurn<T>(take: () => Promise<T>): Promise<T> {
-    const picture = this.lastPicture.catch(() => {}).then(take);
-    this.lastPicture = picture;
-    return picture;
-  }
-
-  /**
-   * Tells the host page what has changed about where the pages lie, the highest first: a new view that belongs below
-   * another is at no moment above it, where it would be seen and catch a click.
-   */
-  arrange(): void {
-    const own = { bounds: null, visible: true, clickThrough: false, background: 'transparent' };
-    this.placePage(this.page, { ...own, level: 0, zoom: this.page.zoomFactor });
-    for (const view of this.stack.toReversed()) this.placePage(view.page, this.placementOf(view));
-  }
-
-  placementOf(view: ShellView): Placement {
-    return {
-      bounds: view.getBounds(),
-      level: this.stack.indexOf(view) + 1,
-      visible: view.isVisible(),
-      clickThrough: view.clickThrough,
-      background: view.background,
-      zoom: view.page.zoomFactor,
-    };
-  }
-
-  private readonly placed = new WeakMap<ShellPage, string>();
-
-  private placePage(page: ShellPage, placement: Placement): void {
-    const text = JSON.stringify(placement);
-    if (this.placed.get(page) === text) return;
-    this.placed.set(page, text);
-    const isOutdated = () => (this.placed.get(page) ?? text) !== text;
-    inBackground(this.placeNow(page, placement, isOutdated));
-  }
-
-  /** Runs `work` with the page's area while nothing lies above the page. */
-  withoutViewsAbove<T>(page: ShellPage, work: (area: Rectangle) => Promise<T>): Promise<T> {
-    return this.inTurn(async () => {
-      const own = this.stack.findIndex(view => view.page === page);
-      const area = this.stack[own]?.getBounds() ?? { x: 0, y: 0, ...this.content };
-      const above = this.stack.slice(own + 1).filter(view => view.isVisible());
-      const place = (changes: Partial<Placement>) => {
-        // Those that have left meanwhile stay away.
-        const views = above.filter(view => this.stack.includes(view));
-        return Promise.all(
-          views.map(view => this.placeNow(view.page, { ...this.placementOf(view), ...changes })),
-        );
-      };
-      await place({ visible: false });
-      try {
-        return await work(area);
-      } finally {
-        await place({});
-      }
-    });
-  }
-
-  private async placeNow(page: ShellPage, placement: Placement, isOutdated = () => false): Promise<void> {
-    page.checkAlive();
-    const { host } = await this.owner.seat(page);
-    if (!isOutdated()) await host.call('place', page.id, placement);
-  }
-
-  /** Its frame is a new one or lies elsewhere: it has to be placed again. */
-  forgetPlace(page: ShellPage): void {
-    this.placed.delete(page);
+    return this.stack.inTurn(() => this.owner.capture(this));
   }
 }
 

@@ -1,0 +1,114 @@
+import type { ShellPage } from '../pages/page';
+import { inBackground } from '../tools/in-background';
+import type { Rectangle } from '../types';
+import type { Placement } from './host-page';
+import type { ShellView } from './view';
+import type { ShellWindow, WindowOwner } from './window';
+
+/** The pages in a window: its own one, the views over it from the lowest to the highest, and where each of them lies. */
+export class WindowViews {
+  private stack: ShellView[] = [];
+  /** What the host page was told last of each page, as text. */
+  private readonly placed = new WeakMap<ShellPage, string>();
+  private lastPicture: Promise<unknown> = Promise.resolve();
+
+  constructor(
+    private readonly window: ShellWindow,
+    private readonly owner: Pick<WindowOwner, 'seat' | 'seatView' | 'parkView'>,
+  ) {}
+
+  get views(): readonly ShellView[] {
+    return this.stack;
+  }
+
+  /** Puts the view above the others, but for those that stay on top. */
+  add(view: ShellView): void {
+    view.page.checkAlive();
+    const stack = [...this.stack.filter(other => other !== view), view];
+    this.stack = [...stack.filter(({ isOnTop }) => !isOnTop), ...stack.filter(({ isOnTop }) => isOnTop)];
+    this.owner.seatView(view, this.window);
+    this.arrange();
+  }
+
+  /** False when the view isn't here. */
+  remove(view: ShellView): boolean {
+    if (!this.stack.includes(view)) return false;
+    this.stack = this.stack.filter(other => other !== view);
+    this.owner.parkView(view);
+    return true;
+  }
+
+  removeAll(): void {
+    for (const view of this.stack) this.remove(view);
+  }
+
+  /**
+   * Tells the host page what has changed about where the pages lie, the highest first: a new view that belongs below
+   * another is at no moment above it, where it would be seen and catch a click.
+   */
+  arrange(): void {
+    const own = { bounds: null, visible: true, clickThrough: false, background: 'transparent' };
+    const { page } = this.window;
+    this.place(page, { ...own, level: 0, zoom: page.zoomFactor });
+    for (const view of this.stack.toReversed()) this.place(view.page, this.placementOf(view));
+  }
+
+  private placementOf(view: ShellView): Placement {
+    return {
+      bounds: view.getBounds(),
+      level: this.stack.indexOf(view) + 1,
+      visible: view.isVisible(),
+      clickThrough: view.clickThrough,
+      background: view.background,
+      zoom: view.page.zoomFactor,
+    };
+  }
+
+  private place(page: ShellPage, placement: Placement): void {
+    const text = JSON.stringify(placement);
+    if (this.placed.get(page) === text) return;
+    this.placed.set(page, text);
+    const isOutdated = () => (this.placed.get(page) ?? text) !== text;
+    inBackground(this.placeNow(page, placement, isOutdated));
+  }
+
+  private async placeNow(page: ShellPage, placement: Placement, isOutdated = () => false): Promise<void> {
+    page.checkAlive();
+    const { host } = await this.owner.seat(page);
+    if (!isOutdated()) await host.call('place', page.id, placement);
+  }
+
+  /** Its frame is a new one or lies elsewhere: it has to be placed again. */
+  forgetPlace(page: ShellPage): void {
+    this.placed.delete(page);
+  }
+
+  /** One picture after the other: some hide views for a moment. */
+  inTurn<T>(take: () => Promise<T>): Promise<T> {
+    const picture = this.lastPicture.catch(() => {}).then(take);
+    this.lastPicture = picture;
+    return picture;
+  }
+
+  /** Runs `work` with the page's area while nothing lies above the page. */
+  withoutViewsAbove<T>(page: ShellPage, work: (area: Rectangle) => Promise<T>): Promise<T> {
+    return this.inTurn(async () => {
+      const own = this.stack.findIndex(view => view.page === page);
+      const area = this.stack[own]?.getBounds() ?? { x: 0, y: 0, ...this.window.getContentSize() };
+      const above = this.stack.slice(own + 1).filter(view => view.isVisible());
+      const place = (changes: Partial<Placement>) => {
+        // Those that have left meanwhile stay away.
+        const views = above.filter(view => this.stack.includes(view));
+        return Promise.all(
+          views.map(view => this.placeNow(view.page, { ...this.placementOf(view), ...changes })),
+        );
+      };
+      await place({ visible: false });
+      try {
+        return await work(area);
+      } finally {
+        await place({});
+      }
+    });
+  }
+}
