@@ -12,7 +12,10 @@ interface Shown<Question, Value> {
   solution?: Solution['solution'];
 }
 
-/** The component gets `question`, `sheet` and, in the end, `solution`; it says "change" and "handIn". */
+/**
+ * The component gets `question`, `sheet`, `isOpen` as long as it may be answered, and in the end `solution`. It says
+ * "change" and "handIn".
+ */
 export function serveQuestions<Question, Value>(
   name: CoursewareName,
   component: Component,
@@ -25,6 +28,7 @@ export function serveQuestions<Question, Value>(
       shown.sheet &&
       h(component, {
         ...shown,
+        isOpen: shown.sheet.progress === 'open' && shown.solution === undefined,
         key: shown.sheet.answerId,
         onChange: () => book.keep(),
         onHandIn: () => handIn(shown.sheet!),
