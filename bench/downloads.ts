@@ -11,8 +11,9 @@ import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { promisify } from 'node:util';
 import { ZipFile } from 'yazl';
-import { DrivenClient } from '../driver/client';
+import type { DrivenClient } from '../driver/client';
 import { startStandIn } from '../scripts/stand-in';
+import { openClient } from './client';
 import { inTurns, serve } from './shell';
 
 /** Times as long as curl, times as long as unzip, megabytes, milliseconds. */
@@ -33,7 +34,7 @@ export async function measureDownloads() {
     createReadStream(at('package.zip'), { highWaterMark: 256 * 1024 }).pipe(response);
   });
   const service = await startStandIn(at('runtime.json'));
-  const client = new DrivenClient({ stdio: 'ignore', env: environment(folder) });
+  const client = openClient(folder);
   try {
     const home = await client.page('/student/home');
     await client.until(home.id, 'Boolean(globalThis.DacetClient)');
@@ -121,13 +122,3 @@ async function memoryOf(client: DrivenClient): Promise<number> {
   const { stdout } = await promisify(execFile)('ps', ['-o', 'rss=', '-p', String(client.process.pid)]);
   return Number(stdout) / 1024;
 }
-
-const environment = (folder: string): NodeJS.ProcessEnv => ({
-  ...process.env,
-  HOME: folder,
-  XDG_CONFIG_HOME: join(folder, '.config'),
-  XDG_DATA_HOME: join(folder, '.local/share'),
-  APPDATA: join(folder, 'Roaming'),
-  VELMORA_RUNTIME_CONFIG: join(folder, 'runtime.json'),
-  VELMORA_HEADLESS: '1',
-});

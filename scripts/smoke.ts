@@ -11,6 +11,7 @@ import { join, relative } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { DrivenClient, PATIENCE } from '../driver/client';
+import { ownHome } from '../driver/own-home';
 import { holdHomePage } from '../service/peers/home';
 import { ensureBrowser } from './browser';
 import { build } from './build';
@@ -36,12 +37,7 @@ await rm(out, { recursive: true, force: true });
 const home = await mkdtemp(join(tmpdir(), 'velmora 李 雷 & 100%#'));
 const service = await startStandIn(join(out, 'runtime.json'));
 const env = {
-  ...process.env,
-  HOME: home,
-  XDG_CONFIG_HOME: join(home, '.config'),
-  XDG_DATA_HOME: join(home, '.local/share'),
-  APPDATA: join(home, 'Roaming'),
-  VELMORA_RUNTIME_CONFIG: join(out, 'runtime.json'),
+  ...ownHome(home, join(out, 'runtime.json')),
   ...(process.argv.includes('--desktop') ? await desktopEnvironment() : { VELMORA_HEADLESS: '1' }),
 };
 

@@ -7,6 +7,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { FIGURE_FILES } from '../../pages/overlays/ai/figure-files';
 import { findBrowser } from '../../src/shell/engine/find-browser';
 import { MINT, type Palette } from './bird';
 import {
@@ -44,20 +45,6 @@ const LOADING_PALETTES: Record<string, Palette> = {
 /** The edition whose pages call the product by its own name. */
 const PRODUCT_NAMES: Record<string, string> = { Orvane: 'Velmora', OrvaneAPP: 'Velmora' };
 
-/** Those of the AI room's overlays have names that are known outside. */
-const FIGURES = [
-  '1d75d5b3',
-  '03d51c5a',
-  '0c3988ed',
-  'ed29df0a',
-  'ba7dbe74',
-  '6b8bf095',
-  '42cece56',
-  '4bb3d984',
-  '0982a80d',
-  '8e689edc',
-];
-
 const pages = fileURLToPath(new URL('../../pages/', import.meta.url));
 const work = mkdtempSync(join(tmpdir(), 'artwork-'));
 
@@ -78,8 +65,8 @@ for (const [name, drawing] of Object.entries(captions)) {
 const overlayPictures = join(pages, 'overlays/ai/public/assets');
 writeFileSync(join(overlayPictures, 'cross-e2b96c66.svg'), cross());
 still(credit(), join(overlayPictures, 'credit-6df94d41.png'), 600, 600);
-for (const [digit, code] of FIGURES.entries()) {
-  writeFileSync(join(overlayPictures, `icon_${digit}-${code}.svg`), figure(digit));
+for (const [digit, name] of FIGURE_FILES.entries()) {
+  writeFileSync(join(overlayPictures, name), figure(digit));
 }
 
 for (const [edition, palette] of wanted(LAUNCH_PALETTES)) {

@@ -1,17 +1,8 @@
 import { join } from 'node:path';
 import { decompress } from '../base/files/archives';
 import { messageOf } from '../base/tools/failures';
+import type { PackageRequest } from '../vocabulary/contracts/second-generation';
 import { download } from './file-download';
-
-export interface ZipRequest {
-  url: string;
-  /** Folder of the archive, which stays there. */
-  tempDirectory: string;
-  /** The archive's name without extension. */
-  filename: string;
-  /** Gets what the archive's top folder holds. */
-  directory: string;
-}
 
 export interface ZipResult {
   /** 0 when the folder is there. */
@@ -22,7 +13,7 @@ export interface ZipResult {
 }
 
 /** Fetches an archive for a page and unpacks it. Never fails. */
-export async function downloadFile(request: ZipRequest): Promise<ZipResult> {
+export async function downloadFile(request: PackageRequest): Promise<ZipResult> {
   const { url, tempDirectory, filename, directory } = request;
   try {
     const archive = await download(url, {

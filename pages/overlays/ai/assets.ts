@@ -1,22 +1,12 @@
 /** Pictures and sounds that lie beside the page. Their names are known to the service. */
+import { FIGURE_FILES } from './figure-files';
 
 const BASE = location.protocol === 'file:' ? './assets/' : 'assets/';
 
 export const CROSS = `${BASE}cross-e2b96c66.svg`;
 export const CREDIT = `${BASE}credit-6df94d41.png`;
 
-export const FIGURES: readonly string[] = [
-  '1d75d5b3',
-  '03d51c5a',
-  '0c3988ed',
-  'ed29df0a',
-  'ba7dbe74',
-  '6b8bf095',
-  '42cece56',
-  '4bb3d984',
-  '0982a80d',
-  '8e689edc',
-].map((code, digit) => `${BASE}icon_${digit}-${code}.svg`);
+export const FIGURES: readonly string[] = FIGURE_FILES.map(name => BASE + name);
 
 /** Of the short feedback. */
 export const SHORT_SOUNDS = {

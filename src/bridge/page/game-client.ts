@@ -1,10 +1,12 @@
 /** The host object of a practice game over the home page. */
+
 import type { PagePort } from '../../shell/page';
 import type { beforeClassRequests } from '../../vocabulary/contracts/before-class-views';
 import type { HookReport, ProxiedForm } from '../../vocabulary/contracts/second-generation';
 import { PageEventsCenter } from './events-center';
 import { createGameAudio } from './game-audio';
 import { type PluginAction, sendPluginAction } from './home-plugin-actions';
+import { logcat } from './logcat';
 import { forgiven, logForm, readByProxy, requestByProxy } from './room/forgiving-requests';
 import { typedPort } from './typed-port';
 
@@ -27,13 +29,7 @@ export function createGameClient(port: PagePort) {
     invokeMethod: {
       /** The game has finished a step of its life. */
       hookFinished: (report?: HookReport) => request('PC_BEFORECLASS_V2:hookFinished', report ?? {}),
-      logcat(record: unknown): void {
-        try {
-          console.log(`【logcat action】 ${JSON.stringify(record)}`);
-        } catch (error) {
-          console.log('【logcat action】失败', error);
-        }
-      },
+      logcat,
       httpRequst: (options: ProxiedForm) =>
         forgiven('httpRequst代理请求失败', undefined, async () => {
           const answer = await request('PC_BEFORECLASS_V2:HttpRequest', options);

@@ -1,7 +1,17 @@
 /** The courseware part of a class's data, as the service sends it, made into the record that downloads and pages take. */
 import { type ServerSourceItem, sourceNameNoMap } from '../../vocabulary';
 
-export interface PreloadingCourse {
+/** What pages get as the service has sent it. */
+interface PassedOn {
+  totalResourceSize?: number;
+  resourceSplitConfig?: unknown;
+  resourcePackageList?: ServerSourceItem[];
+  softwarePackageList?: ServerSourceItem[];
+  downloadVolume?: number;
+  lastSendTid?: number | string;
+}
+
+export interface PreloadingCourse extends PassedOn {
   /** The first is the room that this entry is for. */
   liveRoomIdList: (number | string)[];
   /** 1: the courseware comes as a list of packages for the game engine. */
@@ -18,12 +28,6 @@ export interface PreloadingCourse {
   /** The main one among them. */
   lectureZipMd5?: string;
   cocosSourceList?: ServerSourceItem[];
-  totalResourceSize?: number;
-  resourceSplitConfig?: unknown;
-  resourcePackageList?: ServerSourceItem[];
-  softwarePackageList?: ServerSourceItem[];
-  downloadVolume?: number;
-  lastSendTid?: number | string;
 }
 
 export interface Preloading {
@@ -39,7 +43,7 @@ export interface PackagePlace {
 }
 
 /** One room's courseware. */
-export interface CoursewareResource {
+export interface CoursewareResource extends PassedOn {
   resourceId: number | string;
   courseware?: unknown;
   cocosResource?: unknown;
@@ -48,12 +52,6 @@ export interface CoursewareResource {
   lbkSignal?: { url: string; md5: string; resourceSize?: number };
   /** Only pages send it. */
   sourceList?: ServerSourceItem[];
-  totalResourceSize?: number;
-  resourceSplitConfig?: unknown;
-  resourcePackageList?: ServerSourceItem[];
-  softwarePackageList?: ServerSourceItem[];
-  downloadVolume?: number;
-  lastSendTid?: number | string;
 }
 
 export interface CoursewareResourceSet {

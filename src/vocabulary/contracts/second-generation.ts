@@ -125,8 +125,11 @@ export interface FolderTime {
 }
 export interface PackageRequest {
   url: string;
+  /** Folder of the archive, which stays there. */
   tempDirectory: string;
+  /** The archive's name without extension. */
   filename: string;
+  /** Gets what the archive's top folder holds. */
   directory: string;
 }
 export interface TextReading {

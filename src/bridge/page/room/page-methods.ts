@@ -1,4 +1,5 @@
 /** `EV2Client.invokeMethod`: what a classroom page can ask of the client. Each method is one message on one channel. */
+
 import type { PagePort } from '../../../shell/page';
 import type {
   CallerIds,
@@ -6,6 +7,7 @@ import type {
   roomMessages,
   roomRequests,
 } from '../../../vocabulary/contracts/second-generation';
+import { logcat } from '../logcat';
 import type { PageStore } from '../page-store';
 import { injectPreDownload } from '../pre-download';
 import { typedPort } from '../typed-port';
@@ -44,13 +46,7 @@ export function createPageMethods(port: PagePort, host: MethodHost) {
       errNo: 0,
       errMsg: 'success',
     }),
-    logcat(record: unknown): void {
-      try {
-        console.log(`【logcat action】 ${JSON.stringify(record)}`);
-      } catch (error) {
-        console.log('【logcat action】失败', error);
-      }
-    },
+    logcat,
     /** Views that can reach the room's page put the way there in its place. */
     callH5PluginAction,
   };

@@ -1,0 +1,11 @@
+import { join } from 'node:path';
+
+/** The environment of a client that stores everything below `home` and reads the configuration file `config`. */
+export const ownHome = (home: string, config: string): NodeJS.ProcessEnv => ({
+  ...process.env,
+  HOME: home,
+  XDG_CONFIG_HOME: join(home, '.config'),
+  XDG_DATA_HOME: join(home, '.local/share'),
+  APPDATA: join(home, 'Roaming'),
+  VELMORA_RUNTIME_CONFIG: config,
+});
