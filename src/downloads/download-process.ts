@@ -29,8 +29,14 @@ export class DownloadProcess {
     try {
       return await tasks.run(task, request as never, help as never);
     } finally {
-      if (tasks.isIdle) this.idle = setTimeout(() => this.end(), IDLE).unref();
+      this.restSoon();
     }
+  }
+
+  /** Tasks that end with their process end together, when the next one may be at work already. */
+  private restSoon(): void {
+    clearTimeout(this.idle);
+    if (this.running?.tasks.isIdle) this.idle = setTimeout(() => this.end(), IDLE).unref();
   }
 
   end(): void {
