@@ -33,7 +33,12 @@ export class CrashMonitor {
   async initCrash(parameters: CrashParameters): Promise<number> {
     if (this.parameters) return CRASH_EXITS;
     this.parameters = parameters;
-    for (const folder of [parameters.rootPath, this.reports]) await mkdir(folder, { recursive: true });
+    try {
+      for (const folder of [parameters.rootPath, this.reports]) await mkdir(folder, { recursive: true });
+    } catch (error) {
+      this.parameters = undefined;
+      throw error;
+    }
     if (process.report) {
       process.report.directory = this.reports;
       process.report.reportOnFatalError = true;

@@ -83,3 +83,15 @@ test.each([
   monitor.uninitCrash();
   await rm(rootPath, { recursive: true });
 });
+
+test('a monitor whose folder could not be made starts with the next report', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'crashes-'));
+  const monitor = new CrashMonitor(join(folder, 'reports'));
+  const parameters = { ...crashParameters('MainProcess'), rootPath: join(folder, 'dumps') };
+  await writeFile(parameters.rootPath, '');
+  await expect(monitor.initCrash(parameters)).rejects.toThrow();
+  await rm(parameters.rootPath);
+  expect(await monitor.initCrash(parameters)).toBe(CRASH_START_SUCCESS);
+  monitor.uninitCrash();
+  await rm(folder, { recursive: true });
+});
