@@ -123,8 +123,11 @@ export class DownloadTask extends Events<TaskEvents> {
       `[DownloadTask] checkCache File sourcetype=${extData.sourceType} name=${fileName}, ${message}`,
     );
     if (status === ICheckerStatus.NOEQUAL) {
-      await rm(fullPath, { force: true });
       this.note(DownloadErrorEnum.ProgramError, message);
+      // One that resists is replaced by the next download.
+      await rm(fullPath, { force: true }).catch(error =>
+        CoursewareLog.info('[DownloadTask]', messageOf(error)),
+      );
     }
     return undefined;
   }

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { existsSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { FileFaults } from '../../service/file-faults';
@@ -8,6 +8,7 @@ import { Service } from '../../service/server';
 import { zipOf } from '../../service/zip';
 import { APP_USER_LOCAL_TEMP_PATH } from '../config';
 import { heavyWork } from '../downloads/heavy-work';
+import { rm } from '../shell/tools/held-files';
 import { IFEDownloadEventType, type LectureDownloadEvent, type ServerSourceItem } from '../vocabulary';
 import { LectureDownload, type LectureDownloadConfig } from './lecture-download';
 import { sourceManager } from './source-manager';
@@ -27,6 +28,7 @@ vi.mock('../downloads/heavy-work', async () => {
   const { sourceProcess } = await import('../downloads/testing');
   return { heavyWork: sourceProcess() };
 });
+vi.mock('../shell/tools/held-files', { spy: true });
 vi.mock('../monitoring/senders/apm', () => ({ apmTool: { _log2APMV2: vi.fn() } }));
 
 const service = new Service([peer]);
@@ -99,6 +101,16 @@ test('what is on the disk is not fetched again', async () => {
   const { of } = await run(items);
   expect(asked()).toEqual([]);
   expect(of('finish')[0]).toMatchObject({ step: 2 });
+});
+
+test('a damaged zip that a scanner holds is replaced, and keeps no student waiting', async () => {
+  const items = [await item(112)];
+  const [{ fullPath } = { fullPath: '' }] = (await run(items)).list;
+  writeFileSync(fullPath, 'damaged');
+  vi.mocked(rm).mockRejectedValueOnce(Object.assign(new Error('held'), { code: 'EBUSY' }));
+  const { of, list } = await run(items);
+  expect(of('downloadError')).toEqual([]);
+  expect(readFileSync(join(list[0]!.targetUnzipPath, 'index.html'), 'utf8')).toBe(`112 of ${lesson}`);
 });
 
 const UNSTABLE = '下载失败，网络不稳定，尝试更换网络重试吧～';
