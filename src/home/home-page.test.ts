@@ -85,6 +85,19 @@ test.each([
   expect(loaded).toEqual([page, ONLINE]);
 });
 
+test('a student who is back already keeps the page that he has', async () => {
+  goOffline(home.id);
+  let answer = (_found: { status: number }) => {};
+  Object.assign(fakeShell.network, { request: () => new Promise(resolve => (answer = resolve)) });
+  await seconds(3);
+  localData.set('offlineCachOrErrorPage', { state: 'yes' });
+  reloadHomePage();
+  expect(loaded).toEqual([OFFLINE, ONLINE]);
+  answer({ status: 200 });
+  await seconds(10);
+  expect(loaded).toEqual([OFFLINE, ONLINE]);
+});
+
 test('a page that cannot be loaded gives way to the error page, and comes back when its host does', async () => {
   status = 502;
   showLoadFailure(home.page);

@@ -19,15 +19,19 @@ export class WayBack {
   end(): void {
     clearInterval(this.timer);
     this.timer = undefined;
+    // Its answer would load the home page once more, under the student's hands.
+    this.question = undefined;
   }
 
   /** One question at a time: whoever asks meanwhile gets the same answer. */
   ask(): void {
     if (this.question) return;
-    this.question = this.isOpen().then(isOpen => {
+    const question = this.isOpen().then(isOpen => {
+      if (this.question !== question) return;
       this.question = undefined;
       if (isOpen) this.go();
     });
-    inBackground('way back to the home page', this.question);
+    this.question = question;
+    inBackground('way back to the home page', question);
   }
 }
