@@ -107,6 +107,22 @@ test.each<[string, (room: FakeWindow) => unknown]>([
   expect(appState.getState(STATE.ROOM.ROOM_TYPE)).toBe(0);
 });
 
+test('who clicks again while the service is slow gets one room, and keeps it', async () => {
+  const late = <T>(answer: T) => new Promise<T>(resolve => setTimeout(resolve, 4000, answer));
+  vi.mocked(doubleCloud.getCourseRules).mockImplementation(() => late(true));
+  vi.mocked(windowAdapter.checkUpdate).mockImplementation(() => late({ IS_UPDATE: 0 }));
+  const click = () => manager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, { enter: LIVE }]);
+  await click();
+  await vi.advanceTimersByTimeAsync(6000);
+  await click();
+  await vi.advanceTimersByTimeAsync(3000);
+  const [room] = openRooms();
+  room!.page.emit('dom-ready');
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect([room!.isDestroyed, openRooms().length]).toEqual([false, 1]);
+  room!.close();
+});
+
 test('who leaves before the room has drawn anything stays at home', async () => {
   const room = await enter();
   await vi.advanceTimersByTimeAsync(1000);

@@ -31,6 +31,9 @@ const OLDER_GENERATION = 10;
 
 /** Every request to enter a classroom passes here: it is checked, its room is opened, and the client takes note. */
 export class GoClassRoomEntry {
+  /** The class that the service is being asked about. */
+  private awaited: string | undefined;
+
   /** Answers at once whether something was asked for. */
   execute(list: unknown): boolean {
     if (!Array.isArray(list) || list.length === 0) {
@@ -48,9 +51,16 @@ export class GoClassRoomEntry {
     if (!request) return refuse('request');
     const road = chooseRoad(request);
     const { options, urlArguments } = request;
+    const asked = road.isChecked ? (urlArguments.lessonId ?? JSON.stringify(options)) : undefined;
+    if (asked && asked === this.awaited) return GoClassRoomLog.info('going there already', asked);
+    this.awaited = asked;
+    if (road.leadsTo !== 'classroom') EV2AppInit.giveUp();
+    else if (road.isChecked) EV2AppInit.prepare();
     if (road.isChecked) {
-      if (road.leadsTo === 'classroom') EV2AppInit.prepare();
       const refusal = await this.beforeCheck(list, urlArguments);
+      // The student has chosen another class meanwhile.
+      if (this.awaited !== asked) return;
+      this.awaited = undefined;
       if (refusal) {
         EV2AppInit.giveUp();
         return refuse(refusal);
