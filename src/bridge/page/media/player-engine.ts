@@ -35,6 +35,8 @@ export class PlayerEngine {
   private readonly video = document.createElement('video');
   private places: string[] = [];
   private hasShown = false;
+  /** The browser's number for the frame that is waited for. */
+  private nextFrame = 0;
   private positionTimer: ReturnType<typeof setInterval> | undefined;
 
   constructor({ renderpool = [] }: { renderpool?: readonly FrameRenderer[]; useD3D?: boolean } = {}) {
@@ -108,7 +110,8 @@ export class PlayerEngine {
   }
 
   private followFrames(): void {
-    this.video.requestVideoFrameCallback(() => {
+    this.video.cancelVideoFrameCallback(this.nextFrame);
+    this.nextFrame = this.video.requestVideoFrameCallback(() => {
       if (!this.hasShown) this.tell('onFirstVideo');
       this.hasShown = true;
       void this.draw().then(() => this.followFrames());
@@ -136,6 +139,7 @@ export class PlayerEngine {
   }
   stop(): void {
     clearInterval(this.positionTimer);
+    this.video.cancelVideoFrameCallback(this.nextFrame);
     this.places = [];
     this.video.removeAttribute('src');
     this.video.load();

@@ -1,0 +1,41 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { PlayerEngine } from './player-engine';
+
+/** As far as the player needs one; `draw` is the browser putting the next frame on the screen. */
+class PlayedVideo extends EventTarget {
+  private readonly waiting = new Map<number, () => void>();
+  private lastId = 0;
+  currentTime = 0;
+  play = async () => {};
+  load() {}
+  removeAttribute() {}
+  requestVideoFrameCallback(run: () => void) {
+    this.waiting.set(++this.lastId, run);
+    return this.lastId;
+  }
+  cancelVideoFrameCallback(id: number) {
+    this.waiting.delete(id);
+  }
+  async draw() {
+    const due = [...this.waiting.values()];
+    this.waiting.clear();
+    for (const run of due) run();
+    await new Promise(setImmediate);
+    return due.length;
+  }
+}
+
+afterEach(() => vi.unstubAllGlobals());
+
+test('a frame is handed on once, however often the recording was begun anew', async () => {
+  const video = new PlayedVideo();
+  vi.stubGlobal('document', { createElement: () => video });
+  const player = new PlayerEngine();
+  const recording = { start_pos: 0, current_pos_interval: 1000, cdn_url: 'https://x/lesson.mp4' };
+  for (let time = 0; time < 3; time++) {
+    await player.playAgain(recording);
+    expect(await video.draw()).toBe(1);
+  }
+  player.destroy();
+  expect(await video.draw()).toBe(0);
+});
