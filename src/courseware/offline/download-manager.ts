@@ -6,6 +6,7 @@ import { inBackground } from '../../base/log/background';
 import { OfflineLog } from '../../base/log/logger';
 import { appState, STATE } from '../../base/store/state-hub';
 import { messageOf } from '../../base/tools/failures';
+import { Turns } from '../../base/tools/keyed-queue';
 import { type Throttled, throttle } from '../../base/tools/throttle';
 import type { Downloader } from '../../downloads/downloader';
 import {
@@ -68,8 +69,7 @@ export class LectureDownloadManager {
   private ready: Promise<void>;
   /** Students whose lessons are as the disk has them. */
   private readonly scanned = new Set<string>();
-  /** Ends when every lesson that was asked for has had its turn. */
-  private queue: Promise<void> = Promise.resolve();
+  private readonly queue = new Turns();
   private readonly lessons = new Map<string, Lesson>();
   /** The last request for each lesson: earlier ones that still wait have no turn of their own. */
   private readonly requests = new Map<string, OfflineLectureRequest>();
@@ -95,16 +95,22 @@ export class LectureDownloadManager {
     this.ready = this.ready.then(() => this.scan());
   }
 
-  async startDownload(request: OfflineLectureRequest): Promise<void> {
+  async startDownload(asked: OfflineLectureRequest): Promise<void> {
     await this.ready;
     this.hasError = false;
-    if (request.type === LectureDownloadType.NORMAL) return this.downloadNormal(request);
-    OfflineLog.info('Starting download ', request.id);
-    const stored = getOfflineDataFromLocalData(appState.getState(STATE.USER.UID))[request.id];
+    if (asked.type === LectureDownloadType.NORMAL) return this.downloadNormal(asked);
+    OfflineLog.info('Starting download ', asked.id);
+    const uid = appState.getState(STATE.USER.UID);
+    // A page that tells nothing of the lesson means one of the student who is signed in.
+    const request = { ...asked, extInfo: asked.extInfo ?? { uid } };
+    const stored = getOfflineDataFromLocalData(uid)[request.id];
     const extInfo = { ...request.extInfo, ...stored?.extInfo };
     this.updateIDStatus(request.id, PENDING, { ...request, ...stored, extInfo });
     this.requests.set(request.id, request);
-    this.queue = this.queue.then(() => this.startOne(request));
+    inBackground(
+      'lesson',
+      this.queue.take('lessons', () => this.startOne(request)),
+    );
   }
 
   async stopDownload({ id }: { id: string }): Promise<void> {

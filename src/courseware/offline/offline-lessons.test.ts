@@ -168,6 +168,16 @@ test('a lesson that is paused in the queue and continued is fetched once, and pa
   expect(service.requests.filter(({ path }) => path.endsWith('.m3u8'))).toHaveLength(3);
 });
 
+test('a lesson that the page tells nothing of hears of a full disk, and the next one has its turn', async () => {
+  const { downloads, told } = manager();
+  const bare = { ...lesson('bare'), extInfo: undefined } as unknown as OfflineLectureRequest;
+  freeMegabytes.mockResolvedValueOnce(0);
+  await downloads.startDownload(bare);
+  expect(await told('bare')).toMatchObject({ code: 204 });
+  await downloads.startDownload(lesson('after'));
+  expect(await told('after')).toMatchObject({ code: 200 });
+});
+
 test('a full disk is told as such, and room that the student makes counts at once', async () => {
   const { downloads, told } = manager();
   freeMegabytes.mockResolvedValueOnce(0);
