@@ -1,5 +1,8 @@
 import type { ObjectDirective } from 'vue';
 
+/** Each ends with its element. */
+const watches = new WeakMap<HTMLElement, AbortController>();
+
 /**
  * Has the keyboard whenever its page has it and nothing else on the page does. In a dialog it takes the keyboard from
  * what lies behind: there Escape and Tab would do what the student can't see.
@@ -13,8 +16,12 @@ export const vFocus: ObjectDirective<HTMLElement> = {
     };
     take();
     // A view may get the keyboard later, and the engine undoes what is chosen while it gets it.
-    addEventListener('focus', () => setTimeout(take));
+    const watch = new AbortController();
+    watches.set(element, watch);
+    addEventListener('focus', () => setTimeout(take), { signal: watch.signal });
   },
+  /** An overlay's page lives as long as the lesson, and would keep all that it has ever shown. */
+  unmounted: element => watches.get(element)?.abort(),
 };
 
 /** On the Tab key, keeps the keyboard in a dialog: past its last button lie the pages that it covers. */

@@ -1,0 +1,22 @@
+import { expect, test, vi } from 'vitest';
+import { vFocus } from './keyboard';
+
+test('a button asks for the keyboard when its page gets it, until it has gone', () => {
+  vi.useFakeTimers();
+  const body = {};
+  vi.stubGlobal('document', { body, activeElement: body });
+  const page = new EventTarget();
+  vi.stubGlobal('addEventListener', page.addEventListener.bind(page));
+  const button = { closest: () => null, focus: vi.fn() };
+  const getsKeyboard = () => {
+    page.dispatchEvent(new Event('focus'));
+    vi.runAllTimers();
+  };
+  const happens = (hook: unknown) => (hook as (element: object) => void)(button);
+  happens(vFocus.mounted);
+  getsKeyboard();
+  expect(button.focus).toHaveBeenCalledTimes(2);
+  happens(vFocus.unmounted);
+  getsKeyboard();
+  expect(button.focus).toHaveBeenCalledTimes(2);
+});
