@@ -179,7 +179,7 @@ export class DownloadTask extends Events<TaskEvents> {
       this.note(DownloadErrorEnum.ProgramError, wrongDigest(this.item.fullPath, this.digest, detail));
       return;
     }
-    const type = kind === 'disk' ? DownloadErrorEnum.DISKError : DownloadErrorEnum.NetWorkError;
+    const type = kind === 'diskFull' ? DownloadErrorEnum.DISKError : DownloadErrorEnum.NetWorkError;
     this.note(type, message || '未知错误');
     await sleep(RETRY_DELAY);
   }

@@ -44,7 +44,7 @@ export interface TransferEnd {
 export type TransferReport =
   { started: TransferStats & { validator?: string } } | { progress: TransferStats };
 
-export type TransferFailure = 'timeout' | 'refused' | 'network' | 'disk' | 'digest' | 'stopped';
+export type TransferFailure = 'timeout' | 'refused' | 'network' | 'diskFull' | 'digest' | 'stopped';
 
 export class TransferError extends Error {
   constructor(
@@ -58,7 +58,7 @@ export class TransferError extends Error {
 }
 
 const TIMEOUTS = ['UND_ERR_CONNECT_TIMEOUT', 'UND_ERR_HEADERS_TIMEOUT', 'UND_ERR_BODY_TIMEOUT', 'ETIMEDOUT'];
-const DISK = ['ENOSPC', 'EDQUOT', 'EACCES', 'EPERM', 'EROFS', 'EIO', 'EFBIG', 'ENOENT', 'ENOTDIR', 'EISDIR'];
+const DISK_FULL = ['ENOSPC', 'EDQUOT'];
 
 /** Whatever breaks a transfer, told by its kind. */
 export function transferError(error: unknown): TransferError {
@@ -66,5 +66,5 @@ export function transferError(error: unknown): TransferError {
   const { code = '', name, message } = error as NodeJS.ErrnoException;
   if (name === 'AbortError') return new TransferError('stopped', 'the transfer was stopped');
   if (TIMEOUTS.includes(code)) return new TransferError('timeout', message);
-  return new TransferError(DISK.includes(code) ? 'disk' : 'network', message || code);
+  return new TransferError(DISK_FULL.includes(code) ? 'diskFull' : 'network', message || code);
 }
