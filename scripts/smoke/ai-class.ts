@@ -48,7 +48,7 @@ async function isFree(road: Road): Promise<void> {
   });
 }
 
-/** He has seen the lesson up to its last question, whose package isn't there yet. */
+/** He has seen the lesson up to its last question, whose package is still on its way. */
 async function openQuestion(road: Road) {
   const { client, photograph } = road;
   await enterAt(road, packedQuestions(aiLesson).questions.at(-1)!.at - 2);

@@ -5,6 +5,7 @@ import { setFaults } from '../../service/peers/package-files';
 import { HOME_PAGE, type Road, type Step, storedFiles } from './road';
 
 export const offlineSteps: Step[] = [
+  ['the home page has packages fetched ahead of a lesson', fetchAhead],
   ['a past lesson is downloaded, paused and taken up again', downloadLesson],
   ['a lesson that the network loses says so, and the next try brings the rest', recoverLesson],
   ['the downloaded lessons are there when the page is opened again', findLessons],
@@ -14,6 +15,22 @@ const CARD = (at: number) => `main li:nth-of-type(${at})`;
 const stateIs = (at: number, state: string) =>
   `document.querySelector('${CARD(at)}')?.dataset.state === '${state}'`;
 const SLOW = { speed: 30_000 };
+
+/** They stay packed until they are needed. */
+async function fetchAhead(road: Road) {
+  const { client } = road;
+  const { id } = await client.page(HOME_PAGE);
+  await client.run(
+    id,
+    `fetch('/student/api/films').then(answer => answer.json()).then(({ data: [{ extInfo }] }) => {
+      const lesson = { id: 5, lecture: [extInfo.uiConfigData, extInfo.themeConfigData] };
+      DacetClient.invokeMethod('startPreDownload', [lesson], report => (globalThis.fetchedAhead = report));
+    })`,
+  );
+  assert.deepEqual(await client.until(id, 'globalThis.fetchedAhead'), { id: 5, status: 0 });
+  const files = await storedFiles(road);
+  assert.equal(files.filter(path => /download.(9|11).\w+\.zip$/.test(path)).length, 2);
+}
 
 async function downloadLesson({ client, photograph }: Road) {
   const { id } = await client.page(HOME_PAGE);

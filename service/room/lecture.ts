@@ -40,6 +40,8 @@ export function useLecture(
     if (answer.errNo !== 0) throw new Error(String(answer.errMsg));
     prepare(client!);
     await invokeMethod.lectureStart({});
+    // What later questions need arrives while the class is busy with the first ones.
+    if (!isCoursewareLate) invokeMethod.startIdleDownload();
     markQuality('initParams', {
       uid: classmates[0]!.uid,
       liveRoomID: liveRoomId,
