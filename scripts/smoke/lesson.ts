@@ -88,6 +88,8 @@ async function followPages(road: Road) {
   const { client, photograph } = road;
   await joinClass(road);
   const { id } = await courseware(road, 'pages');
+  // Until it was stopped the lesson played by itself, and may have come to a question.
+  for (const name of ['choice', 'drag'] as const) await closeQuestion(road, name);
   teacher.send(turnTo(1));
   await client.until(id, `document.body.innerText.includes('小蚂蚁')`);
   await isSeen(road, id);
