@@ -1,7 +1,9 @@
 import { inBackground } from '../base/log/background';
 import { ContainerLog } from '../base/log/logger';
+import { serve } from '../network/serve-channels';
 import { messages } from '../shell';
 import type { Page, Unsubscribe } from '../shell/types';
+import { containerMessages } from '../vocabulary/contracts/second-generation';
 import type { ContainerConfig, ContainerLoad, ContainerView, HookReport } from './container-config';
 
 /** What happens to a view that its window hands over late. Another load may have taken over whatever had its name. */
@@ -31,7 +33,9 @@ export class LentView {
   /** `fate` is asked when the window hands over the view. */
   async borrow(options: ContainerLoad, fate: () => Fate): Promise<void> {
     this.earlyReports = [];
-    const unlisten = messages.on('hookFinished', ({ page }, report) => this.hear(page, report));
+    const unlisten = serve(messages, containerMessages, {
+      hookFinished: ({ page }, report) => this.hear(page, report as HookReport),
+    });
     const view = await this.config.hostWindow.load(options).catch(error => {
       unlisten();
       throw error;

@@ -14,6 +14,7 @@ export class PlayedHost implements HostWindowAdaptor {
 
   async load({ name }: { name: string }) {
     const page = new FakePage('view', {});
+    page.url = `file:///lessons/${name}/index.html`;
     this.views.set(name, page);
     this.pages.push(page);
     page.answer = script => this.hear(page, script);

@@ -332,6 +332,11 @@ export const roomMessages = {
   EV2SystemLock: message<() => boolean>(),
 };
 
+/** The same as the request of that name, from courseware that doesn't wait for an answer. */
+export const containerMessages = {
+  hookFinished: message<(report: HookReport) => void>(),
+};
+
 // ---------------------------------------------------------------------------------------------------------------
 // Channels that carry many named requests
 
