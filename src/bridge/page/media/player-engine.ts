@@ -92,7 +92,7 @@ export class PlayerEngine {
   private open(position: number): void {
     const [place] = this.places;
     if (!place) {
-      this.tell('onError', -1, '没有可以播放的地址');
+      this.fail(-1, '没有可以播放的地址');
       return;
     }
     this.video.src = /^([a-z]:)?[\\/]/i.test(place) ? fileAddress(place) : place;
@@ -106,7 +106,12 @@ export class PlayerEngine {
     const position = this.getCurrentPosition();
     this.places.shift();
     if (this.places.length > 0) this.open(position);
-    else this.tell('onError', error?.code ?? -1, error?.message ?? '');
+    else this.fail(error?.code ?? -1, error?.message ?? '');
+  }
+
+  private fail(code: number, reason: string): void {
+    clearInterval(this.positionTimer);
+    this.tell('onError', code, reason);
   }
 
   private followFrames(): void {
@@ -114,7 +119,9 @@ export class PlayerEngine {
     this.nextFrame = this.video.requestVideoFrameCallback(() => {
       if (!this.hasShown) this.tell('onFirstVideo');
       this.hasShown = true;
-      void this.draw().then(() => this.followFrames());
+      void this.draw()
+        .catch(error => console.error('player', error))
+        .then(() => this.followFrames());
     });
   }
 
@@ -173,8 +180,9 @@ export class PlayerEngine {
     return inMs(this.video.currentTime);
   }
   getStatus(): number {
-    if (!this.video.currentSrc || !this.video.hasAttribute('src')) return PlayerStatus.IDLE;
-    return this.video.paused ? PlayerStatus.PAUSED : PlayerStatus.PLAYING;
+    const { currentSrc, error, paused } = this.video;
+    if (!currentSrc || error || !this.video.hasAttribute('src')) return PlayerStatus.IDLE;
+    return paused ? PlayerStatus.PAUSED : PlayerStatus.PLAYING;
   }
   getVideoWidth(): number {
     return this.video.videoWidth;
