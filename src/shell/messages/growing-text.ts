@@ -1,5 +1,7 @@
 import type { GrowingText } from './text-pieces';
 
+/** More is announced by a page that means no good, or takes the heap (bytes). */
+const LONGEST = 256 * 1024 * 1024;
 const BEYOND_LATIN = /[^\0-\xff]/;
 
 /**
@@ -15,7 +17,7 @@ export class LongText implements GrowingText {
   begin(length: number): void {
     this.text = '';
     this.end = 0;
-    this.bytes = Buffer.allocUnsafeSlow(length);
+    this.bytes = Buffer.allocUnsafeSlow(length > 0 && length <= LONGEST ? length : 0);
   }
 
   add(text: string): void {

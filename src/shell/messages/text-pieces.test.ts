@@ -10,3 +10,8 @@ test('texts arrive whole, whatever letters they have and whatever broke off befo
     expect(textPieces.cut(texts).map(join).at(-1)).toBe(texts.join(''));
   }
 });
+
+test.each(['', '-1', '9e15', 'x', '5'])('a text that a page announces as "%s" long still arrives', length => {
+  const join = textPieces.joiner(new LongText());
+  expect([`(${length}`, '+some text', ')'].map(join).at(-1)).toBe('some text');
+});
