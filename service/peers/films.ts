@@ -5,7 +5,7 @@ import type { Peer, ServiceRequest } from '../server';
 import { weekOf } from '../week';
 import { zipOf } from '../zip';
 import { signedIn } from './home';
-import { addPackageFile } from './package-files';
+import { addPackageFile, answerPackageFile } from './package-files';
 
 const FILM = fileURLToPath(new URL('../offline/film/', import.meta.url));
 const PLAYLIST = readFileSync(`${FILM}index.m3u8`, 'utf8');
@@ -90,11 +90,11 @@ export const peer: Peer = {
     {
       // Segment lines are whole addresses, as content networks hand them out.
       method: 'GET',
-      path: /^\/films\/\d+\.m3u8$/,
-      answer: ({ origin }) => ({
-        headers: { 'content-type': 'application/vnd.apple.mpegurl' },
-        body: PLAYLIST.replace(/^seg-.*$/gm, name => `${origin}/package-files/${name}`),
-      }),
+      path: /^\/films\/(\d+\.m3u8)$/,
+      answer(request, match) {
+        const text = PLAYLIST.replace(/^seg-.*$/gm, name => `${request.origin}/package-files/${name}`);
+        return answerPackageFile(match![1]!, Buffer.from(text), request);
+      },
     },
   ],
 };

@@ -1,7 +1,7 @@
 /** Plays the content network that has the courseware packages. Each file can be told to fail in its own way. */
 import { createHash } from 'node:crypto';
 import { answerFile, type FileFaults } from '../file-faults';
-import type { Peer } from '../server';
+import type { Peer, ServiceAnswer, ServiceRequest } from '../server';
 
 const PATH = '/package-files';
 
@@ -28,6 +28,13 @@ export function setFaults(faults: Record<string, FileFaults>): void {
   packageFiles.asked.clear();
 }
 
+/** The file, or whatever its network makes of it today. */
+export function answerPackageFile(name: string, content: Buffer, request: ServiceRequest): ServiceAnswer {
+  const earlier = packageFiles.asked.get(name) ?? 0;
+  packageFiles.asked.set(name, earlier + 1);
+  return answerFile(content, request, packageFiles.faults[name] ?? packageFiles.faults['*'], earlier);
+}
+
 export const peer: Peer = {
   name: 'package-files',
   control(change) {
@@ -40,10 +47,9 @@ export const peer: Peer = {
       answer(request, match) {
         const name = match![1]!;
         const content = packageFiles.files.get(name);
-        if (!content) return { status: 404, body: 'no such file' };
-        const earlier = packageFiles.asked.get(name) ?? 0;
-        packageFiles.asked.set(name, earlier + 1);
-        return answerFile(content, request, packageFiles.faults[name] ?? packageFiles.faults['*'], earlier);
+        return content
+          ? answerPackageFile(name, content, request)
+          : { status: 404, body: 'no such file' };
       },
     },
   ],
