@@ -99,11 +99,13 @@ test('typing reaches the view that was clicked, which then has the focus', async
   await typeText(right.page, 'b');
   expect([await value(left), await value(right)]).toEqual(['Übung 一', 'b']);
   await expect.poll(() => [left.page.isFocused(), right.page.isFocused()]).toEqual([false, true]);
-  left.page.focus();
+  // Nobody has to click before the next keys arrive, in the place where he was typing.
+  right.setBounds({ x: 0, y: 0, width: 0, height: 0 });
   await expect.poll(() => left.page.isFocused()).toBe(true);
+  await typeText(left.page, '!');
+  expect(await value(left)).toBe('Übung 一!');
   left.destroy();
   right.destroy();
-  // Nobody has to click before the next keys arrive.
   await expect.poll(() => window.page.isFocused()).toBe(true);
 });
 

@@ -218,6 +218,7 @@ function runInPage(
   if (isRootFrame) {
     makeTopLevel();
     watchPage();
+    keepTypingPlace();
     watchDragging();
   }
   if (config.bridge) startBridge();
@@ -257,6 +258,28 @@ function runInPage(
       titleChanged();
       const observer = new MutationObserver(titleChanged);
       observer.observe(document.head ?? document, { childList: true, characterData: true, subtree: true });
+    });
+  }
+
+  /** While another page has the keyboard the engine takes the cursor out of a frame, and never puts it back. */
+  function keepTypingPlace(): void {
+    let left: EventTarget | null = null;
+    let kept: EventTarget | null = null;
+    const on = (name: 'focus' | 'blur' | 'focusout', listener: (target: EventTarget | null) => void) =>
+      addEventListener(name, ({ target }) => listener(target), true);
+    on('focusout', target => {
+      left = target;
+      // The page goes on without it, unless the page itself is left now.
+      setTimeout(() => {
+        left = null;
+      });
+    });
+    on('blur', target => {
+      if (target === window) kept = left;
+    });
+    on('focus', target => {
+      if (target !== window || document.activeElement !== document.body) return;
+      if (kept instanceof HTMLElement) kept.focus({ preventScroll: true });
     });
   }
 

@@ -216,7 +216,7 @@ function runInHost(binding: string, allowed: string, permissions: string): HostC
       frames.delete(page);
     },
     focus(page) {
-      frames.get(page)?.focus();
+      frames.get(page)?.contentWindow?.focus();
     },
     refocus(page) {
       const frame = frames.get(page);

@@ -10,6 +10,8 @@ export class WindowViews {
   private stack: ShellView[] = [];
   /** What the host page was told last of each page, as text. */
   private readonly placed = new WeakMap<ShellPage, string>();
+  /** Pages that have had the keyboard, the latest last. */
+  private typedIn: ShellPage[] = [];
   private lastPicture: Promise<unknown> = Promise.resolve();
 
   constructor(
@@ -51,6 +53,19 @@ export class WindowViews {
     const { page } = this.window;
     this.place(page, { ...own, level: 0, zoom: page.zoomFactor });
     for (const view of this.stack.toReversed()) this.place(view.page, this.placementOf(view));
+    if (this.stack.some(view => view.page.isFocused() && !isSeen(view))) this.passKeyboardOn();
+  }
+
+  noteKeyboard(page: ShellPage): void {
+    this.typedIn = [...this.typedIn.filter(other => other !== page && !other.isDestroyed), page];
+  }
+
+  /** Keys would go nowhere until the next click: they go on to where they went before. */
+  passKeyboardOn(): void {
+    const own = this.window.page;
+    const seen = [own, ...this.stack.filter(isSeen).map(({ page }) => page)];
+    const next = this.typedIn.findLast(page => !page.isFocused() && seen.includes(page)) ?? own;
+    next.focus();
   }
 
   private placementOf(view: ShellView): Placement {
@@ -111,4 +126,9 @@ export class WindowViews {
       }
     });
   }
+}
+
+function isSeen(view: ShellView): boolean {
+  const { width, height } = view.getBounds();
+  return view.isVisible() && width > 0 && height > 0;
 }

@@ -132,6 +132,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     if (this.followed.has(page)) return;
     this.followed.add(page);
     for (const event of ['focus', 'blur'] as const) page.on(event, () => inBackground(this.readFocus()));
+    page.on('focus', () => this.stack.noteKeyboard(page));
   }
 
   private async readFocus(): Promise<void> {
@@ -505,8 +506,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
 
   removeView(view: View): void {
     if (!this.stack.remove(view as ShellView)) return;
-    // Keys would go nowhere until the next click.
-    if (view.page.isFocused()) this.page.focus();
+    if (view.page.isFocused()) this.stack.passKeyboardOn();
   }
 
   capture(): Promise<Picture> {
