@@ -206,6 +206,9 @@ type Plain = { [M in keyof Members as `get${M}`]: () => Fields[Members[M][0]] } 
 
 export type ClassData = ReturnType<typeof createClassData>;
 
+/** The service sends an empty list as an empty record. */
+export const listOf = <Entry>(value: unknown): Entry[] => (Array.isArray(value) ? value : []);
+
 export function createClassData() {
   const fields = beginnings();
   const shades: { name: string; handler(left: number): void }[] = [];
@@ -224,7 +227,8 @@ export function createClassData() {
 
   const switches = (name?: string) =>
     name ? fields.switchConfig.find(entry => entry.name === name) : fields.switchConfig;
-  const setSwitches = (list: SwitchEntry[]) => write('switchConfig', list, changed('switchConfig', 'json'));
+  const setSwitches = (list: SwitchEntry[]) =>
+    write('switchConfig', listOf(list), changed('switchConfig', 'json'));
 
   const data = {
     ...plain,
@@ -251,7 +255,7 @@ export function createClassData() {
     setKickOut: (can: boolean) => write('canKickOut', can, { head: '[CommonData]: 设置被踢状态变化' }),
 
     getUserList: () => fields.userList,
-    setUserlist: (list: Settings[]) => write('userList', list, changed('userlist', 'json')),
+    setUserlist: (list: Settings[]) => write('userList', listOf(list), changed('userlist', 'json')),
     getMyData: () => fields.userList.find(({ studentUid }) => studentUid === fields.uid),
 
     getSwitchConfig: switches,
@@ -293,7 +297,7 @@ export function createClassData() {
     getStudentTplConfAll: () => fields.studentTplConf,
     getStudentTplConf: (key: string) => fields.studentTplConf[key],
     setStudentTplConf(template: StudentTemplate): void {
-      fields.studentTplConf = template;
+      fields.studentTplConf = Object(template);
       console.log('[CommonData]: studentTplConf', JSON.stringify(template));
       data.setInteractConfAll();
       data.setStyleConfAll();
@@ -315,7 +319,8 @@ export function createClassData() {
     getStyleConfValue: (key: string) => fields.styleConf[key] || {},
 
     getStreamConf: () => fields.streamConf,
-    setStreamConf(conf: StreamConf): void {
+    setStreamConf(given: StreamConf): void {
+      const conf: StreamConf = Object(given);
       plain.setAppId(conf.appId ?? '');
       plain.setToken(conf.token ?? '');
       plain.setStreamRoomId(conf.streamRoomId ?? '');

@@ -137,3 +137,30 @@ test.each([
   const { host } = fakeHost({ versionCode });
   expect(await new CommonUIHub(host, room).getUIUrl('BigSkill')).toBe(address);
 });
+
+test.each([
+  ['{x', {}, 'vedozeroz://static/ui/common-ui.html'],
+  ['null', {}, 'vedozeroz://static/ui/common-ui.html'],
+  ['{x', { commonUi: 'https://online/common-ui.html' }, 'https://online/common-ui.html'],
+])(
+  'with the versions %j and the online pages %j overlays come from %s',
+  async (content, pageConfig, address) => {
+    const here = globalThis.navigator;
+    vi.stubGlobal('navigator', { userAgent: 'of a page that the client does not serve' });
+    const { host } = fakeHost();
+    host.invokeMethod.fileReader = async () => ({ content });
+    expect(
+      await new CommonUIHub(host, { getEnterRoomConfig: () => ({ pageConfig }) }).getUIUrl('BigSkill'),
+    ).toBe(address);
+    vi.stubGlobal('navigator', here);
+  },
+);
+
+test('a view of the lesson that has the name of an overlay is left alone', async () => {
+  const { host, calls } = fakeHost({ refusals: 99 });
+  const course = { errNo: 0, data: { id: 5, type: 'courseContainer', url: 'course' } };
+  host.bvManager.getBrowserViewInfo = async () => course as never;
+  await new CommonUIHub(host, room).instance(request('courseContainer'), 'Dialog');
+  await settled();
+  expect(calls.filter(call => !call.startsWith('create'))).toEqual([]);
+});

@@ -1,6 +1,6 @@
 /** Which features the service has switched on for this class. */
 import { CommonData } from '../data/common-data';
-import type { SwitchEntry } from '../data/default-class-data';
+import { listOf, type SwitchEntry } from '../data/default-class-data';
 import { RoomLogger } from '../kernel/logger';
 import { SwitchConfigName } from '../vocabulary/class-data';
 
@@ -11,9 +11,7 @@ const entryOf = (name: string) => (CommonData.getSwitchConfig(name) ?? OFF) as S
 
 /** Reads the list in the class's first data; the other tests read the list that the client keeps. */
 export function getPreSwitchConfigBool(name: string): boolean {
-  const given = CommonData.getInit()?.switchConfig;
-  // The service sends an empty list as an empty record.
-  const list: SwitchEntry[] = Array.isArray(given) ? given : [];
+  const list = listOf<SwitchEntry>(CommonData.getInit()?.switchConfig);
   console.log('[SwitchConfig] getPreSwitchConfigBool', JSON.stringify(list), name);
   return isOn(list.find(entry => entry.name === name) ?? OFF);
 }
