@@ -6,6 +6,7 @@ import { SIGNAL } from '../../service/class/lessons';
 import { type OverlayName, overlaySignals } from '../../service/class/overlay-signals';
 import { classServer } from '../../service/peers/class';
 import { photos } from '../../service/peers/room';
+import { sourceNameNoMap } from '../../src/vocabulary';
 import { enter, leaveByPage } from './classrooms';
 import { CLASSROOM, type Road, type Step } from './road';
 
@@ -72,6 +73,14 @@ async function joinClass(road: Road) {
   await client.until(id, `document.body.innerText.includes('林老师')`);
   await waitFor('the line to the class', 15_000, async () => classServer.state.students > 0);
   teacher().stop();
+  const theme = { primaryKey: classId, sourceType: sourceNameNoMap.THEME_ROOM };
+  await client.until(
+    id,
+    `EV2Client.invokeMethod.executeMethod('getThemePathById', ${JSON.stringify(theme)}).then(folder => {
+      const picture = Object.assign(new Image(), { src: 'file://' + folder + '/dot.png' });
+      return picture.decode().then(() => true);
+    })`,
+  );
 }
 
 async function watchOverlays(road: Road) {

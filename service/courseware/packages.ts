@@ -14,11 +14,21 @@ const BUILT = fileURLToPath(new URL('../../build/service/courseware/', import.me
 
 type Files = Record<string, string | Buffer>;
 
+/** A look of its own for a lesson, down to one picture. */
+const theme: Files = {
+  'config.json': JSON.stringify({ basePhoto: { cameraImage: 'dot' } }),
+  'dot.png': Buffer.from(
+    'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
+    'base64',
+  ),
+};
+
 /** Of a live class: all that its signals may open. */
 export async function liveCourseware(origin: string, liveRoomId: string): Promise<Preloading> {
-  const sourceList = await Promise.all(
-    coursewareNames.map(name => packageOf(origin, name, sourceTypes[name], builtFiles(name))),
-  );
+  const sourceList = await Promise.all([
+    ...coursewareNames.map(name => packageOf(origin, name, sourceTypes[name], builtFiles(name))),
+    packageOf(origin, 'theme', sourceNameNoMap.THEME_ROOM, theme),
+  ]);
   return { courseWare: [{ liveRoomIdList: [liveRoomId], sourceList }], coursewareCdnUrlListSwitch: 0 };
 }
 

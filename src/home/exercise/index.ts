@@ -2,7 +2,6 @@
 import { join } from 'node:path';
 import { inBackground } from '../../base/log/background';
 import { APP_USER_LOCAL_LECTURE_PATH } from '../../config';
-import { network } from '../../shell';
 import type { Window } from '../../shell/types';
 import { beforeClassBvManager } from '../views/before-class-view-manager';
 import { BOOK, ExerciseBusiness } from './exercise-book';
@@ -23,7 +22,6 @@ export const exerciseBusiness = new ExerciseBusiness({
 export async function startExerciseBook({ page }: Window): Promise<void> {
   beforeClassContainerManager.bootstrap();
   exerciseBusiness.bootstrap();
-  network.allowFiles(root);
   // A game answers to the home page that has opened it, and covers it: without that page there is no way out.
   const close = () => inBackground('end of the exercise book', exerciseBusiness.closeAllExerciseBook());
   page.on('did-navigate', close);

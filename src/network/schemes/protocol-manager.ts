@@ -1,4 +1,6 @@
 import { ProtocolLog } from '../../base/log/logger';
+import { APP_USER_LOCAL_LECTURE_PATH } from '../../config';
+import { network } from '../../shell';
 import { PC_SCHEMES } from '../../vocabulary';
 import * as brask from './brask';
 import { containerProtocol } from './container-protocol';
@@ -36,4 +38,6 @@ export class ProtocolManager {
 export const protocolManager = new ProtocolManager(protocolInstance, [
   () => containerProtocol._initProtocol(),
   brask._initProtocol,
+  // Pages show pictures of a lesson's packages, whose folders they are told: its theme, the thumbnails of its film.
+  () => network.allowFiles(APP_USER_LOCAL_LECTURE_PATH),
 ]);
