@@ -2,6 +2,7 @@
 import { strict as assert } from 'node:assert';
 import { setTimeout as delay } from 'node:timers/promises';
 import { waitFor } from '../../driver/client';
+import { ANCHOR_TYPE, MENU_TYPE } from '../../pages/overlays/ai/menu/catalogue';
 import { aiSourceTypes } from '../../service/courseware/catalogue';
 import { BASKET_SOLUTION } from '../../service/courseware/lesson';
 import { packedQuestions } from '../../service/courseware/packed-questions';
@@ -88,11 +89,39 @@ async function useCatalogue(road: Road) {
   const first = await open();
   await client.click(first, '.row.locked');
   await photograph('ai-catalogue');
+  await findPlaceInLongCatalogue(road, first);
   await client.click(first, 'header button');
   await isFree(road);
   await client.click(await open(), '.row:not(.locked)');
   await isFree(road);
   await client.until(room.id, `document.querySelector('.player output').innerText < '1'`);
+}
+
+/** Of forty items he sees the one where he is, which is the same for the whole lesson. */
+async function findPlaceInLongCatalogue({ client }: Road, menu: number) {
+  const [END, section, place] = [1e6, 2, 5];
+  const itemOf = (at: number, item: number) => ({
+    name: `${at + 1}.${item + 1}`,
+    startTime: item > place ? END : 0,
+    anchorType: at === section && item === place ? ANCHOR_TYPE.VIDEO : ANCHOR_TYPE.TROPHY,
+  });
+  const updateList = Array.from({ length: 4 }, (_, at) => ({
+    type: MENU_TYPE.PARENT,
+    name: `第 ${at + 1} 节`,
+    endTime: END,
+    subDir: Array.from({ length: 10 }, (_, item) => itemOf(at, item)),
+  }));
+  const params = { updateList, currDuration: 1 };
+  for (const isShow of [false, true]) {
+    await client.run(menu, `UIInject(${JSON.stringify({ type: 'Menu', params: { ...params, isShow } })})`);
+  }
+  await client.until(
+    menu,
+    `(() => {
+      const [list, item] = ['.list', '.current'].map(name => document.querySelector(name)?.getBoundingClientRect());
+      return item && Math.abs(item.top - list.top) < 2;
+    })()`,
+  );
 }
 
 /** Those that this lesson has no occasion for. */

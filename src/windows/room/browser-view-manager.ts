@@ -14,6 +14,7 @@ import {
   BrowserViewNameAlias,
   BrowserViewStatus,
   BrowserViewType,
+  ContainerFlag,
   FlowHookId,
   type RegisterOtherBrowserViewType,
 } from '../../vocabulary';
@@ -33,6 +34,9 @@ import {
 } from './browser-view-extension';
 import { BrowserViewOperationService, type MessageTarget } from './browser-view-operation';
 import { type BrowserViewNode, BrowserViewPool } from './browser-view-pool';
+
+/** What an overlay's page tells when it closes. */
+const OVERLAY_CLOSED = 'onCloseClick';
 
 const labelOf = ({ name, id }: ViewIdentifier) => name || id;
 const identifierOf = (view: string | ViewIdentifier): ViewIdentifier =>
@@ -119,7 +123,8 @@ export class BrowserViewManager {
 
   /**
    * An overlay lies over the whole lesson. Until its page is there nobody sees it, and a host may never send it: clicks
-   * go through. A page that is lost takes its view along.
+   * go through. A page that is lost takes its view along, and whoever waits for its end hears of that as if it had
+   * closed.
    */
   private keepLessonFree(
     { id, name, view, page }: QELBrowserView,
@@ -127,7 +132,11 @@ export class BrowserViewManager {
   ): void {
     view.setClickThrough(true);
     page.once('did-finish-load', () => view.setClickThrough(clickThrough ?? false));
-    page.on('process-gone', () => inBackground(`lost overlay ${name}`, this.destroyBrowserView({ id })));
+    page.on('process-gone', () => {
+      const source = { sourceID: id, sourceContainer: ContainerFlag.BV };
+      this.operation.send2BrowserViewMessage(OVERLAY_CLOSED, { componentName: name }, source);
+      inBackground(`lost overlay ${name}`, this.destroyBrowserView({ id }));
+    });
   }
 
   private async onLoaded(view: QELBrowserView, parentName: string | undefined, time: number): Promise<void> {
@@ -154,10 +163,8 @@ export class BrowserViewManager {
     const report = (hookid: number) => performanceInstance.bwbvReport({ hookid, name, type: bv.type });
     report(FlowHookId.DESTORY);
     this.pool.remove({ id: node.id });
-    const hadKeyboard = bv.page.isFocused();
     try {
       bv.destroy();
-      if (hadKeyboard) this.returnKeyboard();
       BvmLog.info(`[DESTROY] BrowserView ${name} - 销毁成功`);
       report(FlowHookId.DESTORYED);
       return true;
@@ -166,11 +173,6 @@ export class BrowserViewManager {
       report(FlowHookId.DESTORYERROR);
       return false;
     }
-  }
-
-  /** What the student types next is meant for the class again. */
-  private returnKeyboard(): void {
-    this.getBrowserViewPageContents({ name: BrowserViewNameAlias.ROOM })?.focus();
   }
 
   async destroyAllBrowserView(): Promise<void> {
@@ -199,7 +201,6 @@ export class BrowserViewManager {
     }
     try {
       if (update.bounding) view.setBounds(update.bounding);
-      if (update.bounding?.width === 0 && view.page.isFocused()) this.returnKeyboard();
       if (update.url) view.loadURL(restorePageAddress(update.url));
       return describe(view);
     } catch (error) {

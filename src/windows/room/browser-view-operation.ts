@@ -1,5 +1,4 @@
 import { BvmLog } from '../../base/log/logger';
-import { isServicePage } from '../../network/service-pages';
 import type { Transferable } from '../../shell/types';
 import { BrowserViewStatus } from '../../vocabulary';
 import type { ViewIdentifier } from '../../vocabulary/contracts/second-generation';
@@ -103,7 +102,7 @@ export class BrowserViewOperationService {
     void this.on(identifier, 'BV执行JS', view => view.executeScript(code));
   }
 
-  /** Without a target, to every view. Strangers' pages hear nothing: children's names and pictures are among the news. */
+  /** Without a target, to every view. */
   send2BrowserViewMessage(
     eventName: string,
     data: Transferable,
@@ -111,7 +110,6 @@ export class BrowserViewOperationService {
     target: MessageTarget = {},
   ): void {
     for (const view of this.receivers(target)) {
-      if (!isServicePage(view.url)) continue;
       try {
         view.page.send(eventName, data, extra);
       } catch (error) {

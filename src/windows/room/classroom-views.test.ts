@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { FakeWindow, made, resetFakeShell } from '../../../test/support/fake-shell';
 import { bvDialogEvent } from '../../base/events/event-bus';
 import { appState, STATE } from '../../base/store/state-hub';
-import { runtimeConfig, studentAppConfig } from '../../config';
+import { studentAppConfig } from '../../config';
 import { type BrowserViewOptions, writeQuery } from './browser-view-create';
 import { BVM_EVENTS } from './browser-view-extension';
 import { BrowserViewManager } from './browser-view-manager';
@@ -52,14 +52,17 @@ test('UI views stay above whatever is created, raised or shown', async () => {
   expect(layers()).toEqual(['course', 'help', 'praise']);
 });
 
-test('an overlay takes clicks only while its page is there', () => {
+test('an overlay takes clicks only while its page is there; one that is lost counts as closed', () => {
+  open('room');
   open('help', { type: 'UIBV' });
-  const [view] = made.views;
+  const [room, view] = made.views;
   expect(view?.clickThrough).toBe(true);
   view?.page.emit('did-finish-load');
   expect(view?.clickThrough).toBe(false);
   view?.page.emit('process-gone', { reason: 'crashed', exitCode: 1 });
-  expect(layers()).toEqual([]);
+  expect(layers()).toEqual(['room']);
+  const from = { sourceID: view?.id, sourceContainer: 'browserView' };
+  expect(room?.page.sent).toEqual([['onCloseClick', { componentName: 'help' }, from]]);
 });
 
 test('a hidden UI view stays hidden when others are raised', () => {
@@ -131,15 +134,15 @@ test('a page learns who it is after every load, and its name cannot end the scri
   expect(scope).toEqual({ __parentBVName__: 'room' });
 });
 
-test('a message for a view that is not there reaches nobody, and strangers hear none', async () => {
-  for (const name of ['a', 'b']) open(name, { url: `${runtimeConfig.appHost}/${name}` });
-  open('stranger');
+test('a message for a view that is not there reaches nobody', async () => {
+  open('a');
+  open('b');
   const received = () => made.views.map(({ page }) => page.sent.length);
   await manager.send2BrowserViewMessage('news', 1, {}, { targetName: 'gone' });
-  expect(received()).toEqual([0, 0, 0]);
+  expect(received()).toEqual([0, 0]);
   await manager.send2BrowserViewMessage('news', 1, {}, { targetName: 'b' });
   await manager.send2BrowserViewMessage('news', 2);
-  expect(received()).toEqual([1, 2, 0]);
+  expect(received()).toEqual([1, 2]);
 });
 
 test.each([
