@@ -47,9 +47,7 @@ export const peer: Peer = {
       answer(request, match) {
         const name = match![1]!;
         const content = packageFiles.files.get(name);
-        return content
-          ? answerPackageFile(name, content, request)
-          : { status: 404, body: 'no such file' };
+        return content ? answerPackageFile(name, content, request) : { status: 404, body: 'no such file' };
       },
     },
   ],
