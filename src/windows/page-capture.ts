@@ -2,6 +2,7 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { basename, dirname, join, resolve, sep } from 'node:path';
 import { userSettingManager } from '../base/files/user-settings';
 import { IpcLog } from '../base/log/logger';
+import { decodedBase64 } from '../base/tools/base64';
 import { APP_USER_THEME_CACHE_PATH } from '../config';
 import type { Page, Rectangle } from '../shell/types';
 import { FILE_DIR, IMG_TYPE } from '../vocabulary';
@@ -24,6 +25,8 @@ export interface Capture {
   bufferData: Uint8Array;
 }
 
+type Bytes = Uint8Array | Iterable<Uint8Array>;
+
 /** Takes a picture of a window's or a view's page and writes it to a file. */
 export async function getScreenShot(target: { page: Page }, options: CaptureOptions = {}): Promise<Capture> {
   IpcLog.info('[getScreenShot] 开始截屏操作', options);
@@ -42,7 +45,7 @@ export async function SaveImg(
 ): Promise<{ filePath: string; base64: string }> {
   IpcLog.info('[SaveImg] 开始保存图片操作');
   const { data = '', fileType = IMG_TYPE.JPEG, saveTo = APP_USER_THEME_CACHE_PATH, fileName = '' } = options;
-  const bytes = Buffer.from(data.replace(/^data:image\/\w+;base64,/, ''), 'base64');
+  const bytes = decodedBase64(data.replace(/^data:image\/\w+;base64,/, ''));
   const filePath = await write('SaveImg', saveTo, fileNameOf(fileName, fileType), bytes);
   IpcLog.info(`[SaveImg] 图片保存完成: ${filePath}`);
   return { filePath, base64: data };
@@ -98,7 +101,7 @@ function within(folder: string, name: string): string {
 }
 
 /** A folder that can't be written costs the picture its place, not its life: the screenshot folder takes it. */
-async function write(step: string, folder: string, name: string, bytes: Uint8Array): Promise<string> {
+async function write(step: string, folder: string, name: string, bytes: Bytes): Promise<string> {
   try {
     const path = await writeIn(folder, name, bytes);
     IpcLog.info(`[${step}] 文件保存成功: ${path}`);
@@ -118,7 +121,7 @@ async function write(step: string, folder: string, name: string, bytes: Uint8Arr
   }
 }
 
-async function writeIn(folder: string, name: string, bytes: Uint8Array): Promise<string> {
+async function writeIn(folder: string, name: string, bytes: Bytes): Promise<string> {
   const path = within(folder, name);
   await mkdir(dirname(path), { recursive: true });
   await writeFile(path, bytes);
