@@ -148,9 +148,13 @@ test('another class takes the place of the open one, also one that opens without
   await vi.advanceTimersByTimeAsync(6000);
   home.hide();
   const shown = vi.spyOn(home, 'show');
+  const seenAfter = new Promise(resolve =>
+    before.on('close', () => resolve(openRooms().filter(room => room !== before && room.isVisible()).length)),
+  );
   await manager.entryHandle(IEntryEnum.GoClassRoomEntry, [{ enter: AI, switchRoom: true }], true);
   await vi.advanceTimersByTimeAsync(0);
   expect(before.isDestroyed).toBe(true);
+  expect(await seenAfter).toBe(1);
   expect(openRooms().map(({ page }) => page.url)).toEqual([AI]);
   expect(shown).not.toHaveBeenCalled();
   expect(appState.getState(STATE.ROOM.ROOM_TYPE)).toBe(RoomType.AI);

@@ -5,6 +5,7 @@ import { messageOf } from '../../base/tools/failures';
 import { cdnStats } from '../../config';
 import { apmTool } from '../../monitoring/senders/apm';
 import { ExitRoomType, IAPMToolPointName, IAPPStageEnum, IEntryEnum, type RoomType } from '../../vocabulary';
+import { displayAwake } from '../rooms/display-awake';
 import { isHomeAlone, lostClass } from './lost-class';
 
 const Event = IAppGlobalEventEnumV2;
@@ -176,10 +177,12 @@ export class AppBusinessManager {
     return ignore || elapsed > interval || elapsed < 0;
   }
 
-  /** For the next start of the client, when the browser takes the class along. */
+  /**
+   * For the next start of the client, when the browser takes the class along. The stage can't tell: it is the same for a
+   * class that was refused, or whose window was closed from outside.
+   */
   rememberClass(): void {
-    if (this.currentStage === IAPPStageEnum.APP_ENTER_ROOM)
-      lostClass.remember(this.contextData.goClassRoomOpt);
+    if (displayAwake.isHeld) lostClass.remember(this.contextData.goClassRoomOpt);
   }
 
   async returnToLostClass(): Promise<void> {

@@ -4,6 +4,7 @@ import { category } from '../../base/log/logger';
 import { appState, STATE } from '../../base/store/state-hub';
 import { behaviorLog, performanceInstance } from '../../monitoring/reports/reports';
 import { apmTool } from '../../monitoring/senders/apm';
+import { within } from '../../shell/tools/time-limit';
 import type { Window } from '../../shell/types';
 import {
   BrowserViewNameAlias,
@@ -18,10 +19,13 @@ import { neighbours } from '../neighbours';
 import { displayAwake } from './display-awake';
 import { showHome } from './home-return';
 import type { MainWindow } from './main-window';
-import { reveal } from './room-reveal';
+import { coverUntilThere, reveal } from './room-reveal';
 import { openRoomWindow } from './room-window';
 
 const EV2AppInitLog = category('EV2AppInit');
+
+/** The old class is left without the next one's window after this time (ms). */
+const NEXT_ROOM_LIMIT = 3000;
 
 /** Without one of these there is no class to go on with. */
 const VITAL_PAGES: readonly string[] = [
@@ -66,7 +70,12 @@ export class ClassroomController {
   /** The browser takes its time over a window: out of sight it can begin before it is certain that there is a class. */
   prepare(): void {
     this.endForgottenRoom();
+    this.openNextWindow();
+  }
+
+  private openNextWindow(): Window | null | undefined {
     if (!this.prepared || this.prepared.currentWindow?.isDestroyed) this.prepared = openRoomWindow('bw');
+    return this.prepared?.currentWindow;
   }
 
   /** There is no class after all. */
@@ -142,12 +151,17 @@ export class ClassroomController {
     const onClosed = () => setImmediate(enterNext);
     roomControllerEvent.once('closeDone', onClosed);
     this.isClassSwitching = true;
+    // The student sees that he is led on, and not his desktop between the two.
+    const next = this.openNextWindow();
+    if (next) coverUntilThere(next);
+    await within(next?.whenShown() ?? Promise.resolve(), NEXT_ROOM_LIMIT);
     try {
       await room.close();
       return true;
     } catch (error) {
       roomControllerEvent.off('closeDone', onClosed);
       this.isClassSwitching = false;
+      this.giveUp();
       EV2AppInitLog.error('switchRoom', error);
       return false;
     }

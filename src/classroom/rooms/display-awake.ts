@@ -9,6 +9,11 @@ let lastId = 0;
 
 /** Nobody touches the mouse during a class: the display stays on until it ends. Only one class holds it at a time. */
 export const displayAwake = {
+  /** A class is open. */
+  get isHeld(): boolean {
+    return letSleep !== undefined;
+  },
+
   start(): void {
     displayAwake.stop();
     letSleep = desktop.blockDisplaySleep();

@@ -19,6 +19,7 @@ export class RoomLaunchBW {
   private timer: NodeJS.Timeout | undefined;
 
   launch({ remoteWin, bizType = '' }: SplashOptions): void {
+    if (this.room === remoteWin) return;
     this.destroy();
     const splash = windows.createView({ userAgent: studentAppConfig._getUserAgent() });
     this.splash = splash;

@@ -27,10 +27,7 @@ const NOT_OPENED = {
 
 /** Loads a room's page. The room comes into sight with it; until then the student sees that it is on its way. */
 export function reveal(room: MainWindow, window: Window, url: string): void {
-  const timer = setTimeout(() => {
-    roomLaunch.launch({ remoteWin: window });
-    layOut(window);
-  }, SOON);
+  const timer = setTimeout(() => coverUntilThere(window), SOON);
   window.once('closed', () => clearTimeout(timer));
   window.page.once('dom-ready', () => {
     clearTimeout(timer);
@@ -39,6 +36,12 @@ export function reveal(room: MainWindow, window: Window, url: string): void {
     logArrival();
   });
   inBackground('room page', load(room, window, url));
+}
+
+/** Shows that a room is on its way. */
+export function coverUntilThere(window: Window): void {
+  roomLaunch.launch({ remoteWin: window });
+  layOut(window);
 }
 
 function logArrival(): void {
