@@ -5,7 +5,7 @@ import { waitFor } from '../../driver/client';
 import { nextRoom } from '../../service/class/lessons';
 import { roomPages } from '../../service/peers/room';
 import { CLASSROOM, HOME_PAGE, type Road, type Step } from './road';
-import { changeNetwork, loseLine, openClass } from './signals';
+import { changeNetwork, loseLine, oneLine, openClass } from './signals';
 
 export const classroomSteps: Step[] = [
   ['the student enters a live class', enterLiveClass],
@@ -53,6 +53,7 @@ async function followToNextRoom(road: Road) {
   const { client, photograph, service } = road;
   await delay(lastEntry + BETWEEN_ENTRIES - Date.now());
   const { id, room } = await openClass(road);
+  await oneLine();
   room.send(nextRoom(service.origin));
   lastEntry = Date.now();
   const next = await waitFor('the other room', 30_000, async () => {

@@ -21,7 +21,8 @@ async function hear(road: Road, text: string, limit?: number): Promise<string> {
 }
 
 /** Connected, and not twice. */
-const oneLine = () => waitFor('one line for one student', 20_000, async () => classServer.students === 1);
+export const oneLine = () =>
+  waitFor('one line for one student', 20_000, async () => classServer.students === 1);
 
 export async function loseLine(road: Road) {
   await oneLine();
