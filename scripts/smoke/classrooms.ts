@@ -55,7 +55,7 @@ async function followToNextRoom(road: Road) {
   const { id, room } = await openClass(road);
   await oneLine();
   room.send(nextRoom(service.origin));
-  lastEntry = Date.now();
+  const asked = Date.now();
   const next = await waitFor('the other room', 30_000, async () => {
     const windows = await client.windows();
     assert(!windows.some(({ url, isVisible }) => isVisible && url.includes(HOME_PAGE)));
@@ -64,7 +64,8 @@ async function followToNextRoom(road: Road) {
   });
   await client.until(next.id, `document.body.innerText.includes('何老师')`);
   await photograph('next-room');
-  return `after ${Date.now() - lastEntry} ms`;
+  lastEntry = Date.now();
+  return `after ${lastEntry - asked} ms`;
 }
 
 async function loseRoomPage({ client }: Road) {
