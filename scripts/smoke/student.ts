@@ -83,7 +83,11 @@ async function photographLaunchWindow({ client, photograph }: Road, address: str
     (await client.windows()).find(({ url }) => url.includes(address)),
   );
   const isDrawn = `getComputedStyle(document.querySelector('img')).opacity === '1'`;
-  await client.until(id, isDrawn, 4000).catch(() => {});
+  // Who waits for one that has gone misses what comes after it.
+  await waitFor('the drawn launch window', 4000, async () => {
+    const isOver = (await client.windows()).some(window => window.isVisible && window.id !== id);
+    return isOver || client.run(id, isDrawn).catch(() => false);
+  }).catch(() => {});
   const pictures = await photograph(name);
   if (!pictures.some(file => file.endsWith(`-${id}.png`))) return 'gone before its picture was taken';
 }
