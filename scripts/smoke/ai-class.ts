@@ -3,9 +3,12 @@ import { strict as assert } from 'node:assert';
 import { setTimeout as delay } from 'node:timers/promises';
 import { waitFor } from '../../driver/client';
 import { ANCHOR_TYPE, MENU_TYPE } from '../../pages/overlays/ai/menu/catalogue';
+import { SIGNAL } from '../../service/class/lessons';
+import { aiOverlaySignals } from '../../service/class/overlay-signals';
 import { aiSourceTypes } from '../../service/courseware/catalogue';
 import { BASKET_SOLUTION } from '../../service/courseware/lesson';
 import { packedQuestions } from '../../service/courseware/packed-questions';
+import { classServer } from '../../service/peers/class';
 import { aiLesson, lessonFactsOf } from '../../service/room-facts';
 import { weekOf } from '../../service/week';
 import { enter, isHome } from './classrooms';
@@ -128,17 +131,13 @@ async function findPlaceInLongCatalogue({ client }: Road, menu: number) {
 async function showOtherFeedback(road: Road) {
   const { client, photograph } = road;
   const { id } = await findOverlays(road);
-  const others = {
-    'ai-wrong': ['EnhancedFeedback', { type: 4, tipsContent: '再想一想，你离答案很近了' }],
-    'ai-short-right': ['Feedback', { type: 0, creditClerk: '+10', tipsContent: '本次学分已经放进你的口袋' }],
-    'ai-short-wrong': ['Feedback', { type: 4, tipsContent: '看看图形的每一条边' }],
-    'ai-short-submitted': ['Feedback', { tipsContent: '老师收到你的答案啦' }],
-  } as const;
-  for (const [name, [type, params]] of Object.entries(others)) {
-    await client.run(id, `UIInject(${JSON.stringify({ type, params })})`);
+  const { url } = await client.page(CLASSROOM);
+  const room = classServer.room(new URL(url).searchParams.get('liveRoomId')!);
+  for (const name of ['答错了', '简单答对', '简单答错', '已提交'] as const) {
+    room.send({ sig_no: SIGNAL.aiOverlay, data: aiOverlaySignals[name] });
     await client.until(id, `document.querySelector('.content, .rows') !== null`);
     await delay(900);
-    await photograph(name);
+    await photograph(`ai-${name}`);
     await isFree(road);
   }
 }

@@ -19,6 +19,8 @@ export const SIGNAL = {
   result: 30006,
   /** The lesson goes on in another room: {enter}, its address. */
   nextRoom: 30007,
+  /** The same as `overlay` in an AI class: an `AiUIInjectMessage`. */
+  aiOverlay: 30008,
 } as const;
 
 const say = (at: number, text: string, name = '林老师'): ScriptedSignal => ({

@@ -1,4 +1,5 @@
 /** What the teacher has the students see over the lesson: for each overlay a signal with the record that it brings. */
+import type { AiUIInjectMessage } from '../../pages/overlays/ai/vocabulary';
 import type { CommonUIApi } from '../../pages/room/overlays/overlay-api';
 
 /** Those that need more than a record of the teacher's: the page adds it. */
@@ -101,3 +102,20 @@ export const overlaySignals = {
   },
 } as const satisfies Record<string, OverlaySignal>;
 export type OverlayName = keyof typeof overlaySignals;
+
+/** The same for an AI class, whose page hands them on as they are. */
+export const aiOverlaySignals = {
+  答对了: {
+    type: 'EnhancedFeedback',
+    params: { type: 0, creditClerk: '+10', tipsContent: '本次学分 +10，继续加油' },
+  },
+  答错了: { type: 'EnhancedFeedback', params: { type: 4, tipsContent: '再想一想，你离答案很近了' } },
+  参与了: { type: 'EnhancedFeedback', params: { tipsContent: '谢谢你的参与' } },
+  简单答对: {
+    type: 'Feedback',
+    params: { type: 0, creditClerk: '+10', tipsContent: '本次学分已经放进你的口袋' },
+  },
+  简单答错: { type: 'Feedback', params: { type: 4, tipsContent: '看看图形的每一条边' } },
+  已提交: { type: 'Feedback', params: { tipsContent: '老师收到你的答案啦' } },
+  下课: { type: 'Classover' },
+} as const satisfies Record<string, AiUIInjectMessage>;

@@ -2,7 +2,7 @@
 import type { TeacherAction } from '../class/class-peer';
 import type { Faults } from '../class/faults';
 import { nextRoom, SIGNAL } from '../class/lessons';
-import { overlaySignals } from '../class/overlay-signals';
+import { aiOverlaySignals, overlaySignals } from '../class/overlay-signals';
 import { ask, basketQuestion, close, fenceQuestion, solve, turnTo } from '../courseware/lesson';
 
 export interface Deed {
@@ -38,6 +38,9 @@ export const teaching: Record<string, Deed[]> = {
   ],
   画面: Object.entries(overlaySignals).map(([label, data]) =>
     send(label, () => ({ sig_no: SIGNAL.overlay, data })),
+  ),
+  'AI 课画面': Object.entries(aiOverlaySignals).map(([label, data]) =>
+    send(label, () => ({ sig_no: SIGNAL.aiOverlay, data })),
   ),
   整节课: [
     { label: '开始上课', act: () => ({ play: 'perimeter' }) },

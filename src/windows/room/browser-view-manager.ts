@@ -143,6 +143,8 @@ export class BrowserViewManager {
     const { name, type, sourceType } = view;
     await this.operation.injectBrowserViewInfo(view, name, sourceType, parentName);
     if (name === BrowserViewNameAlias.ROOM) {
+      // It covers the window's own page, which would get the keys until the first click.
+      if (this.window.page.isFocused()) view.page.focus();
       performanceInstance.metricsReport({ hi: -6 });
       goClassTrackingInstance.endTracking();
     }
