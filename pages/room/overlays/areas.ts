@@ -8,7 +8,7 @@ export interface Bounding {
   height: number;
 }
 
-const NOWHERE: Bounding = { x: 0, y: 0, width: 0, height: 0 };
+export const NOWHERE: Bounding = { x: 0, y: 0, width: 0, height: 0 };
 const COURSEWARE_ID = 'courseware-block';
 
 let wholeWindow: Bounding | undefined;
@@ -70,6 +70,17 @@ export function aiTipsBounding(course = getCoursewareBounding()): Bounding {
     width: Math.round(width),
     height: Math.round(height),
   };
+}
+
+/** The place itself, or one to the right of what covers its beginning. */
+export function besideOf(cover: Bounding, place: Bounding): Bounding {
+  const right = cover.x + cover.width;
+  const isCovered =
+    place.x < right &&
+    cover.x < place.x + place.width &&
+    place.y < cover.y + cover.height &&
+    cover.y < place.y + place.height;
+  return isCovered ? { ...place, x: right } : place;
 }
 
 /** A panel at the left edge. */

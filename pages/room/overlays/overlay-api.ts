@@ -20,9 +20,11 @@ import { RoomViewEvent, StyleConfKey } from '../vocabulary/view-events';
 import {
   aiTipsBounding,
   type Bounding,
+  besideOf,
   energyBounding,
   getCoursewareBounding,
   getDefaultBounding,
+  NOWHERE,
 } from './areas';
 import { CommonUIHub } from './overlay-hub';
 import type { CommonUIBV, EventRules } from './overlay-view';
@@ -234,7 +236,13 @@ export class CommonUIApi {
       isLowDevice: this.getLowDevice(),
     });
     log(`${HUB}[aiTipsShow]: `, params.fun);
-    await this.open('AiTips', params, aiTipsBounding());
+    await this.open('AiTips', params, besideOf(await this.energyBoard(), aiTipsBounding()));
+  }
+
+  /** Where the board of the groups is now: as the older view it lies above newer ones. */
+  private async energyBoard(): Promise<Bounding> {
+    const view = this.commonUIHub.singleResidentInstance.get('EnergyShow');
+    return (await view?.readBounding()) ?? NOWHERE;
   }
 
   async cameraUpload(params: Params, callback?: (photo: unknown) => void): Promise<void> {

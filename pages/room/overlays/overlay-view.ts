@@ -170,6 +170,13 @@ export class CommonUIBV {
     return this.host.bvManager.hasBrowserView(query).catch(() => false);
   }
 
+  /** The student may have folded it. */
+  async readBounding(): Promise<Bounding | undefined> {
+    const { name } = this;
+    const { data } = await this.ask(() => this.host.bvManager.getBrowserViewInfo({ name }));
+    return data?.bounding;
+  }
+
   async update(options: { bounding: Bounding; url?: string }): Promise<void> {
     const { name, id } = this;
     const { errNo } = await this.ask(() => this.host.bvManager.updateBrowserView({ ...options, name, id }));
