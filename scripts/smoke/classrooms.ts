@@ -4,7 +4,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { waitFor } from '../../driver/client';
 import { nextRoom } from '../../service/class/lessons';
 import { roomPages } from '../../service/peers/room';
-import { CLASSROOM, HOME_PAGE, type Road, type Step } from './road';
+import { CLASSROOM, HOME_PAGE, type Road, requested, type Step } from './road';
 import { changeNetwork, loseLine, oneLine, openClass } from './signals';
 
 export const classroomSteps: Step[] = [
@@ -105,11 +105,13 @@ async function enterAiClass(road: Road) {
 }
 
 async function enterOlderClass(road: Road) {
-  const { client, photograph } = road;
+  const { client, photograph, service } = road;
   await enter(road, 'web');
   const { id } = await client.page('/student/room/older');
   await client.until(id, `document.body.innerText.includes('何老师')`);
   await photograph('older-class');
+  const { headers } = await requested(service, '/student/room/older');
+  assert.equal(headers.pragma, 'no-cache', 'no room of yesterday');
   await client.click(id, 'header .leave');
   await client.click(id, '.question .leave');
   await isHome(road);

@@ -2,6 +2,7 @@ export { classifyAddress, restorePageAddress } from './address';
 export { cdnRetryRequest } from './cdn/cdn-retry-request';
 export { cdnRetryService } from './cdn/cdn-retry-service';
 export { HttpServer } from './http-server';
+export { keepFresh } from './interception/header-steps';
 export { requestInterceptor } from './interception/request-interceptor';
 export { localLoadManager } from './modules/local-load-manager';
 export { doubleCloud } from './rules/double-cloud';

@@ -5,7 +5,7 @@ import { appState, STATE } from '../../base/store/state-hub';
 import { getUrlparams } from '../../base/tools/urls';
 import { runtimeConfig } from '../../config';
 import { performanceInstance } from '../../monitoring/reports/reports';
-import { HttpServer } from '../../network';
+import { HttpServer, keepFresh } from '../../network';
 import { windows } from '../../shell';
 import type { ProcessGoneDetails, Window } from '../../shell/types';
 import { CR_TYPE, CRASH_TYPE, VERSION } from '../../vocabulary';
@@ -65,6 +65,7 @@ export function goClassRoomV1(address: string): void {
 }
 
 function showRoom(window: Window, url: string): void {
+  keepFresh(window.page);
   load(window, url);
   watchWindow(window);
   watchPage(window, url);

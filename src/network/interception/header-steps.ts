@@ -1,5 +1,5 @@
 import { HttpLog } from '../../base/log/logger';
-import type { RequestDetails } from '../../shell/types';
+import type { Page, RequestDetails } from '../../shell/types';
 import { PREVIEW, REQUEST_SOURCE_HEADER, REQUEST_SOURCE_MAIN_PROCESS } from '../../vocabulary';
 import { isPageCall } from '../request-kinds';
 import { SOURCE_KEY, warnOfOtherSource } from './url-steps';
@@ -11,9 +11,16 @@ export interface HeaderSettings {
   openPreview: boolean;
 }
 
+const alwaysFresh = new WeakSet<Page>();
+
+/** The documents of this page come from the service itself, whatever the browser has kept of them. */
+export function keepFresh(page: Page): void {
+  alwaysFresh.add(page);
+}
+
 /** The headers with which a request leaves the client: the given record itself when nothing has to change. */
 export function requestHeaders(
-  { url, resourceType }: Pick<RequestDetails, 'url' | 'resourceType'>,
+  { url, resourceType, page }: Pick<RequestDetails, 'url' | 'resourceType'> & Partial<RequestDetails>,
   given: Headers,
   { appId, openPreview }: HeaderSettings,
 ): Headers {
@@ -28,6 +35,7 @@ export function requestHeaders(
     added[PREVIEW] = 'true';
     HttpLog.debug(`[requestInterceptor - Header 添加全链路预演 Key] - [${url}]`);
   }
+  if (page && resourceType === 'mainFrame' && alwaysFresh.has(page)) added.pragma = 'no-cache';
   const kept = removeRequestSource(url, given);
   return Object.keys(added).length > 0 ? { ...kept, ...added } : kept;
 }
