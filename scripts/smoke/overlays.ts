@@ -2,6 +2,7 @@
 import { strict as assert } from 'node:assert';
 import { setTimeout as delay } from 'node:timers/promises';
 import { waitFor } from '../../driver/client';
+import { fileAddress } from '../../pages/room/themes/theme-files';
 import { SIGNAL } from '../../service/class/lessons';
 import { type OverlayName, overlaySignals } from '../../service/class/overlay-signals';
 import { classServer } from '../../service/peers/class';
@@ -74,13 +75,9 @@ async function joinClass(road: Road) {
   await waitFor('the line to the class', 15_000, async () => classServer.state.students > 0);
   teacher().stop();
   const theme = { primaryKey: classId, sourceType: sourceNameNoMap.THEME_ROOM };
-  await client.until(
-    id,
-    `EV2Client.invokeMethod.executeMethod('getThemePathById', ${JSON.stringify(theme)}).then(folder => {
-      const picture = Object.assign(new Image(), { src: 'file://' + folder + '/dot.png' });
-      return picture.decode().then(() => true);
-    })`,
-  );
+  const ask = `EV2Client.invokeMethod.executeMethod('getThemePathById', ${JSON.stringify(theme)})`;
+  const picture = JSON.stringify({ src: fileAddress(await client.until<string>(id, ask), 'dot.png') });
+  await client.until(id, `Object.assign(new Image(), ${picture}).decode().then(() => true)`);
 }
 
 async function watchOverlays(road: Road) {
