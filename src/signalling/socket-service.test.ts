@@ -1,3 +1,4 @@
+import os from 'node:os';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { TeacherAction } from '../../service/class/class-peer';
 import { signalNumber } from '../../service/courseware/catalogue';
@@ -138,6 +139,15 @@ test('the student is told when his line stays away, and when it is back', async 
   await room.until(() => notices.length === 3, student);
   const lost = '和教室的连接断开了，正在重新连接…';
   expect(notices).toEqual([lost, lost, '和教室重新连上了']);
+});
+
+test('in another network he has a new line at once, and has missed nothing', async () => {
+  student = await room.student();
+  room.teacher.act({ freeze: true });
+  say(1);
+  vi.spyOn(os, 'networkInterfaces').mockReturnValue({});
+  await room.seconds(5, student);
+  expect(numbers('NOTE')).toEqual([1]);
 });
 
 test('where no socket gets through, signals come over HTTP, however seldom it is asked', async () => {

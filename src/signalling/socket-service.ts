@@ -276,9 +276,9 @@ export class SocketService implements Line {
     }
   }
 
-  /** Closed, or without a sign of life for too long. */
+  /** Closed, left behind in another network, or without a sign of life for too long. */
   private faultOfLine(): ReConnectType | undefined {
-    if (this.isDown) return ReConnectType.PING5;
+    if (this.isDown || this.socketClient?.isLeftBehind) return ReConnectType.PING5;
     const { enableChannel6, enablePongCheck = true } = this.parameters;
     const silence = this.time() - this.receiveTime;
     const isDead5 = silence >= this.settings.checkInterval;

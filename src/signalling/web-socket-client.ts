@@ -1,3 +1,4 @@
+import os from 'node:os';
 import { WebSocket } from 'ws';
 import { WebSocketClientLog } from '../base/log/logger';
 import { ConnectStatus, WSProtocol } from './protocol';
@@ -8,6 +9,9 @@ const SOCKET_OPTIONS = {
   perMessageDeflate: false,
 };
 
+const isOwnAddress = (address: string | undefined) =>
+  Object.values(os.networkInterfaces()).some(known => known?.some(one => one.address === address));
+
 /** One socket to the class server. */
 export class WebSocketClient {
   onConnected: () => void = () => {};
@@ -16,6 +20,8 @@ export class WebSocketClient {
   /** `code`: the system's, such as "ENOTFOUND". */
   onScsError: (code?: string) => void = () => {};
   private socket: WebSocket | undefined;
+  /** The computer's address in the network that the socket was opened in. */
+  private ownAddress: string | undefined;
 
   constructor(private readonly addresses: { wsUrl: string; wssUrl: string }) {}
 
@@ -23,11 +29,19 @@ export class WebSocketClient {
     return this.socket?.readyState ?? ConnectStatus.CLOSED;
   }
 
+  /** The computer has gone to another network. Nobody tells a socket so: it would stay open, and silent. */
+  get isLeftBehind(): boolean {
+    return this.ownAddress !== undefined && !isOwnAddress(this.ownAddress);
+  }
+
   /** Throws for what is no address. */
   connect(protocol: WSProtocol): void {
     const address = protocol === WSProtocol.WSS ? this.addresses.wssUrl : this.addresses.wsUrl;
     WebSocketClientLog.info('创建连接: ', address);
     const socket = new WebSocket(address, 'push', SOCKET_OPTIONS);
+    socket.on('upgrade', ({ socket: { localAddress } }) => {
+      if (isOwnAddress(localAddress)) this.ownAddress = localAddress;
+    });
     socket.on('open', () => this.onConnected());
     socket.on('close', (code, reason) => {
       WebSocketClientLog.info(`长链接断开: code: ${code} reason: ${reason}`);
