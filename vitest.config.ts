@@ -30,6 +30,7 @@ export default defineConfig({
           sequence: { groupOrder: 0 },
           // A machine busy with other work is no fault.
           testTimeout: 20_000 * PATIENCE,
+          expect: { poll: { timeout: 5000 * PATIENCE } },
           setupFiles: ['test/support/patience.ts'],
           include: ['{src,app,pages,service,scripts}/**/*.test.ts'],
         },

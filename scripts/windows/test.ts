@@ -10,8 +10,7 @@ import { lendBrowser } from './lend-browser';
 import { prepareWindows } from './set-up';
 
 const RUNS = {
-  // Wine does much of its work in one process: more workers would only wait for it.
-  unit: ['node_modules/vitest/vitest.mjs', 'run', '--project=unit', '--maxWorkers=4'],
+  unit: ['node_modules/vitest/vitest.mjs', 'run', '--project=unit'],
   road: ['scripts/run.mjs', 'smoke', '--desktop'],
 };
 type Run = keyof typeof RUNS;

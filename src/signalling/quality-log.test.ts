@@ -92,7 +92,8 @@ test('a class is marked second by second and sent every two minutes, and once mo
   marks.markExitROOM();
   await sent(2);
   expect(everything().at(-1)).toMatchObject({ action: 200, inClass: [1, 1, 1] });
-  expect([clock.waiting, readdirSync(folder)]).toEqual([0, []]);
+  expect(clock.waiting).toBe(0);
+  await expect.poll(() => readdirSync(folder)).toEqual([]);
 });
 
 // The first class only seems to be killed: its log stays open, and Windows removes no open file.
