@@ -88,7 +88,15 @@ export async function leaveByPage(road: Road) {
     return client.run(id, `document.querySelector('.question .leave') !== null`);
   });
   await photograph('leaving');
-  await client.click(id, '.question .leave');
+  await waitFor('his leave', 15_000, async () => {
+    const isAsked = await client
+      .run(id, `document.querySelector('.question .leave') !== null`)
+      .catch(() => false);
+    if (!isAsked) return true;
+    await client.click(id, '.question .leave');
+    await delay(1000);
+    return false;
+  });
   await isHome(road);
   await photograph('home-after-class');
 }
