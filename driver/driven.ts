@@ -16,6 +16,8 @@ application.appendSwitch('use-fake-device-for-media-stream');
 /** How long a page may take to draw two frames, and what moves to come to rest (ms). */
 const FRAMES_LIMIT = 1000;
 const MOVEMENT_LIMIT = 5000;
+/** What sways in its place may go so far meanwhile (px). */
+const SWAYING = 0.5;
 
 const commands: { [K in keyof Commands]: (...args: Parameters<Commands[K]>) => unknown } = {
   windows: () =>
@@ -84,7 +86,8 @@ function middleOf(page: Page, selector: string): Promise<{ x: number; y: number 
     for (let before = find(); ; ) {
       await twoFrames();
       const now = find();
-      if ((now.x === before.x && now.y === before.y) || Date.now() > end) return now;
+      const way = Math.hypot(now.x - before.x, now.y - before.y);
+      if (way < ${SWAYING} || Date.now() > end) return now;
       before = now;
     }
   })()`);
