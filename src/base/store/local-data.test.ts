@@ -59,6 +59,7 @@ test('who waits for the disk finds his value there, however much is written', as
     await saved;
     expect(onDisk().mark).toBe(mark);
   }
+  store.flushSync();
 });
 
 test('the flush at the end is not undone by a write that was under way', async () => {
