@@ -91,6 +91,30 @@ const GROUPS: Record<string, () => Promise<Row[]>> = {
       limit: LIMIT,
     }));
   },
+  async overlays() {
+    const { LIMITS, measureOverlays } = await import('./overlays');
+    const { shown, shownEmpty, empty, animated, animatedOnWeak, code, memory } = await measureOverlays();
+    // A busy computer shows an empty view late too, and gives no page all its frames.
+    const share = Math.min(1, empty / LIMITS.frames);
+    const frame = (name: string, frames: number, wanted: number) => ({
+      name: `${name} (empty page ${(1000 / empty).toFixed(1)})`,
+      value: 1000 / frames,
+      unit: 'ms a frame',
+      limit: (1000 / (wanted * share)) * 1.1,
+    });
+    return [
+      {
+        name: `an overlay's first picture (empty view ${shownEmpty.toFixed(0)})`,
+        value: shown,
+        unit: 'ms',
+        limit: Math.max(LIMITS.shown, 2 * shownEmpty),
+      },
+      frame('animations over courseware', animated, LIMITS.frames),
+      frame('the same for weak computers', animatedOnWeak, LIMITS.framesOnWeak),
+      { name: 'first code of the overlays, compressed', value: code, unit: 'kB', limit: LIMITS.code },
+      { name: 'kept of 200 overlays', value: memory, unit: 'MB', limit: LIMITS.memory },
+    ];
+  },
   async shell() {
     const { LIMITS, measureMessages, measureStart } = await import('./shell');
     const start = await measureStart();

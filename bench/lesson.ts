@@ -39,13 +39,13 @@ export async function measureLesson() {
   }
 }
 
-async function teacher(client: DrivenClient) {
+export async function teacher(client: DrivenClient) {
   const { url } = await client.page('/student/room/class', 30_000);
   return classServer.room(new URL(url).searchParams.get('liveRoomId')!);
 }
 
 /** With three pieces of courseware; answers the page of the question. */
-async function openLesson(client: DrivenClient): Promise<number> {
+export async function openLesson(client: DrivenClient): Promise<number> {
   const { id } = await client.page('/student/home');
   await client.type(id, '[name=tel]', '13800138006');
   await client.type(id, '[name=code]', '2468');

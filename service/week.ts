@@ -10,6 +10,8 @@ export interface Lesson {
   end: number;
   /** A lesson of the older kind has a classroom that is a web page by itself. */
   kind: 'live' | 'ai' | 'web';
+  /** A look of its own. */
+  theme?: 'ocean';
   /** Address of the room. */
   enter: string;
 }
@@ -17,8 +19,8 @@ export interface Lesson {
 const MINUTE = 60_000;
 const DAY = 24 * 60 * MINUTE;
 
-/** [days from today, start as minutes of the day, subject, title, teacher, kind] */
-const PLAN: [number, number, string, string, string, Lesson['kind']][] = [
+/** [days from today, start as minutes of the day, subject, title, teacher, kind, theme] */
+const PLAN: [number, number, string, string, string, Lesson['kind'], Lesson['theme']?][] = [
   [-2, 18 * 60 + 30, '数学', '分数的初步认识', '林老师', 'live'],
   [-1, 19 * 60, '语文', '古诗里的四季', '周老师', 'live'],
   [1, 18 * 60 + 30, '数学', '巧算加减法', '林老师', 'live'],
@@ -34,13 +36,14 @@ export function weekOf(now: Date, origin: string): Lesson[] {
     [0, Math.max(0, minuteOfNow - 10), '数学', '图形的周长', '林老师', 'live'],
     [0, Math.max(0, minuteOfNow - 6), '数学', '周长大挑战', '陈老师', 'ai'],
     [0, Math.max(0, minuteOfNow - 4), '科学', '种子的旅行', '何老师', 'web'],
+    [0, Math.max(0, minuteOfNow - 2), '数学', '海洋馆里的图形', '林老师', 'live', 'ocean'],
   ];
   return [...PLAN, ...today]
-    .map(([day, minute, subject, title, teacher, kind], at) => {
+    .map(([day, minute, subject, title, teacher, kind, theme], at) => {
       const start = midnight + day * DAY + minute * MINUTE;
       const ids = { lessonId: String(8100 + at), courseId: String(310 + (at % 4)) };
       const enter = addressOf(origin, ids, kind);
-      return { ...ids, subject, title, teacher, start, end: start + 45 * MINUTE, kind, enter };
+      return { ...ids, subject, title, teacher, start, end: start + 45 * MINUTE, kind, theme, enter };
     })
     .sort((a, b) => a.start - b.start);
 }
@@ -53,3 +56,5 @@ function addressOf(origin: string, ids: Pick<Lesson, 'lessonId' | 'courseId'>, k
 
 /** A lesson's class has a number of its own. */
 export const liveRoomOf = (lessonId: string) => `9${lessonId}`;
+export const themeOf = (liveRoomId: string) =>
+  weekOf(new Date(), '').find(({ lessonId }) => liveRoomOf(lessonId) === liveRoomId)?.theme;

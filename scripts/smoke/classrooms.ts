@@ -25,11 +25,14 @@ const BETWEEN_ENTRIES = 5200;
 
 let lastEntry = Number.NEGATIVE_INFINITY;
 
-export async function enter({ client }: Road, lesson: string): Promise<void> {
+export async function enter({ client }: Road, kind: string, theme = ''): Promise<void> {
   await delay(lastEntry + BETWEEN_ENTRIES - Date.now());
   const { id } = await client.page(HOME_PAGE);
   await client.until(id, `document.querySelector('li.open .button:not(:disabled)') !== null`);
-  await client.run(id, `document.querySelector('li.open[data-kind=${lesson}] .button').click()`);
+  await client.run(
+    id,
+    `document.querySelector('li.open[data-kind=${kind}][data-theme="${theme}"] .button').click()`,
+  );
   lastEntry = Date.now();
 }
 

@@ -12,13 +12,15 @@ import { enter, leaveByPage } from './classrooms';
 import { CLASSROOM, type Road, type Step } from './road';
 
 export const overlaySteps: Step[] = [
-  ['he joins a class in which much is to be seen', joinClass],
+  ['he joins a class in which much is to be seen', road => joinClass(road)],
   ['overlays come over the lesson and go by themselves', watchOverlays],
   ['the energy board folds, and ends with the result', followEnergy],
   ['he photographs his drawing and hands it in', photographDrawing],
   ['the help centre ends what hangs', askForHelp],
   ['whatever an overlay is given, the lesson stays free', openNonsense],
   ['he leaves the class with the overlays', leaveByPage],
+  ['a lesson with a look of its own has it over the lesson too', seeTheme],
+  ['he leaves this lesson as well', leaveByPage],
 ];
 
 const OVERLAY_PAGE = '/common-ui.html';
@@ -66,9 +68,9 @@ async function drawn(road: Road): Promise<number> {
   return id;
 }
 
-async function joinClass(road: Road) {
+async function joinClass(road: Road, theme = '') {
   const { client } = road;
-  await enter(road, 'live');
+  await enter(road, 'live', theme);
   const { id, url } = await client.page(CLASSROOM, 30_000);
   classId = new URL(url).searchParams.get('liveRoomId')!;
   await client.until(id, `document.body.innerText.includes('林老师')`);
@@ -123,6 +125,25 @@ async function followEnergy(road: Road) {
   await client.until(id, `document.querySelector('.badge') !== null`);
   await delay(2500);
   await photograph('energy-result');
+  await areGone(road);
+}
+
+/** Colours, and animations whose pictures lie on the disk. */
+async function seeTheme(road: Road) {
+  const { client, photograph } = road;
+  await joinClass(road, 'ocean');
+  show('答对了');
+  const id = await drawn(road);
+  const isShown = `document.querySelector('.up image[href^="file:"]')?.getBoundingClientRect().width > 0`;
+  await client.until(id, isShown);
+  await delay(2000);
+  await photograph('themed-feedback');
+  await areGone(road);
+  show('帮助中心');
+  const help = await drawn(road);
+  const colour = `getComputedStyle(document.querySelector('p button')).backgroundColor`;
+  assert.equal(await client.run(help, colour), 'rgb(47, 143, 201)');
+  await client.click(help, '.cross');
   await areGone(road);
 }
 

@@ -6,6 +6,7 @@ import { courseWareData, type Preloading } from '../../src/classroom/courseware/
 import { type ServerSourceItem, sourceNameNoMap } from '../../src/vocabulary';
 import { addPackageFile } from '../peers/package-files';
 import { aiLesson } from '../room-facts';
+import { themeOf } from '../week';
 import { zipOf } from '../zip';
 import { aiSourceTypes, coursewareNames, sourceTypes } from './catalogue';
 import { packedQuestions } from './packed-questions';
@@ -14,8 +15,8 @@ const BUILT = fileURLToPath(new URL('../../build/service/courseware/', import.me
 
 type Files = Record<string, string | Buffer>;
 
-/** A look of its own for a lesson, down to one picture. */
-const theme: Files = {
+/** Of a lesson that looks as the client's pages do: a package with one picture. */
+const plainTheme: Files = {
   'config.json': JSON.stringify({ basePhoto: { cameraImage: 'dot' } }),
   'dot.png': Buffer.from(
     'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
@@ -25,9 +26,12 @@ const theme: Files = {
 
 /** Of a live class: all that its signals may open. */
 export async function liveCourseware(origin: string, liveRoomId: string): Promise<Preloading> {
+  const theme = themeOf(liveRoomId)
+    ? (await import('./ocean-theme')).oceanTheme
+    : { [sourceNameNoMap.THEME_ROOM]: plainTheme };
   const sourceList = await Promise.all([
     ...coursewareNames.map(name => packageOf(origin, name, sourceTypes[name], builtFiles(name))),
-    packageOf(origin, 'theme', sourceNameNoMap.THEME_ROOM, theme),
+    ...Object.entries(theme).map(([type, files]) => packageOf(origin, `theme-${type}`, Number(type), files)),
   ]);
   return { courseWare: [{ liveRoomIdList: [liveRoomId], sourceList }], coursewareCdnUrlListSwitch: 0 };
 }

@@ -1,7 +1,9 @@
 /** What lies over a live lesson: the teacher's signals and the student's buttons open it, and it asks this page for help. */
 import { onMounted } from 'vue';
 import { startRoomLayer } from '../../pages/room/plugin';
+import { themeStore } from '../../pages/room/themes/skins';
 import { RoomBusEvent } from '../../pages/room/vocabulary/bus-events';
+import { sourceType } from '../../pages/room/vocabulary/class-data';
 import { HybridActionName } from '../../pages/room/vocabulary/hybrid-actions';
 import { CommonUIEvent } from '../../pages/room/vocabulary/overlays';
 import { RoomViewEvent } from '../../pages/room/vocabulary/view-events';
@@ -18,6 +20,7 @@ const SWITCHES = [
   { name: 'AIAccompany', status: ON },
 ];
 const OWN_GROUP = 2;
+const USES_THEMES = 1;
 
 /** A question from another page of the window; an answer goes back to it alone. */
 interface Asked {
@@ -26,7 +29,7 @@ interface Asked {
 }
 
 export function useLiveOverlays(
-  { lessonId, courseId, classmates }: RoomFacts,
+  { lessonId, courseId, classmates, liveRoomId, theme }: RoomFacts,
   client: RoomClient | undefined,
 ) {
   if (!client) return { open: () => {}, tellResult: () => {}, askForHelp: () => {} };
@@ -34,10 +37,18 @@ export function useLiveOverlays(
   CommonData.setSwitchConfig(SWITCHES);
   CommonData.setInit({ switchConfig: SWITCHES });
   CommonData.setGroupId(OWN_GROUP);
+  CommonData.setPreloadingData({ skinsDownloadType: theme ? USES_THEMES : 0 });
   const { overlays } = startRoomLayer();
+  const { skinInClass, skinDownload, skinInClassCurrency } = sourceType;
+  const themed = themeStore.getConfigJSON({
+    useSwitchControl: true,
+    sourceTypes: [skinInClass, skinDownload, skinInClassCurrency],
+    primaryKey: liveRoomId,
+  });
   const student = classmates[0]!;
 
   async function open({ open, record }: OverlaySignal): Promise<void> {
+    await themed;
     const params = { studentName: student.name, ...record };
     if (open === 'cameraUpload') {
       await overlays.cameraUpload(params, photo => {
@@ -114,5 +125,5 @@ export function useLiveOverlays(
     await open(await ask<OverlaySignal>(`room/result?${query}`));
   }
 
-  return { open, tellResult, askForHelp: () => overlays.helpCenter() };
+  return { open, tellResult, askForHelp: () => themed.then(() => overlays.helpCenter()) };
 }

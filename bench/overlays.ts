@@ -1,0 +1,176 @@
+/** What lies over a lesson: how soon it is there, whether it moves smoothly, and what it leaves behind. */
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import { gzipSync } from 'node:zlib';
+import { type DrivenClient, waitFor } from '../driver/client';
+import { PLACES } from '../pages/places';
+import { APP_ROOT } from '../scripts/build';
+import { startStandIn } from '../scripts/stand-in';
+import { SIGNAL } from '../service/class/lessons';
+import { overlaySignals } from '../service/class/overlay-signals';
+import { openClient } from './client';
+import { openLesson, teacher } from './lesson';
+
+/** Milliseconds; frames a second; kB compressed; MB. */
+export const LIMITS = { shown: 200, frames: 60, framesOnWeak: 30, code: 120, memory: 40 };
+
+const OPENINGS = 15;
+const IN_A_ROW = 200;
+const FILMED = 2500;
+const OVERLAY = '/common-ui.html';
+const EMPTY = 'empty';
+const BOUNDS = { x: 0, y: 0, width: 1920, height: 1080 };
+
+const median = (values: number[]) => values.toSorted((a, b) => a - b)[values.length >> 1]!;
+const FIRST_PAINT = `performance.getEntriesByName('first-paint').map(({ startTime }) => performance.timeOrigin + startTime)[0]`;
+/** Frames a second that a page gets. */
+const FRAMES = `new Promise(done => {
+  let count = 0;
+  const begin = performance.now();
+  const next = () => performance.now() - begin < ${FILMED} ? (count++, requestAnimationFrame(next)) : done(count * 1000 / ${FILMED});
+  requestAnimationFrame(next);
+})`;
+
+export async function measureOverlays() {
+  const folder = mkdtempSync(join(tmpdir(), 'bench-overlays-'));
+  const service = await startStandIn(join(folder, 'runtime.json'));
+  const client = openClient(folder);
+  try {
+    // Courseware runs below whatever is measured.
+    await openLesson(client);
+    const { id: room } = await client.page('/student/room/class');
+    const lesson = new Lesson(client, room, `${service.origin}/packages/${EMPTY}`);
+    const openings = { overlay: [] as number[], empty: [] as number[] };
+    // The first ones pay for what all others share.
+    await lesson.timeOfHelp();
+    for (let round = 0; round < OPENINGS; round++) {
+      openings.overlay.push(await lesson.timeOfHelp());
+      openings.empty.push(await lesson.timeOfEmptyView());
+    }
+    return {
+      shown: median(openings.overlay),
+      shownEmpty: median(openings.empty),
+      ...(await lesson.frames()),
+      code: firstCode(),
+      memory: await lesson.growth(),
+    };
+  } finally {
+    await client.quit();
+    await service.close();
+    rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
+  }
+}
+
+class Lesson {
+  constructor(
+    private readonly client: DrivenClient,
+    private readonly room: number,
+    private readonly emptyPage: string,
+  ) {}
+
+  /** From the student's click, at which the room page calls, to the first picture. */
+  async timeOfHelp(): Promise<number> {
+    return this.timeOf(`document.querySelector('.help').click()`, OVERLAY);
+  }
+
+  timeOfEmptyView(): Promise<number> {
+    return this.timeOf(this.openEmpty(), EMPTY);
+  }
+
+  private openEmpty(): string {
+    const view = { name: EMPTY, url: this.emptyPage, bounding: BOUNDS, type: 'UIBV' };
+    return `void EV2Client.bvManager.createBrowserView(${JSON.stringify(view)})`;
+  }
+
+  private async timeOf(call: string, page: string): Promise<number> {
+    const asked = await this.client.run(
+      this.room,
+      `{ const asked = performance.timeOrigin + performance.now(); ${call}; asked; }`,
+    );
+    const { id } = await this.client.page(page);
+    const painted = await this.client.until<number>(id, FIRST_PAINT);
+    await this.clear();
+    return painted - (asked as number);
+  }
+
+  /** The same moments of a page that shows nothing say what this computer can do just now. */
+  async frames() {
+    await this.client.run(this.room, this.openEmpty());
+    const empty = (await this.client.run((await this.client.page(EMPTY)).id, FRAMES)) as number;
+    await this.clear();
+    const { open, record } = overlaySignals.答对了;
+    (await teacher(this.client)).send({ sig_no: SIGNAL.overlay, data: { open, record } });
+    const animated = await this.film();
+    await this.client.run(this.room, `document.querySelector('.help').click()`);
+    const { id } = await this.client.page(OVERLAY);
+    const onWeak = JSON.stringify({ ...record, isLowDevice: true });
+    await this.client.run(id, `UIInject('', 'EnhancedFeedback', ${onWeak})`);
+    return { empty, animated, animatedOnWeak: await this.film() };
+  }
+
+  private async film(): Promise<number> {
+    const { id } = await this.client.page(OVERLAY);
+    await this.client.until(id, `document.querySelector('.up') !== null`);
+    const frames = (await this.client.run(id, FRAMES)) as number;
+    await this.clear();
+    return frames;
+  }
+
+  /** More memory of all the client's processes after many overlays. */
+  async growth(): Promise<number> {
+    const open = async (count: number) => {
+      for (let opened = 0; opened < count; opened++) await this.timeOfHelp();
+      await delay(5000);
+      return memoryOf(this.client.process.pid!);
+    };
+    const before = await open(IN_A_ROW / 10);
+    return (await open(IN_A_ROW)) - before;
+  }
+
+  private async clear(): Promise<void> {
+    const { client } = this;
+    await client.run(
+      this.room,
+      `EV2Client.invokeEmitOn.emit('closeAllUiBv'); void EV2Client.bvManager.destroyBrowserView({ name: '${EMPTY}' })`,
+    );
+    await waitFor('the free lesson', 15_000, async () => {
+      const views = (await client.windows()).flatMap(window => window.views);
+      return !views.some(({ url }) => url.includes(OVERLAY) || url.includes(EMPTY));
+    });
+  }
+}
+
+/** What the overlays' page loads before it shows anything. */
+function firstCode(): number {
+  const folder = join(APP_ROOT, PLACES['overlays/live']!);
+  const page = readFileSync(join(folder, 'common-ui.html'), 'utf8');
+  const files = [...page.matchAll(/(?:src|href)="([^"]+)"/g)].map(([, path]) =>
+    readFileSync(join(folder, path!)),
+  );
+  return files.reduce((sum, file) => sum + gzipSync(file).length, 0) / 1000;
+}
+
+/** MB of a process and all that it has started; what they share counts once. */
+function memoryOf(pid: number): number {
+  const children = new Map<number, number[]>();
+  for (const entry of readdirSync('/proc').filter(name => /^\d+$/.test(name))) {
+    const [, parent] = /\) \S (\d+)/.exec(read(`/proc/${entry}/stat`)) ?? [];
+    if (parent) children.set(Number(parent), [...(children.get(Number(parent)) ?? []), Number(entry)]);
+  }
+  const family = (one: number): number[] => [one, ...(children.get(one) ?? []).flatMap(family)];
+  const kilobytes = family(pid).map(one =>
+    Number(/^Pss:\s+(\d+)/m.exec(read(`/proc/${one}/smaps_rollup`))?.[1] ?? 0),
+  );
+  return kilobytes.reduce((sum, one) => sum + one, 0) / 1024;
+}
+
+/** A process may end at any moment. */
+function read(path: string): string {
+  try {
+    return readFileSync(path, 'utf8');
+  } catch {
+    return '';
+  }
+}
