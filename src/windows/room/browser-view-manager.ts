@@ -2,7 +2,7 @@ import { isCocos, isCode } from '../../base/class-data/source-types';
 import { inBackground } from '../../base/log/background';
 import { BvmLog } from '../../base/log/logger';
 import { appState, STATE } from '../../base/store/state-hub';
-import { runtimeConfig } from '../../config';
+import { renderProtocol, runtimeConfig } from '../../config';
 import {
   containerInstance,
   goClassTrackingInstance,
@@ -17,6 +17,7 @@ import {
   ContainerFlag,
   FlowHookId,
   type RegisterOtherBrowserViewType,
+  RoomType,
 } from '../../vocabulary';
 import type { BrowserViewInfo, ViewIdentifier } from '../../vocabulary/contracts/second-generation';
 import type { QELBrowserView } from './browser-view';
@@ -34,10 +35,13 @@ import {
 } from './browser-view-extension';
 import { BrowserViewOperationService, type MessageTarget } from './browser-view-operation';
 import { type BrowserViewNode, BrowserViewPool } from './browser-view-pool';
+import { SpareOverlay } from './spare-overlay';
 
 /** What an overlay's page tells when it closes. */
 const OVERLAY_CLOSED = 'onCloseClick';
-
+const SPARE = 'spareOverlay';
+/** Of live classes. */
+const OVERLAY_PAGE = `${renderProtocol.commonUI_ENHANCED}/common-ui.html`;
 const labelOf = ({ name, id }: ViewIdentifier) => name || id;
 const identifierOf = (view: string | ViewIdentifier): ViewIdentifier =>
   typeof view === 'string' ? { name: view } : view;
@@ -51,6 +55,11 @@ export class BrowserViewManager {
   private readonly extension = new BrowserViewExtensionService(this.pool);
   private readonly creation = new BrowserViewCreateService();
   private readonly operation = new BrowserViewOperationService(this.pool, this.extension);
+  private readonly spare = new SpareOverlay(url => {
+    const { width, height } = this.window.getContentSize();
+    const bounding = { x: 0, y: 0, width, height };
+    return this.create({ name: SPARE, url, bounding, type: BrowserViewType.UIBV, clickThrough: true });
+  });
   private eyeModeOptions: EyeMode = DEFAULT_EYE_MODE_CONFIG;
 
   constructor(private readonly window: Window) {
@@ -76,9 +85,10 @@ export class BrowserViewManager {
     BvmLog.info(`[CREATE] BrowserView ${name} - 开始创建`);
     const attached = new Set(this.window.views);
     try {
-      const view = this.creation.createAndLoadBrowserView(options, this.window, this.eyeModeOptions);
+      const ready = this.takeSpare(options);
+      const view = ready ?? this.create(options);
       report(FlowHookId.INIT);
-      this.register(view, options);
+      this.register(view, options, ready !== undefined);
       this.extension.reloadUI(view.id, EXTENSION_STAGES.CREATE_BROWSER_VIEW);
       BvmLog.info(`[CREATE] BrowserView ${name} - 创建成功`);
       report(FlowHookId.CREATED);
@@ -91,13 +101,29 @@ export class BrowserViewManager {
     }
   }
 
+  private create(options: BrowserViewOptions): QELBrowserView {
+    return this.creation.createAndLoadBrowserView(options, this.window, this.eyeModeOptions);
+  }
+
+  private takeSpare({ name, type, url, bounding, zIndex }: BrowserViewOptions): QELBrowserView | undefined {
+    const view = type === BrowserViewType.UIBV && bounding ? this.spare.take(url) : undefined;
+    if (!view) return undefined;
+    view.setName(name);
+    view.zIndex = zIndex;
+    view.setBounds(bounding!);
+    view.set2Top();
+    const { isOpen, color } = this.eyeModeOptions;
+    if (isOpen) view.openProtectionEyeMode(color);
+    return view;
+  }
+
   /** Nobody would hold the id of a view that failed on the way: it would cover the class for good. */
   private removeHalfMade(name: string, before: ReadonlySet<unknown>): void {
     this.pool.remove({ name });
     for (const view of [...this.window.views]) if (!before.has(view)) view.destroy();
   }
 
-  private register(view: QELBrowserView, options: BrowserViewOptions): void {
+  private register(view: QELBrowserView, options: BrowserViewOptions, isLoaded: boolean): void {
     const { type, sourceType, zIndex, parentBVName } = options;
     const { id, name } = view;
     const createdAt = Date.now();
@@ -111,14 +137,15 @@ export class BrowserViewManager {
       createdAt,
       zIndex,
     });
-    view.finishLoad(() =>
-      inBackground(`loaded ${name}`, this.onLoaded(view, parentBVName, Date.now() - createdAt)),
-    );
+    const loaded = () =>
+      inBackground(`loaded ${name}`, this.onLoaded(view, parentBVName, Date.now() - createdAt));
+    view.finishLoad(loaded);
+    if (isLoaded) loaded();
     view.failLoad((code, description) => {
       if (name === BrowserViewNameAlias.ROOM) performanceInstance.metricsReport({ hi: -66 });
       BvmLog.error(`[CREATE] BrowserView ${name} - 内容加载失败: ${code} ${description}`);
     });
-    if (type === BrowserViewType.UIBV) this.keepLessonFree(view, options);
+    if (type === BrowserViewType.UIBV) this.keepLessonFree(view, options, isLoaded);
   }
 
   /**
@@ -128,10 +155,11 @@ export class BrowserViewManager {
    */
   private keepLessonFree(
     { id, name, view, page }: QELBrowserView,
-    { clickThrough }: BrowserViewOptions,
+    { clickThrough = false }: BrowserViewOptions,
+    isLoaded: boolean,
   ): void {
-    view.setClickThrough(true);
-    page.once('did-finish-load', () => view.setClickThrough(clickThrough ?? false));
+    view.setClickThrough(clickThrough || !isLoaded);
+    page.once('did-finish-load', () => view.setClickThrough(clickThrough));
     page.on('process-gone', () => {
       const source = { sourceID: id, sourceContainer: ContainerFlag.BV };
       this.operation.send2BrowserViewMessage(OVERLAY_CLOSED, { componentName: name }, source);
@@ -147,6 +175,8 @@ export class BrowserViewManager {
       if (this.window.page.isFocused()) view.page.focus();
       performanceInstance.metricsReport({ hi: -6 });
       goClassTrackingInstance.endTracking();
+      const isLive = appState.getState(STATE.ROOM.ROOM_TYPE) === RoomType.MIX_ROOM_LIVE;
+      if (isLive) this.spare.prepare(OVERLAY_PAGE, 'entry');
     }
     performanceInstance.bwbvReport({ hookid: FlowHookId.LOADED, name, type, time });
     containerInstance.bvPrefReport(await view.page.getOSProcessId(), sourceType ?? name, time);
@@ -165,6 +195,7 @@ export class BrowserViewManager {
     const report = (hookid: number) => performanceInstance.bwbvReport({ hookid, name, type: bv.type });
     report(FlowHookId.DESTORY);
     this.pool.remove({ id: node.id });
+    if (bv.url.startsWith(OVERLAY_PAGE)) this.spare.prepare(OVERLAY_PAGE, 'overlay');
     try {
       bv.destroy();
       BvmLog.info(`[DESTROY] BrowserView ${name} - 销毁成功`);
@@ -189,6 +220,7 @@ export class BrowserViewManager {
   async destroy(): Promise<void> {
     this.extension.notifyThirdParty(BVM_EVENTS.DESTROY);
     await this.destroyAllBrowserView();
+    this.spare.end();
     this.extension.clear();
   }
 
