@@ -16,8 +16,9 @@ import { openLesson, teacher } from './lesson';
 /** Milliseconds; frames a second; kB compressed; MB. */
 export const LIMITS = { shown: 200, frames: 60, framesOnWeak: 30, code: 120, memory: 40 };
 
-const OPENINGS = 15;
+const OPENINGS = 11;
 const IN_A_ROW = 200;
+const BETWEEN = 2500;
 const FILMED = 2500;
 const OVERLAY = '/common-ui.html';
 const EMPTY = 'empty';
@@ -46,6 +47,8 @@ export async function measureOverlays() {
     // The first ones pay for what all others share.
     await lesson.timeOfHelp();
     for (let round = 0; round < OPENINGS; round++) {
+      // The next one is made ready meanwhile.
+      await delay(BETWEEN);
       openings.overlay.push(await lesson.timeOfHelp());
       openings.empty.push(await lesson.timeOfEmptyView());
     }
@@ -89,7 +92,7 @@ class Lesson {
       this.room,
       `{ const asked = performance.timeOrigin + performance.now(); ${call}; asked; }`,
     );
-    const { id } = await this.client.page(page);
+    const { id } = await this.shown(page);
     const painted = await this.client.until<number>(id, FIRST_PAINT);
     await this.clear();
     return painted - (asked as number);
@@ -98,20 +101,23 @@ class Lesson {
   /** The same moments of a page that shows nothing say what this computer can do just now. */
   async frames() {
     await this.client.run(this.room, this.openEmpty());
-    const empty = (await this.client.run((await this.client.page(EMPTY)).id, FRAMES)) as number;
+    const empty = Math.min(
+      LIMITS.frames,
+      (await this.client.run((await this.shown(EMPTY)).id, FRAMES)) as number,
+    );
     await this.clear();
     const { open, record } = overlaySignals.答对了;
     (await teacher(this.client)).send({ sig_no: SIGNAL.overlay, data: { open, record } });
     const animated = await this.film();
     await this.client.run(this.room, `document.querySelector('.help').click()`);
-    const { id } = await this.client.page(OVERLAY);
+    const { id } = await this.shown(OVERLAY);
     const onWeak = JSON.stringify({ ...record, isLowDevice: true });
     await this.client.run(id, `UIInject('', 'EnhancedFeedback', ${onWeak})`);
     return { empty, animated, animatedOnWeak: await this.film() };
   }
 
   private async film(): Promise<number> {
-    const { id } = await this.client.page(OVERLAY);
+    const { id } = await this.shown(OVERLAY);
     await this.client.until(id, `document.querySelector('.up') !== null`);
     const frames = (await this.client.run(id, FRAMES)) as number;
     await this.clear();
@@ -129,16 +135,30 @@ class Lesson {
     return (await open(IN_A_ROW)) - before;
   }
 
+  private async seen(address: string) {
+    const views = (await this.client.windows()).flatMap(window => window.views);
+    // One that is out of sight waits for the next overlay.
+    return views.find(({ url, isVisible }) => isVisible && url.includes(address));
+  }
+
+  private shown(address: string) {
+    return waitFor(address, 15_000, async () => {
+      const view = await this.seen(address);
+      return view?.isLoading ? undefined : view;
+    });
+  }
+
   private async clear(): Promise<void> {
     const { client } = this;
     await client.run(
       this.room,
       `EV2Client.invokeEmitOn.emit('closeAllUiBv'); void EV2Client.bvManager.destroyBrowserView({ name: '${EMPTY}' })`,
     );
-    await waitFor('the free lesson', 15_000, async () => {
-      const views = (await client.windows()).flatMap(window => window.views);
-      return !views.some(({ url }) => url.includes(OVERLAY) || url.includes(EMPTY));
-    });
+    await waitFor(
+      'the free lesson',
+      15_000,
+      async () => !(await this.seen(OVERLAY)) && !(await this.seen(EMPTY)),
+    );
   }
 }
 

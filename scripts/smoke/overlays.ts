@@ -47,7 +47,8 @@ const show = (name: OverlayName) => teacher().send({ sig_no: SIGNAL.overlay, dat
 
 async function overlays({ client }: Road) {
   const views = (await client.windows()).flatMap(window => window.views);
-  return views.filter(({ url }) => url.includes(OVERLAY_PAGE));
+  // One that is out of sight waits for the next overlay.
+  return views.filter(({ url, isVisible }) => isVisible && url.includes(OVERLAY_PAGE));
 }
 const areGone = (road: Road) =>
   waitFor('the free lesson', LONGEST, async () =>
@@ -134,8 +135,8 @@ async function seeTheme(road: Road) {
   await joinClass(road, 'ocean');
   show('答对了');
   const id = await drawn(road);
-  const isShown = `document.querySelector('.up image[href^="file:"]')?.getBoundingClientRect().width > 0`;
-  await client.until(id, isShown);
+  const isFromDisk = `picture.href.baseVal.startsWith('file:') && picture.getBoundingClientRect().width > 0`;
+  await client.until(id, `[...document.querySelectorAll('.up image')].some(picture => ${isFromDisk})`);
   await delay(2000);
   await photograph('themed-feedback');
   await areGone(road);
