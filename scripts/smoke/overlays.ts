@@ -2,12 +2,10 @@
 import { strict as assert } from 'node:assert';
 import { setTimeout as delay } from 'node:timers/promises';
 import { waitFor } from '../../driver/client';
-import { fileAddress } from '../../pages/room/themes/theme-files';
 import { SIGNAL } from '../../service/class/lessons';
 import { type OverlayName, overlaySignals } from '../../service/class/overlay-signals';
 import { classServer } from '../../service/peers/class';
 import { photos } from '../../service/peers/room';
-import { sourceNameNoMap } from '../../src/vocabulary';
 import { enter, leaveByPage } from './classrooms';
 import { CLASSROOM, type Road, type Step } from './road';
 
@@ -77,10 +75,6 @@ async function joinClass(road: Road, theme = '') {
   await client.until(id, `document.body.innerText.includes('林老师')`);
   await waitFor('the line to the class', 15_000, async () => classServer.state.students > 0);
   teacher().stop();
-  const theme = { primaryKey: classId, sourceType: sourceNameNoMap.THEME_ROOM };
-  const ask = `EV2Client.invokeMethod.executeMethod('getThemePathById', ${JSON.stringify(theme)})`;
-  const picture = JSON.stringify({ src: fileAddress(await client.until<string>(id, ask), 'dot.png') });
-  await client.until(id, `Object.assign(new Image(), ${picture}).decode().then(() => true)`);
 }
 
 async function watchOverlays(road: Road) {

@@ -15,20 +15,9 @@ const BUILT = fileURLToPath(new URL('../../build/service/courseware/', import.me
 
 type Files = Record<string, string | Buffer>;
 
-/** Of a lesson that looks as the client's pages do: a package with one picture. */
-const plainTheme: Files = {
-  'config.json': JSON.stringify({ basePhoto: { cameraImage: 'dot' } }),
-  'dot.png': Buffer.from(
-    'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
-    'base64',
-  ),
-};
-
 /** Of a live class: all that its signals may open. */
 export async function liveCourseware(origin: string, liveRoomId: string): Promise<Preloading> {
-  const theme = themeOf(liveRoomId)
-    ? (await import('./ocean-theme')).oceanTheme
-    : { [sourceNameNoMap.THEME_ROOM]: plainTheme };
+  const theme = themeOf(liveRoomId) ? (await import('./ocean-theme')).oceanTheme : {};
   const sourceList = await Promise.all([
     ...coursewareNames.map(name => packageOf(origin, name, sourceTypes[name], builtFiles(name))),
     ...Object.entries(theme).map(([type, files]) => packageOf(origin, `theme-${type}`, Number(type), files)),
