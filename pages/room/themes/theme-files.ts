@@ -18,7 +18,10 @@ const escaped = (path: string) =>
 const leavesFolder = (name: string) => name.split(/[\\/]/).includes('..');
 
 export function fileAddress(folder: string, name: string): string {
-  return leavesFolder(name) ? '' : escaped(`file://${folder}/${name}`);
+  if (leavesFolder(name)) return '';
+  // "C:\themes" would stand where an address has its host.
+  const path = folder.replaceAll('\\', '/').replace(/^(?=[a-z]:)/i, '/');
+  return escaped(`file://${path}/${name}`);
 }
 
 /** The animation in a folder of its own, with its pictures beside it; nothing where there is none. */
