@@ -59,7 +59,7 @@ export function roomCalls(client: EV2Client, folder: string): Call[] {
   });
 
   const picture = { data: 'data:image/png;base64,aGVsbG8=', saveTo: folder, fileName: 'bridge-page' };
-  const file = `${folder}/bridge-page.jpeg`;
+  const file = `${folder}${folder.includes('\\') ? '\\' : '/'}bridge-page.jpeg`;
   const unpacked = `${folder}/bridge-page`;
   const note = { type: 'write', name: 'bridgePage', data: { a: 1 } } as const;
   const place = { x: 40, y: 90, width: 300, height: 200 };
