@@ -75,7 +75,9 @@ export function prepare(mine: Session): Promise<void> {
       await fetchPart(mine, fetch);
       mine.progress = Math.round((100 * (at + 1)) / parts.length);
     }
-    if (isOpen(mine) && !(await openNext(mine))) throw new Error('练习没有打开，再试一次吧');
+    if (isOpen(mine) && !(await openNext(mine))) {
+      throw new Error(book.isOutdated ? '练习有新版本啦，请把客户端关掉再打开' : '练习没有打开，再试一次吧');
+    }
     mine.stage = 'playing';
   });
 }

@@ -24,12 +24,24 @@ async function call(method: string, request?: unknown): Promise<unknown> {
   return answer?.errNo === 0 ? answer.data : undefined;
 }
 
+let isOutdated = false;
+// The client takes one version of the game in each of its runs, and ends the book when another one comes.
+dacet?.BeforeClassBvManager._event.on('main', 'EXIT_ALL_BIZ', () => {
+  isOutdated = true;
+});
+
 export const book = {
   isThere: dacet !== undefined,
+  /** This game opens when the client has been started again. */
+  get isOutdated() {
+    return isOutdated;
+  },
 
   /** The game itself. */
-  fetchPrograms: async ({ programs }: PracticeBook) =>
-    (await call('exerciseBookProgramList', { data: programs })) === true,
+  async fetchPrograms({ programs }: PracticeBook) {
+    isOutdated = false;
+    return (await call('exerciseBookProgramList', { data: programs })) === true;
+  },
 
   fetchQuestion: async (question: PracticeQuestionPackages) =>
     (await call('exerciseBookSourceList', {
