@@ -96,14 +96,14 @@ async function watchOverlays(road: Road) {
   await areGone(road);
 }
 
-/** Through an overlay in which there is nothing to press. */
+/** Through an overlay in which there is nothing to press, where no question of the lesson lies over the page. */
 async function clickLesson({ client }: Road) {
   const { id } = await client.page(CLASSROOM);
   await client.run(
     id,
     `addEventListener('click', () => { document.title = 'clicked'; }, { once: true }); true`,
   );
-  await client.click(id, '.board h1');
+  await client.click(id, 'header strong');
   await client.until(id, `document.title === 'clicked'`);
 }
 
