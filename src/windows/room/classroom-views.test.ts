@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { FakeWindow, made, resetFakeShell } from '../../../test/support/fake-shell';
 import { bvDialogEvent } from '../../base/events/event-bus';
 import { appState, STATE } from '../../base/store/state-hub';
-import { studentAppConfig } from '../../config';
+import { renderProtocol, studentAppConfig } from '../../config';
 import { type BrowserViewOptions, writeQuery } from './browser-view-create';
 import { BVM_EVENTS } from './browser-view-extension';
 import { BrowserViewManager } from './browser-view-manager';
@@ -63,6 +63,27 @@ test('an overlay takes clicks only while its page is there; one that is lost cou
   expect(layers()).toEqual(['room']);
   const from = { sourceID: view?.id, sourceContainer: 'browserView' };
   expect(room?.page.sent).toEqual([['onCloseClick', { componentName: 'help' }, from]]);
+});
+
+test('the next overlay gets the page that was made ready for it; what is left ends with the class', async () => {
+  vi.useFakeTimers();
+  const url = `${renderProtocol.commonUI_ENHANCED}/common-ui.html`;
+  const bounding = { x: 0, y: 0, width: 800, height: 600 };
+  const openOverlay = (name: string) => open(name, { type: 'UIBV', url, bounding });
+  const closeOverlay = async (name: string) => {
+    await manager.destroyBrowserView({ name });
+    vi.advanceTimersByTime(1000);
+  };
+  openOverlay('praise');
+  await closeOverlay('praise');
+  const spare = made.views[1]!;
+  expect([spare.isVisible(), manager.getBrowserViews()]).toEqual([false, []]);
+  expect(openOverlay('help')).toMatchObject({ id: spare.id, name: 'help', bounding });
+  expect([spare.isVisible(), spare.clickThrough]).toEqual([true, false]);
+  await closeOverlay('help');
+  await manager.destroy();
+  expect(made.views.every(({ isDestroyed }) => isDestroyed)).toBe(true);
+  vi.useRealTimers();
 });
 
 test('a hidden UI view stays hidden when others are raised', () => {

@@ -1,13 +1,20 @@
-import { animation, type Layer, type Point, picture } from '../../../../scripts/artwork/lottie';
+import { light } from '../../../../scripts/artwork/light';
+import { animation, type Layer, type Point, pixels } from '../../../../scripts/artwork/lottie';
 import { PARTY } from '../../../../scripts/artwork/stage';
 
+const SIZE = 320;
+
+/** Lines that point away from the middle, in shares of half the picture. */
+const sparks = (color: string, count: number, inner: number, outer: number, width: number) =>
+  light(256, color, (distance, turn) => {
+    const between = (2 * Math.PI) / count;
+    const aside = turn - Math.round(turn / between) * between;
+    const along = distance * Math.cos(aside);
+    const toEnd = Math.max(inner - along, along - outer, 0);
+    return 0.5 + (width / 2 - Math.hypot(distance * Math.sin(aside), toEnd)) * 128;
+  });
+
 function burst(at: Point, from: number, size: number, color: string): Layer[] {
-  const sparks = (count: number, inner: number, outer: number, width: number) =>
-    Array.from(
-      { length: count },
-      (_, ray) =>
-        `<path transform="rotate(${(ray * 360) / count} 160 160)" d="M160 ${160 - inner}V${160 - outer}" stroke="${color}" stroke-width="${width}" stroke-linecap="round"/>`,
-    ).join('');
   const fading = {
     opacity: [
       [from + 10, 100, 'in'],
@@ -20,8 +27,14 @@ function burst(at: Point, from: number, size: number, color: string): Layer[] {
       [from + 20, to],
     ] as const;
   return [
-    picture(sparks(14, 96, 140, 8), [320, 320], { at, from, scale: growing(size), ...fading }),
-    picture(sparks(9, 40, 70, 6), [320, 320], { at, from, scale: growing(size * 1.1), turn: 14, ...fading }),
+    pixels(sparks(color, 14, 0.6, 0.875, 0.05), [SIZE, SIZE], { at, from, scale: growing(size), ...fading }),
+    pixels(sparks(color, 9, 0.25, 0.44, 0.0375), [SIZE, SIZE], {
+      at,
+      from,
+      scale: growing(size * 1.1),
+      turn: 14,
+      ...fading,
+    }),
   ];
 }
 
