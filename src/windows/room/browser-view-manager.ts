@@ -88,7 +88,7 @@ export class BrowserViewManager {
       const ready = this.takeSpare(options);
       const view = ready ?? this.create(options);
       report(FlowHookId.INIT);
-      this.register(view, options, ready !== undefined);
+      this.register(view, options, ready?.page.isLoading === false);
       this.extension.reloadUI(view.id, EXTENSION_STAGES.CREATE_BROWSER_VIEW);
       BvmLog.info(`[CREATE] BrowserView ${name} - 创建成功`);
       report(FlowHookId.CREATED);
@@ -107,6 +107,8 @@ export class BrowserViewManager {
 
   private takeSpare({ name, type, url, bounding, zIndex }: BrowserViewOptions): QELBrowserView | undefined {
     const view = type === BrowserViewType.UIBV && bounding ? this.spare.take(url) : undefined;
+    // Two pages that load at the same time would hinder each other.
+    if (url === OVERLAY_PAGE) this.spare.prepare(url, 'opening');
     if (!view) return undefined;
     view.setName(name);
     view.zIndex = zIndex;

@@ -86,6 +86,26 @@ test('the next overlay gets the page that was made ready for it; what is left en
   vi.useRealTimers();
 });
 
+test('an overlay that stays has a successor, which the next one takes even half loaded', () => {
+  vi.useFakeTimers();
+  const bounding = { x: 0, y: 0, width: 230, height: 300 };
+  const overlay = {
+    type: 'UIBV',
+    url: `${renderProtocol.commonUI_ENHANCED}/common-ui.html`,
+    bounding,
+  } as const;
+  open('contest', overlay);
+  vi.runOnlyPendingTimers();
+  const next = made.views[1]!;
+  next.page.isLoading = true;
+  open('praise', overlay);
+  vi.useRealTimers();
+  expect(made.views).toHaveLength(2);
+  expect([next.getBounds(), next.clickThrough]).toEqual([bounding, true]);
+  next.page.emit('did-finish-load');
+  expect(next.clickThrough).toBe(false);
+});
+
 test('a hidden UI view stays hidden when others are raised', () => {
   open('help', { type: 'UIBV' });
   manager.hideOneBrowserView({ name: 'help' });

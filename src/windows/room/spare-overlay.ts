@@ -2,7 +2,12 @@ import { BvmLog } from '../../base/log/logger';
 import type { QELBrowserView } from './browser-view';
 
 /** The lesson needs the computer more than the next overlay does, which rarely follows at once; least of all at its start. */
-const PREPARE_AFTER = { overlay: 1000, entry: 6000 };
+const PREPARE_AFTER = {
+  overlay: 1000,
+  entry: 6000,
+  /** Of an overlay that is still there then, as the groups' board is for a whole contest. */
+  opening: 10_000,
+};
 
 /**
  * The overlays' page, loaded again before the next overlay is asked for: a child sees praise while it is still news. It lies
@@ -36,9 +41,9 @@ export class SpareOverlay {
     });
   }
 
-  /** Nothing while there is no loaded page of this address. */
+  /** Nothing while there is no page of this address. One that is still loading is there sooner than another would be. */
   take(url: string): QELBrowserView | undefined {
-    if (this.spare?.url !== url || this.spare.view.page.isLoading) return undefined;
+    if (this.spare?.url !== url) return undefined;
     const { view } = this.spare;
     this.spare = undefined;
     view.view.setVisible(true);
