@@ -2,6 +2,7 @@ import './scripts/trust-stand-in.mjs';
 import vue from '@vitejs/plugin-vue';
 import { transform } from 'esbuild';
 import { defineConfig, type Plugin } from 'vitest/config';
+import { PATIENCE } from './driver/patience.ts';
 
 /** Vite leaves decorators as they are, and Node can't run them yet; esbuild, which builds the client, can. */
 const decorators: Plugin = {
@@ -13,9 +14,6 @@ const decorators: Plugin = {
       transform(code, { loader: 'ts', target: 'es2022', sourcemap: true, sourcefile: id }),
   },
 };
-
-/** For computers that are much slower, as Windows under Wine is. */
-const PATIENCE = Number(process.env.VELMORA_PATIENCE) || 1;
 
 export default defineConfig({
   plugins: [decorators, vue()],
@@ -30,6 +28,7 @@ export default defineConfig({
           sequence: { groupOrder: 0 },
           // A machine busy with other work is no fault.
           testTimeout: 20_000 * PATIENCE,
+          hookTimeout: 10_000 * PATIENCE,
           expect: { poll: { timeout: 5000 * PATIENCE } },
           setupFiles: ['test/support/patience.ts'],
           include: ['{src,app,pages,service,scripts}/**/*.test.ts'],

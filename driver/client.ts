@@ -3,6 +3,7 @@ import { type ChildProcess, fork, type StdioOptions } from 'node:child_process';
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { PATIENCE } from './patience';
 import type { Command, Commands, PageSummary, Report, WindowSummary } from './protocol';
 import type { Scenes } from './scenes';
 
@@ -144,9 +145,6 @@ export class DrivenClient {
 export type { WindowSummary };
 
 const exists = (selector: string) => `document.querySelector(${JSON.stringify(selector)}) !== null`;
-
-/** Times every limit here: a computer may be much slower than the one they were made for, as Windows under Wine is. */
-export const PATIENCE = Number(process.env.VELMORA_PATIENCE) || 1;
 
 export async function waitFor<T>(
   what: string,

@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { PATIENCE } from '../../driver/patience';
 import { addPackageFile, peer, setFaults } from '../../service/peers/package-files';
 import { Service } from '../../service/server';
 import { zipOf } from '../../service/zip';
@@ -32,7 +33,7 @@ afterAll(async () => {
 });
 
 test('a killed client leaves whole packages and zips, or none', {
-  timeout: 20_000 + ROUNDS * 5000,
+  timeout: (20_000 + ROUNDS * 5000) * PATIENCE,
 }, async () => {
   const names = Array.from({ length: FILES }, (_, at) => [`${at % 7}/${at}.bin`, randomBytes(SIZE)]);
   const { path, digest } = addPackageFile('big.zip', await zipOf(Object.fromEntries(names)));

@@ -2,6 +2,7 @@ import { mkdtempSync, readdirSync, readFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest';
+import { PATIENCE } from '../../driver/patience';
 import type { TeacherAction } from '../../service/class/class-peer';
 import { removeFolder } from '../../test/support/remove-folder';
 import { ROOM, settle, WholeClass } from '../../test/support/whole-class';
@@ -34,7 +35,7 @@ const MISFORTUNES: [TeacherAction, number][] = [
 
 // Seconds on a quiet machine; real sockets take longer on a busy one.
 test('an hour with a break every minute: every signal once and in order, and nothing is left', {
-  timeout: 60_000,
+  timeout: 60_000 * PATIENCE,
 }, async () => {
   const logged = logToFile();
   const { clock, teacher } = room;

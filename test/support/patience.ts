@@ -1,7 +1,6 @@
 import { vi } from 'vitest';
+import { PATIENCE } from '../../driver/patience';
 
-/** For computers that are much slower, as Windows under Wine is. */
-const PATIENCE = Number(process.env.VELMORA_PATIENCE) || 1;
 /** Vitest's own second is too short for a machine busy with other work (ms). */
 const LIMIT = 5000;
 

@@ -51,7 +51,7 @@ test('data is written as JSON and read as text, or as data without an encoding',
   expect(readdirSync(folder)).toEqual(['a', 'b']);
 });
 
-test('of two writes that were not waited for, the later one stays', { timeout: 20_000 }, async () => {
+test('of two writes that were not waited for, the later one stays', async () => {
   files._writeFile(at('a'), 'x'.repeat(3_000_000));
   files._writeFile(at('a'), 'last');
   await vi.waitFor(() => expect(lines).toHaveLength(2), 15_000);

@@ -7,6 +7,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { PATIENCE } from '../../../driver/patience';
 import { decompress } from './archives';
 
 const ROUNDS = Number(process.env.KILL_ROUNDS ?? 6);
@@ -45,7 +46,9 @@ async function runAndKill(): Promise<void> {
   expect((await ended)[1]).toBe('SIGKILL');
 }
 
-test('a killed client leaves store, log and archive whole', { timeout: 20_000 + ROUNDS * 3000 }, async () => {
+test('a killed client leaves store, log and archive whole', {
+  timeout: (20_000 + ROUNDS * 3000) * PATIENCE,
+}, async () => {
   let last = 0;
   for (let round = 0; round < ROUNDS; round++) {
     await runAndKill();

@@ -6,6 +6,7 @@ import { dirname, join } from 'node:path';
 import type { Readable } from 'node:stream';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { PATIENCE } from '../../../driver/patience';
 import { peer as films } from '../../../service/peers/films';
 import { peer as files, setFaults } from '../../../service/peers/package-files';
 import { Service } from '../../../service/server';
@@ -50,7 +51,7 @@ async function saying(output: Readable, word: string): Promise<void> {
 }
 
 test('a killed client leaves no lesson that counts as downloaded and is not whole', {
-  timeout: 20_000 + ROUNDS * 5000,
+  timeout: (20_000 + ROUNDS * 5000) * PATIENCE,
 }, async () => {
   setFaults({ '*': { speed: 400_000 } });
   let finished = 0;
