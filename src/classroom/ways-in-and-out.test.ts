@@ -6,6 +6,7 @@ import { studentAppConfig } from '../config';
 import { windowAdapter } from '../home';
 import { doubleCloud } from '../network';
 import { ExitRoomType, IEntryEnum, RoomType } from '../vocabulary';
+import { toast } from '../windows';
 import { exitRoomEntry } from './entry/exit-room';
 import { goClassRoomEntry } from './entry/go-class-room';
 import { AppBusinessManager } from './entry/stage-machine';
@@ -167,6 +168,17 @@ test('a class that the service refuses leaves no trace', async () => {
   await vi.advanceTimersByTimeAsync(0);
   expect([openRooms(), home.isVisible(), blockers.active]).toEqual([[], true, 0]);
   expect(appState.getState(STATE.ROOM.ROOM_TYPE)).toBe(0);
+});
+
+test.each([
+  ['the service refuses', LIVE, '请检查网络'],
+  ['the link leads nowhere', 'class.example/room', '没有找到这间教室'],
+])('who is not let in reads why: %s', async (_reason, enter, sentence) => {
+  vi.mocked(doubleCloud.getCourseRules).mockResolvedValue(false);
+  const told = vi.spyOn(toast, 'create').mockResolvedValue(undefined);
+  await manager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, { enter }]);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(told.mock.lastCall?.[1]).toMatchObject({ msg: expect.stringContaining(sentence) });
 });
 
 test('a refused switch of rooms ends in front of the home page', async () => {

@@ -57,7 +57,7 @@ export class GoClassRoomEntry {
     if (road.leadsTo !== 'classroom') EV2AppInit.giveUp();
     else if (road.isChecked) EV2AppInit.prepare();
     if (road.isChecked) {
-      const refusal = await this.beforeCheck(list, urlArguments);
+      const refusal = await this.beforeCheck(list, request);
       // The student has chosen another class meanwhile.
       if (this.awaited !== asked) return;
       this.awaited = undefined;
@@ -87,8 +87,10 @@ export class GoClassRoomEntry {
   /** Rules of the course's addresses, updates, then the lesson's switches. Only the first must not fail. */
   private async beforeCheck(
     list: GoClassRoomArgs,
-    urlArguments: RoomUrlArguments,
+    { options, urlArguments }: RoomRequest,
   ): Promise<Refusal | undefined> {
+    const address = typeof options === 'string' ? options : options.enter;
+    if (!URL.canParse(address ?? '')) return 'request';
     const asked = list.length === 1 ? ['', list[0]] : [...list];
     const hasRules = await withinLimit('课中双云', () => doubleCloud.getCourseRules(asked), false, PATIENCE);
     GoClassRoomLog.debug('goClassRoomEntry handle beforeCheck 课中双云规则检测结果: ', hasRules);

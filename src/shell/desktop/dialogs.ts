@@ -24,7 +24,7 @@ export function errorBoxCall(title: string, text: string): ProgramCall | null {
     return { program: 'zenity', args: ['--error', '--no-markup', `--title=${title}`, `--text=${text}`] };
   }
   if (isInstalled('kdialog')) return { program: 'kdialog', args: ['--title', title, '--error', text] };
-  if (isInstalled('xmessage')) return { program: 'xmessage', args: ['-center', '-title', title, '--', text] };
+  // Xmessage has no Chinese letters.
   return null;
 }
 
