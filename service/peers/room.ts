@@ -1,4 +1,5 @@
 /** The classroom: its pages, what they ask first, and what the class says to each other. */
+import { PLACES } from '../../pages/places';
 import { feedbackOn } from '../ai-feedback';
 import { assetsOf, builtFile } from '../built-pages';
 import { lessons, SIGNAL } from '../class/lessons';
@@ -31,6 +32,10 @@ const page = (name: string): Route => ({
   path: `/student/room/${name}`,
   answer: () => (roomPages.fault ? FAULTS[roomPages.fault] : builtFile('room', 'index.html')),
 });
+
+/** The overlays that ship with the client may be older than the room's page: it finds the newest of them here. */
+const OVERLAYS = `../app/${PLACES['overlays/live']}`;
+const overlayPage = () => builtFile(OVERLAYS, 'common-ui.html');
 
 const refusal = (errNo: number, errMsg: string): ServiceAnswer => ({ body: { errNo, errMsg } });
 const given = (data?: unknown): ServiceAnswer => ({ body: { errNo: 0, data } });
@@ -103,6 +108,8 @@ export const peer: Peer = {
   routes: [
     ...['enter', 'class', 'older'].map(page),
     assetsOf('room', '/student/room'),
+    { method: 'GET', path: '/common-ui.html', answer: overlayPage },
+    assetsOf(OVERLAYS, ''),
     { method: 'GET', path: '/student/api/room/facts', answer: inClass(enter) },
     { method: 'GET', path: '/student/api/room/courseware', answer: inClass(courseware) },
     { method: 'GET', path: '/student/api/room/result', answer: inClass(result) },

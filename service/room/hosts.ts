@@ -19,9 +19,10 @@ interface HostObjects {
   EV2Client?: RoomClient;
   DacetClient?: DacetClientApi;
 }
-const { EV2Client: roomClient, DacetClient: olderClient } = globalThis as unknown as HostObjects;
+const { EV2Client: given, DacetClient: olderClient } = globalThis as unknown as HostObjects;
 
-export { roomClient };
+/** Where the client gives none, what overlays and rooms share puts one in its place that can do nothing. */
+export const roomClient = given?.invokeMethod.exitClassRoom && given;
 
 export function leaveRoom(): void {
   if (roomClient) void roomClient.invokeMethod.exitClassRoom();

@@ -1,4 +1,5 @@
 import { onMounted, onUnmounted, ref } from 'vue';
+import type { BeforeDestroyQueue } from '../../pages/room/kernel/before-destroy';
 import { ISignalResourceInterceptStatus, type LectureUpdateMessage } from '../../src/vocabulary';
 import type { RoomFacts } from '../room-facts';
 import type { RoomClient } from './hosts';
@@ -19,10 +20,14 @@ const isOverlay = (lost: unknown) => /_\d+$|COMMON_UI/.test(String(Object(lost).
 /** The student sits in class. */
 const ENTER_ROOM = 102;
 
-/** Has the client run the services of the class. `prepare` is called in between: they are there, no signal has come. */
+/**
+ * Has the client run the services of the class until it is left. `prepare` is called in between: they are there, no
+ * signal has come.
+ */
 export function useLecture(
   facts: RoomFacts,
   client: RoomClient | undefined,
+  beforeDestroy: BeforeDestroyQueue | undefined,
   prepare = (_client: RoomClient) => {},
 ) {
   const isCoursewareLate = new URLSearchParams(location.search).has('late');
@@ -68,6 +73,12 @@ export function useLecture(
   let media: ReturnType<typeof setInterval> | undefined;
   onMounted(() => {
     if (!client) return;
+    beforeDestroy?.add({
+      name: 'lecture',
+      type: 'end',
+      // Where the lesson only changes its room, the client keeps what the next one needs.
+      fn: isOver => (isOver ? client.invokeMethod.lectureClose({}) : undefined),
+    });
     // Notes of the class are shown when the teacher's picture has come to the moment at which they were made.
     media = setInterval(() => client.signalPlayer.signTimeSync(Date.now(), Date.now(), 0), MEDIA_TICK);
     client.invokeMethod.lectureUpdate(hear as never);

@@ -5,6 +5,7 @@ import { ask } from '../home/service';
 import type { RoomFacts, Said } from '../room-facts';
 import type { ChatLine } from './ChatBox.vue';
 import type { RoomClient } from './hosts';
+import { changeRoom } from './leaving';
 import { useLecture } from './lecture';
 import type { useLiveOverlays } from './live-overlays';
 
@@ -12,7 +13,7 @@ import type { useLiveOverlays } from './live-overlays';
 export function useLiveClass(
   facts: RoomFacts,
   client: RoomClient | undefined,
-  overlays: Pick<ReturnType<typeof useLiveOverlays>, 'open' | 'tellResult'>,
+  overlays: Pick<ReturnType<typeof useLiveOverlays>, 'open' | 'tellResult' | 'beforeDestroy'>,
 ) {
   const me = facts.classmates[0]!.uid;
   const lines = reactive<ChatLine[]>([]);
@@ -42,9 +43,10 @@ export function useLiveClass(
     [SIGNAL.overlay]: overlays.open,
     [SIGNAL.result]: overlays.tellResult,
     [SIGNAL.nextRoom]: ({ enter: url }: { enter: string }) =>
-      client?.invokeMethod.PCStageSwitch(PC_STAGE_ENUM.AFTER_CLASS, { url }),
+      client &&
+      changeRoom(client, () => client.invokeMethod.PCStageSwitch(PC_STAGE_ENUM.AFTER_CLASS, { url })),
   };
-  const lecture = useLecture(facts, client, ({ signalManager }) => {
+  const lecture = useLecture(facts, client, overlays.beforeDestroy, ({ signalManager }) => {
     for (const [number, hear] of Object.entries(hearing)) {
       signalManager.signRegister(Number(number), ({ data, msg_id: id }: ClassSignal) =>
         hear({ ...data, id } as never),

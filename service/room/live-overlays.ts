@@ -32,13 +32,14 @@ export function useLiveOverlays(
   { lessonId, courseId, classmates, liveRoomId, theme }: RoomFacts,
   client: RoomClient | undefined,
 ) {
-  if (!client) return { open: () => {}, tellResult: () => {}, askForHelp: () => {} };
+  if (!client)
+    return { open: () => {}, tellResult: () => {}, askForHelp: () => {}, beforeDestroy: undefined };
   const { CommonData, invokeEmitOn, bvManager, clientUI } = client;
   CommonData.setSwitchConfig(SWITCHES);
   CommonData.setInit({ switchConfig: SWITCHES });
   CommonData.setGroupId(OWN_GROUP);
   CommonData.setPreloadingData({ skinsDownloadType: theme ? USES_THEMES : 0 });
-  const { overlays } = startRoomLayer();
+  const { overlays, beforeDestroy } = startRoomLayer();
   const { skinInClass, skinDownload, skinInClassCurrency } = sourceType;
   const themed = themeStore.getConfigJSON({
     useSwitchControl: true,
@@ -125,5 +126,6 @@ export function useLiveOverlays(
     await open(await ask<OverlaySignal>(`room/result?${query}`));
   }
 
-  return { open, tellResult, askForHelp: () => themed.then(() => overlays.helpCenter()) };
+  const askForHelp = () => themed.then(() => overlays.helpCenter());
+  return { open, tellResult, askForHelp, beforeDestroy };
 }

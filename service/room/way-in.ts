@@ -9,9 +9,12 @@ export interface Progress {
 /** The courseware comes first, so that nobody waits for it in the middle of the lesson. */
 export async function prepareLesson(tell: (progress: Progress) => void): Promise<void> {
   if (!roomClient) return;
-  const { href, searchParams } = new URL(location.href);
+  const { href, origin, searchParams } = new URL(location.href);
   await roomClient.invokeMethod.registerEnterRoomFlowConfig(['init']);
-  await roomClient.invokeMethod.registerEnterRoomPageConfig({ init: href });
+  await roomClient.invokeMethod.registerEnterRoomPageConfig({
+    init: href,
+    commonUi: `${origin}/common-ui.html`,
+  });
   await fetchCourseware(roomClient, searchParams, percent =>
     tell({ percent: percent * 0.9, sentence: '正在准备课件…' }),
   );
