@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { FakeWindow, made, resetFakeShell } from '../../test/support/fake-shell';
 import { roomControllerEvent } from '../base/events/event-bus';
+import { globalEventHub, IAppGlobalEventEnumV2 } from '../base/events/lifecycle-hub';
 import { appState, STATE } from '../base/store/state-hub';
 import { studentAppConfig } from '../config';
 import { windowAdapter } from '../home';
@@ -106,6 +107,28 @@ test.each<[string, (room: FakeWindow) => unknown]>([
   expect(made.views.every(view => view.isDestroyed)).toBe(true);
   expect(blockers.active).toBe(0);
   expect(appState.getState(STATE.ROOM.ROOM_TYPE)).toBe(0);
+});
+
+test.each<[string, (room: FakeWindow) => unknown]>([
+  [
+    'its page asks',
+    ({ id }) =>
+      manager.entryHandle(IEntryEnum.ExitRoomEntry, { from: ExitRoomType.fromActionV1, options: [id] }),
+  ],
+  ['the window is closed', room => room.close()],
+])('an older class is left once, and its rules with it: %s', async (_how, leave) => {
+  vi.mocked(doubleCloud.removeCourseRules).mockClear();
+  const left = vi.fn();
+  globalEventHub.once(IAppGlobalEventEnumV2.APP_CLASSEXIT, left);
+  await manager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, 'https://class.example/live?lessonId=7']);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(appState.getState(STATE.ROOM.ROOM_TYPE)).toBe(RoomType.SAN_LIVE);
+  await leave(openRooms()[0]!);
+  await vi.advanceTimersByTimeAsync(1);
+  expect([openRooms(), home.isVisible(), blockers.active]).toEqual([[], true, 0]);
+  expect(doubleCloud.removeCourseRules).toHaveBeenCalledTimes(1);
+  expect(appState.getState(STATE.ROOM.ROOM_TYPE)).toBe(0);
+  expect(left).toHaveBeenCalledTimes(1);
 });
 
 test('who clicks again while the service is slow gets one room, and keeps it', async () => {

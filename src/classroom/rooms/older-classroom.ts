@@ -8,7 +8,7 @@ import { performanceInstance } from '../../monitoring/reports/reports';
 import { HttpServer, keepFresh } from '../../network';
 import { windows } from '../../shell';
 import type { ProcessGoneDetails, Window } from '../../shell/types';
-import { CR_TYPE, CRASH_TYPE, VERSION } from '../../vocabulary';
+import { CR_TYPE, CRASH_TYPE, ExitRoomType, IEntryEnum, VERSION } from '../../vocabulary';
 import { _isTips_, SuperWindow } from '../../windows';
 import { refuse } from '../entry/refusals';
 import { neighbours } from '../neighbours';
@@ -88,6 +88,8 @@ function load({ page }: Window, url: string): void {
 
 function watchWindow(window: Window): void {
   window.on('close', showHome);
+  // A page that leaves is through with it by then.
+  window.on('closed', () => setImmediate(leaveWithWindow, window.id));
   window.on('restore', () => GoClassRoomLog.info('最小化恢复'));
   window.on('enter-html-full-screen', () => {
     window.setResizable(true);
@@ -96,6 +98,13 @@ function watchWindow(window: Window): void {
   window.on('leave-html-full-screen', () => setTimeout(() => leaveFullScreen(window), FULL_SCREEN_ENDS));
   window.on('unresponsive', () => noteAnomaly('教室-界面卡死的时候触发事件'));
   window.on('responsive', () => noteAnomaly('教室-界面恢复卡死的时候触发'));
+}
+
+/** Whoever closes the window from outside has left the class as well. */
+function leaveWithWindow(id: number): void {
+  if (!appState.getState(STATE.ROOM.ROOM_TYPE)) return;
+  const request = { from: ExitRoomType.fromActionV1, options: [id] };
+  inBackground('leaving class', neighbours.entryHandle(IEntryEnum.ExitRoomEntry, request));
 }
 
 /** Back to the size that the room had when it opened. */
