@@ -25,6 +25,8 @@ export interface InterceptionParts {
 /** A request between its first pause and its end. */
 interface OpenRequest {
   details: RequestDetails;
+  /** Through which its end will be told, unless its document moves to another process. */
+  session: EngineSession;
   status: number;
   fromCache: boolean;
   /** Its proof of identity when a hook has sent it elsewhere: the engine tells that to no other host. */
@@ -65,7 +67,7 @@ const NOT_FOR_STRANGERS = [
   .map(name => `${name}=()`)
   .join(', ');
 
-/** Open requests of pages that vanish without a last word are forgotten beyond this number. */
+/** Open requests that never end are forgotten beyond this number. */
 const MOST_OPEN = 5000;
 
 /** Every request of every page passes here before it leaves, and its answer before the page sees it. */
@@ -82,6 +84,7 @@ export class Interception {
 
   private async follow(session: EngineSession): Promise<void> {
     if (!WITH_REQUESTS.has(session.target.type)) return;
+    session.onClosed(() => this.forgetLost());
     session.on('Fetch.requestPaused', event => this.paused(session, event));
     session.on('Network.responseReceivedExtraInfo', event => this.headersReceived(event));
     session.on('Network.responseReceived', event => this.responseReceived(event));
@@ -137,7 +140,7 @@ export class Interception {
     const asker = this.parts.finder.findAsker(frameId, session);
     const details = this.describe(event, session, asker);
     const { movedWith } = this.open.get(event.networkId) ?? {};
-    if (event.networkId) this.remember(event.networkId, details);
+    if (event.networkId) this.remember(event.networkId, details, session);
     const headers: Record<string, string> = { ...movedWith, ...request.headers };
     if (movedWith?.Cookie) headers.Cookie = await this.withOwnCookies(movedWith.Cookie, details.url);
     const { cancel, redirectURL, requestHeaders } = await this.parts.hooks.depart(details, headers);
@@ -219,10 +222,17 @@ export class Interception {
     };
   }
 
-  private remember(id: string, details: RequestDetails): void {
+  private remember(id: string, details: RequestDetails, session: EngineSession): void {
     // A redirected request keeps its place and its id.
-    this.open.set(id, { details, status: 0, fromCache: false });
+    this.open.set(id, { details, session, status: 0, fromCache: false });
     if (this.open.size > MOST_OPEN) this.open.delete(this.open.keys().next().value!);
+  }
+
+  /** Nobody tells how requests of closed pages end, and each would keep its page's whole window in memory. */
+  private forgetLost(): void {
+    for (const [id, { details, session }] of this.open) {
+      if (session.isClosed && details.page?.isDestroyed) this.open.delete(id);
+    }
   }
 
   /** Comes before the answer's pause, with the cookie lines that the pause does not show. */
