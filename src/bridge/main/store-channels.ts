@@ -17,7 +17,8 @@ export function serveStore(messages: Messages): void {
     'store-sync': (_event, request) => useStore(request, undefined),
     'store-async': (_event, request) => useStore(request, true),
     'store-follow': ({ page }) => {
-      if (!followers.has(page)) {
+      // The question of a page that closes as it opens comes after its end.
+      if (!followers.has(page) && !page.isDestroyed) {
         followers.add(page);
         page.once('destroyed', () => followers.delete(page));
       }
