@@ -1,9 +1,9 @@
 import { BvmLog } from '../../base/log/logger';
 import type { QELBrowserView } from './browser-view';
 
-/** The lesson needs the computer more than the next overlay does, which rarely follows at once; least of all at its start. */
+/** The lesson needs the computer more than the next overlay does, most of all at its start. Praise may follow an answer soon. */
 const PREPARE_AFTER = {
-  overlay: 1000,
+  overlay: 300,
   entry: 6000,
   /** Of an overlay that is still there then, as the groups' board is for a whole contest. */
   opening: 10_000,
