@@ -96,7 +96,8 @@ export async function leaveByPage(road: Road) {
       .run(id, `document.querySelector('.question .leave') !== null`)
       .catch(() => false);
     if (!isAsked) return true;
-    await client.click(id, '.question .leave');
+    // The room may go while it is looked at.
+    await Promise.race([client.click(id, '.question .leave'), delay(2000)]);
     await delay(1000);
     return false;
   });
