@@ -1,5 +1,7 @@
 /** Writes store, log and archive without a pause until it is killed. Its one argument is the folder to work in. */
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { compress } from '../../src/base/files/archives';
 import { RollingFile } from '../../src/base/log/rolling-file';
 import { LocalData } from '../../src/base/store/local-data';
@@ -22,4 +24,6 @@ function count(): void {
 
 void pack();
 count();
+// Who killed it earlier would find nothing to look at.
+while (!existsSync(join(folder, 'config.json'))) await sleep(10);
 process.stdout.write('started');
