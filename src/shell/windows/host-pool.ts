@@ -93,9 +93,15 @@ export class HostPool {
 
   /** The window that was asked may be closed meanwhile: then another one is. */
   private async runInAnyHost(expression: string): Promise<void> {
-    for (const { session } of this.hosts) {
+    for (const { session, ready } of this.hosts) {
+      const run = () => session.send('Runtime.evaluate', { expression, userGesture: true });
       try {
-        await session.send('Runtime.evaluate', { expression, userGesture: true });
+        await run().catch(async error => {
+          if (session.isClosed || error.kind !== 'closed') throw error;
+          // The window's page is being loaded again, and has taken the wish along.
+          await ready;
+          await run();
+        });
         return;
       } catch (error) {
         if (!session.isClosed) throw error;

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { EngineRecord, EngineSession } from '../engine/session';
 import { Host } from './host';
 
@@ -20,7 +20,8 @@ function fakeWindow(isThereBefore: boolean) {
       const call = /\.(\w+\(\d*)/.exec(expression)?.[1];
       if (call) calls.push(call);
       if (method === 'Page.navigate' || /add|renew/.test(expression)) makeFrame();
-      return method === 'Page.getFrameTree' ? { frameTree: isThereBefore ? { childFrames: [{}] } : {} } : {};
+      if (method !== 'Page.getFrameTree') return {};
+      return { frameTree: { frame: {}, ...(isThereBefore && { childFrames: [{}] }) } };
     },
   } as unknown as EngineSession;
   const engine = { browser: session, hostAddress: 'http://host/', desktop: Promise.resolve(null) };
@@ -39,4 +40,35 @@ test.each([
   ]);
   await host.call('report');
   expect(calls).toEqual([...first, 'add(7', 'add(8', 'add(9', 'report(']);
+});
+
+test('a page that is loaded again because it was slow, and then still comes, gives no frames away', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const listeners = new Map<string, (event: EngineRecord) => void>();
+  let loads = 0;
+  let shown = '';
+  const show = (loaderId: string) => {
+    shown = loaderId;
+    listeners.get('Page.frameNavigated')!({ frame: { id: 'window', loaderId } });
+    listeners.get('Page.frameAttached')!({ frameId: `frame of ${loaderId}`, parentFrameId: 'window' });
+    listeners.get('Page.frameNavigated')!({ frame: { id: `frame of ${loaderId}` } });
+  };
+  const session = {
+    target: { id: 'window', type: 'page' },
+    on: (event: string, listener: (event: EngineRecord) => void) => listeners.set(event, listener),
+    onClosed: () => {},
+    async send(method: string) {
+      if (method === 'Page.navigate') return { loaderId: `load ${++loads}` };
+      return method === 'Page.getFrameTree' ? { frameTree: { frame: { loaderId: shown } } } : {};
+    },
+  } as unknown as EngineSession;
+  const engine = { browser: session, hostAddress: 'http://host/', desktop: Promise.resolve(null) };
+  const frame = new Host(session, engine, false).addFrame(7);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(loads).toBe(2);
+  show('load 1');
+  await vi.advanceTimersByTimeAsync(100);
+  show('load 2');
+  expect(await frame).toBe('frame of load 2');
 });

@@ -32,6 +32,13 @@ export class Host extends Events<HostEvents> implements FrameHost {
   /** They get an empty page first, which must not cross a page that is loaded. */
   private readonly emptyFrames = new Set<string>();
   private hasBegun = false;
+  /** How often its page was asked for: what belongs to an earlier time is of interest no longer. */
+  private loads = 0;
+  /**
+   * The only document whose frames count, when the window's page is loaded again: the slow one may still come before it,
+   * and takes its frames along. Empty until the engine has named it.
+   */
+  private awaited: string | undefined;
   /** Called when the host page's script has run, or never will. */
   private begun: (error?: Error) => void = () => {};
   /** Its page is there. */
@@ -61,12 +68,13 @@ export class Host extends Events<HostEvents> implements FrameHost {
       .then(({ windowId }) => windowId);
     inBackground(this.windowId);
     session.on('Page.frameAttached', ({ frameId, parentFrameId }) => {
-      if (parentFrameId !== session.target.id) return;
+      if (parentFrameId !== session.target.id || this.awaited !== undefined) return;
       this.emptyFrames.add(frameId);
       this.hasBegun = true;
       this.begun();
     });
     session.on('Page.frameNavigated', ({ frame }) => {
+      this.documentCame(frame.loaderId);
       if (this.emptyFrames.delete(frame.id)) this.newFrames.add(frame.id);
     });
     session.on('Runtime.bindingCalled', ({ name, payload }) => {
@@ -85,25 +93,48 @@ export class Host extends Events<HostEvents> implements FrameHost {
       });
       this.hasBegun = false;
       this.newFrames.clear();
-      if (attempt > 0 || !isUnderway) {
-        inBackground(this.session.send('Page.navigate', { url: this.engine.hostAddress }));
+      this.awaited = undefined;
+      this.loads += 1;
+      if (attempt > 0) inBackground(this.loadAgain());
+      else {
+        if (!isUnderway) inBackground(this.navigate());
+        inBackground(this.prepare());
       }
-      inBackground(this.prepare());
       if (await within(begun, LOAD_LIMIT)) return this.begin();
       console.warn('the page of a window did not begin in time, it is loaded again');
     }
     throw new ShellError('timeout', 'a window stays empty');
   }
 
+  private navigate(): Promise<EngineRecord> {
+    return this.session.send('Page.navigate', { url: this.engine.hostAddress });
+  }
+
+  private async loadAgain(): Promise<void> {
+    const load = this.loads;
+    this.awaited = '';
+    const { loaderId } = await this.navigate();
+    if (load !== this.loads) return;
+    this.awaited = loaderId;
+    await this.prepare();
+  }
+
+  private documentCame(loaderId: string): void {
+    if (loaderId === this.awaited) this.awaited = undefined;
+  }
+
   private async prepare(): Promise<void> {
-    const { session } = this;
+    const { session, loads: load } = this;
     const [{ frameTree }] = await Promise.all([
       session.send('Page.enable').then(() => session.send('Page.getFrameTree')),
       session.send('Runtime.enable'),
       session.send('Runtime.addBinding', { name: HOST_BINDING }),
     ]);
+    // Each would renew the frame that another has just made ready.
+    if (load !== this.loads) return;
+    this.documentCame(frameTree.frame.loaderId);
     // The page was there before the shell, which has heard nothing of its frame.
-    if (frameTree.childFrames && !this.hasBegun) {
+    if (frameTree.childFrames && !this.hasBegun && this.awaited === undefined) {
       await session.send('Runtime.evaluate', { expression: `${HOST_GLOBAL}.renewFrame()` });
     }
   }
