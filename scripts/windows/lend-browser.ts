@@ -43,10 +43,12 @@ function start(program: string, args: string[], env: NodeJS.ProcessEnv, socket: 
   const commands = browser.stdio[3] as Writable;
   commands.on('error', () => {}).write(begun);
   socket.pipe(commands);
-  (browser.stdio[4] as Readable).pipe(socket);
-  browser.once('exit', () => {
+  (browser.stdio[4] as Readable).pipe(socket, { end: false });
+  browser.once('exit', code => {
     removeLinks(args);
-    socket.destroy();
+    // A broken connection is how the client learns that the browser has crashed.
+    if (code === 0) socket.destroy();
+    else socket.resetAndDestroy();
   });
   socket.once('close', () => browser.kill());
 }

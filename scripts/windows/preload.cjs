@@ -27,9 +27,9 @@ function borrowBrowser(args) {
     stdio: [null, null, null, pipe, pipe],
     kill: () => pipe.destroy(),
   });
-  pipe.once('close', () => {
-    browser.exitCode = 0;
-    browser.emit('exit', 0, null);
+  pipe.once('close', isBroken => {
+    browser.exitCode = isBroken ? 1 : 0;
+    browser.emit('exit', browser.exitCode, null);
   });
   return browser;
 }
