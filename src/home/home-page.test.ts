@@ -178,3 +178,14 @@ test('the home page is loaded anew only when a page says that it is none', () =>
   reloadHomePage();
   expect(loaded).toEqual([ONLINE]);
 });
+
+test('an error page that a busy computer is slow to draw is left alone, and the way back stays open', async () => {
+  status = 0;
+  showLoadFailure(home.page);
+  home.page.answer = () => false;
+  await seconds(40);
+  expect(loaded).toEqual([ERROR]);
+  status = 200;
+  await seconds(3);
+  expect(loaded).toEqual([ERROR, ONLINE]);
+});

@@ -36,7 +36,7 @@ export function followHomePage(window: Window): void {
   isMissing = false;
   isGivenUp = false;
   lostAt = Number.NEGATIVE_INFINITY;
-  watchArrival(page, what => showLoadFailure(page, what === 'blank'));
+  watchArrival(page, what => showLoadFailure(page, what === 'blank' && !isStandIn(page.url)));
   page.on('did-navigate', url => (isStandIn(url) && !isGivenUp ? wayBack.begin() : wayBack.end()));
   page.on('process-gone', () => replaceLostPage(window));
   page.on('destroyed', () => wayBack.end());

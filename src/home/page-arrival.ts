@@ -1,7 +1,7 @@
 import { withinLimit } from '../base/log/within-limit';
 import { within } from '../shell/tools/time-limit';
 import type { Page } from '../shell/types';
-import { isStandIn } from './home-address';
+import { isErrorPage, isStandIn } from './home-address';
 
 /** The window is shown after five seconds at the latest; nobody looks at an empty one for much longer. */
 const ANSWER_LIMIT_MS = 10_000;
@@ -29,6 +29,8 @@ export function watchArrival(page: Page, tell: (what: Missing) => void): void {
   };
   const lookAtPage = async () => {
     const { url } = page;
+    // The client's own last resort comes from the disk: a busy computer shows it later, another load would not help.
+    if (isErrorPage(url)) return;
     if (!(await showsSomething(page)) && !page.isDestroyed && page.url === url) tell('blank');
   };
 
