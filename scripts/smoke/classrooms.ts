@@ -97,7 +97,7 @@ export async function leaveByPage(road: Road) {
       .catch(() => false);
     if (!isAsked) return true;
     // The room may go while it is looked at.
-    await Promise.race([client.click(id, '.question .leave'), delay(2000)]);
+    await Promise.race([client.click(id, '.question .leave').catch(() => {}), delay(2000)]);
     await delay(1000);
     return false;
   });
