@@ -209,6 +209,8 @@ test('a drag region moves the window, what is set apart in it does not', async (
   const bar =
     '<div style="height: 50px; -webkit-app-region: drag"><button style="-webkit-app-region: no-drag">b</button></div>';
   const window = await open({ width: 400, height: 300, x: 100, y: 100 }, `<body style="margin: 0">${bar}`);
+  // On a busy computer it comes up elsewhere first.
+  await expect.poll(() => window.page.executeJavaScript('screenX')).toBe(100);
   const path = (x: number) => [0, 10, 20, 30].map(step => ({ x: x + step, y: 10 + step }));
   await drag(window.page, path(5));
   expect(window.getBounds()).toMatchObject({ x: 100, y: 100 });
