@@ -33,9 +33,9 @@ const MISFORTUNES: [TeacherAction, number][] = [
   [{ trouble: true }, 1],
 ];
 
-// Seconds on a quiet machine; real sockets take longer on a busy one.
+// Seconds on a quiet machine; real sockets take longer on a busy one, and minutes under Wine.
 test('an hour with a break every minute: every signal once and in order, and nothing is left', {
-  timeout: 60_000 * PATIENCE,
+  timeout: 120_000 * PATIENCE,
 }, async () => {
   const logged = logToFile();
   const { clock, teacher } = room;
