@@ -99,7 +99,8 @@ const REPORTS: [logType: string, mark: string, forms: Record<string, RegExp>][] 
   ['tuvo_pf', 'hi', { ...PERFORMANCE, hi: NUMBER }],
   ['tuvo_pctopic', 'checknetworkresult', { ...MILESTONE, checknetworkresult: /^"1"$/ }],
   ['tuvo_pctopic', 'launchtime', { ...MILESTONE, launchtime: DIGITS }],
-  ['tuvo_pctopic', 'beforeclassresult', { ...MILESTONE, beforeclassresult: /^"1"$/ }],
+  // "-1" tells of a home page that failed, or that the student left while it came.
+  ['tuvo_pctopic', 'beforeclassresult', { ...MILESTONE, beforeclassresult: /^"-?1"$/ }],
   [
     'tuvo_detect',
     'traceRoutes',
