@@ -1,5 +1,5 @@
 /** The log of this page, by module. */
-import { installPageLogging } from '../../room/kernel/logger';
+import { installPageLogging, moduleLog } from '../../room/kernel/logger';
 
 export const loggerModules = {
   pages: '[AI] pages',
@@ -36,21 +36,6 @@ export function stuloggerRegister(): void {
     level: import.meta.env.DEV ? 0 : 2,
     timeShow: false,
   });
-}
-
-type Level = 'info' | 'warn' | 'error';
-type Write = (...values: unknown[]) => void;
-interface LoggingPage {
-  StuLogger?: Partial<Record<string, Record<Level, Write>>>;
-}
-
-/** Writes nothing before the page has its logger. */
-function moduleLog(module: string): Record<Level, Write> {
-  const at =
-    (level: Level): Write =>
-    (...values) =>
-      (globalThis as LoggingPage).StuLogger?.[module]?.[level](...values);
-  return { info: at('info'), warn: at('warn'), error: at('error') };
 }
 
 export const overlayLog = moduleLog(loggerModules.commonui);

@@ -56,12 +56,20 @@ function moduleLogger(name: string, { repository, level, timeShow }: PageLogging
   return Object.fromEntries(LEVELS.map(severity => [severity, write(severity)])) as ModuleLogger;
 }
 
+/** Without a page logger, or for a module that it doesn't know, nothing happens. */
+export function moduleLog(module: string): ModuleLogger {
+  const at =
+    (level: Level): Log =>
+    (...values) =>
+      (globalThis as LoggingPage).StuLogger?.[module]?.[level](...values);
+  return Object.fromEntries(LEVELS.map(level => [level, at(level)])) as ModuleLogger;
+}
+
 const at =
   (level: Level) =>
   (module: StuLoggerModule, ...values: unknown[]) =>
-    (globalThis as LoggingPage).StuLogger?.[module]?.[level](...values);
+    moduleLog(module)[level](...values);
 
-/** Without a page logger, or for a module that it doesn't know, nothing happens. */
 export const RoomLogger = {
   info: at('info'),
   error: at('error'),
