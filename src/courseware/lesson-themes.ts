@@ -6,7 +6,6 @@ import { localData } from '../base/store/local-data';
 import { readJSON } from '../base/store/whole-files';
 import { messageOf } from '../base/tools/failures';
 import { pathBelow } from '../network/local-files';
-import { network } from '../shell';
 import { LocalDataKey, THEME_CACHE_CLEAR_MAX, THEMESourceType } from '../vocabulary';
 import type { CoursewareDownloadResult } from './package-records';
 
@@ -23,11 +22,9 @@ export class LiveRoomThemes {
   /** Parsed `config.json` files. */
   private readonly _themeConfig = new Map<string, unknown>();
 
-  /** Every entry into a classroom reads anew what lies on the disk. Pages show the pictures of all known themes. */
+  /** Every entry into a classroom reads anew what lies on the disk. */
   _bootstrap(): void {
     this._stop();
-    for (const lesson of Object.values(storedThemes()))
-      for (const folder of Object.values(lesson ?? {})) network.allowFiles(folder);
     ThemeDownloadLog.debug('themeManager bootstrap');
   }
 
@@ -44,7 +41,6 @@ export class LiveRoomThemes {
     const lesson = { ...stored[id], [sourceType]: unzipPath };
     const themes = withoutOthers({ ...stored, [id]: lesson }, id);
     localData.set(LocalDataKey.THEME_CONFIG, themes);
-    network.allowFiles(unzipPath);
     ThemeDownloadLog.info('cacheThemePath皮肤设置', JSON.stringify(themes));
     this._themeInfo.set(keyOf(id, sourceType), theme);
     this._themeConfig.delete(keyOf(id, sourceType));

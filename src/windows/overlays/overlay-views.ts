@@ -67,7 +67,6 @@ export class OverlayViews {
     page.on('process-gone', () => this.close(id));
     try {
       view.stayOnTop();
-      view.setClickThrough(this.kind === UITYPE.TOAST);
       window.addView(view);
       await load(page);
       if (this.kind === UITYPE.DIALOG) page.focus();
