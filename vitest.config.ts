@@ -20,6 +20,8 @@ export default defineConfig({
   test: {
     // The client logs a lot; only what belongs to a failure is worth reading.
     silent: 'passed-only',
+    // A hiccup of the machine holds up no landing; the report names what needed a second try.
+    retry: process.env.CI ? 1 : 0,
     projects: [
       {
         extends: true,

@@ -10,6 +10,7 @@ import { PATIENCE } from '../../driver/patience';
 import { addPackageFile, peer, setFaults } from '../../service/peers/package-files';
 import { Service } from '../../service/server';
 import { zipOf } from '../../service/zip';
+import { saying } from '../../test/support/saying';
 import { bundle } from './testing';
 
 const ROUNDS = Number(process.env.KILL_ROUNDS ?? 6);
@@ -45,10 +46,9 @@ test('a killed client leaves whole packages and zips, or none', {
       stdio: ['ignore', 'pipe', 'inherit'],
     });
     const ended = once(client, 'exit');
-    await Promise.race([once(client.stdout, 'data'), ended]);
-    // The last one comes to an end once.
-    if (round === ROUNDS - 1) await once(client.stdout, 'data');
-    await sleep(Math.random() * 700);
+    const isLast = round === ROUNDS - 1;
+    await saying(client.stdout, isLast ? 'whole' : 'ready');
+    if (!isLast) await sleep(Math.random() * 700);
     client.kill('SIGKILL');
     expect((await ended)[1]).toBe('SIGKILL');
 

@@ -5,16 +5,21 @@
 import { rename, rm } from '../../shell/tools/held-files';
 
 export async function removeFolder(folder: string): Promise<void> {
+  await rm(await setAside(folder), { recursive: true, force: true });
+}
+
+/** Puts a whole folder in the place of another one, which is deleted when the new one is there. */
+export async function replaceFolder(from: string, to: string): Promise<void> {
+  const aside = await setAside(to);
+  await rename(from, to);
+  await rm(aside, { recursive: true, force: true });
+}
+
+async function setAside(folder: string): Promise<string> {
   const aside = `${folder}.gone`;
   await rm(aside, { recursive: true, force: true });
   await rename(folder, aside).catch(error => {
     if (error.code !== 'ENOENT') throw error;
   });
-  await rm(aside, { recursive: true, force: true });
-}
-
-/** Puts a whole folder in the place of another one. */
-export async function replaceFolder(from: string, to: string): Promise<void> {
-  await removeFolder(to);
-  await rename(from, to);
+  return aside;
 }

@@ -3,13 +3,13 @@ import { once } from 'node:events';
 import { cpSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import type { Readable } from 'node:stream';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { PATIENCE } from '../../../driver/patience';
 import { peer as films } from '../../../service/peers/films';
 import { peer as files, setFaults } from '../../../service/peers/package-files';
 import { Service } from '../../../service/server';
+import { saying } from '../../../test/support/saying';
 import { bundle } from '../../downloads/testing';
 import { ILectureDownloadListStatus } from '../../vocabulary';
 import { decodeM3u8, getTsList } from './playlists';
@@ -43,13 +43,6 @@ function storedLesson(): OfflineLectureRecord | undefined {
   return store && JSON.parse(readFileSync(join(root, store), 'utf8')).OFFLINE_CACHE_DATA?.['7']?.lesson;
 }
 
-/** The client's log comes by the same way. */
-async function saying(output: Readable, word: string): Promise<void> {
-  for await (const data of output.iterator({ destroyOnReturn: false })) {
-    if (String(data).split('\n').includes(word)) return;
-  }
-}
-
 test('a killed client leaves no lesson that counts as downloaded and is not whole', {
   timeout: (20_000 + ROUNDS * 5000) * PATIENCE,
 }, async () => {
@@ -62,7 +55,7 @@ test('a killed client leaves no lesson that counts as downloaded and is not whol
     });
     const ended = once(client, 'exit');
     const isLast = round === ROUNDS - 1;
-    await Promise.race([saying(client.stdout, isLast ? 'whole' : 'ready'), ended]);
+    await saying(client.stdout, isLast ? 'whole' : 'ready');
     if (!isLast) await sleep(Math.random() * 1500);
     client.kill('SIGKILL');
     expect((await ended)[1]).toBe('SIGKILL');
