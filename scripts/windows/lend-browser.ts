@@ -8,6 +8,8 @@ import type { Readable, Writable } from 'node:stream';
 import { browserBinary, findBrowser } from '../../src/shell/engine/find-browser';
 
 const PROFILE = '--user-data-dir=';
+/** The last byte from a browser that has ended in good order; one that has crashed says nothing. */
+const IN_ORDER = '\x01';
 
 interface Lender {
   display: string;
@@ -44,11 +46,11 @@ function start(program: string, args: string[], env: NodeJS.ProcessEnv, socket: 
   commands.on('error', () => {}).write(begun);
   socket.pipe(commands);
   (browser.stdio[4] as Readable).pipe(socket, { end: false });
-  browser.once('exit', code => {
+  // Later than "exit", when all that it said has arrived.
+  browser.once('close', code => {
     removeLinks(args);
-    // A broken connection is how the client learns that the browser has crashed.
-    if (code === 0) socket.destroy();
-    else socket.resetAndDestroy();
+    if (code === 0) socket.end(IN_ORDER);
+    else socket.destroy();
   });
   socket.once('close', () => browser.kill());
 }

@@ -9,6 +9,9 @@ net.Socket.prototype.setKeepAlive = function () {
   return this;
 };
 
+/** The last byte from a browser that has ended in good order. */
+const IN_ORDER = 1;
+
 const { spawn } = children;
 children.spawn = (program, args, options) =>
   Array.isArray(args) && args.includes('--remote-debugging-pipe')
@@ -27,8 +30,12 @@ function borrowBrowser(args) {
     stdio: [null, null, null, pipe, pipe],
     kill: () => pipe.destroy(),
   });
-  pipe.once('close', isBroken => {
-    browser.exitCode = isBroken ? 1 : 0;
+  let lastByte = 0;
+  pipe.on('data', data => {
+    lastByte = data.at(-1);
+  });
+  pipe.once('close', () => {
+    browser.exitCode = lastByte === IN_ORDER ? 0 : 1;
     browser.emit('exit', browser.exitCode, null);
   });
   return browser;
