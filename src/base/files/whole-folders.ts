@@ -2,7 +2,11 @@
  * Folders that count as complete when they are there. Deleting takes time, and a client that is killed meanwhile must
  * not leave a part under the folder's name: they go under another one.
  */
+import { readdir } from 'node:fs/promises';
+import { join } from 'node:path';
 import { rename, rm } from '../../shell/tools/held-files';
+
+const ASIDE = '.gone';
 
 export async function removeFolder(folder: string): Promise<void> {
   await rm(await setAside(folder), { recursive: true, force: true });
@@ -12,11 +16,20 @@ export async function removeFolder(folder: string): Promise<void> {
 export async function replaceFolder(from: string, to: string): Promise<void> {
   const aside = await setAside(to);
   await rename(from, to);
-  await rm(aside, { recursive: true, force: true });
+  // The new one is good, whoever still holds a file of the old one. It goes with the next.
+  await rm(aside, { recursive: true, force: true }).catch(() => {});
+}
+
+/** Deletes what a client was still deleting from this folder when it ended. */
+export async function endRemovals(parent: string): Promise<void> {
+  const names = await readdir(parent).catch(() => []);
+  for (const name of names.filter(each => each.endsWith(ASIDE))) {
+    await rm(join(parent, name), { recursive: true, force: true });
+  }
 }
 
 async function setAside(folder: string): Promise<string> {
-  const aside = `${folder}.gone`;
+  const aside = folder + ASIDE;
   await rm(aside, { recursive: true, force: true });
   await rename(folder, aside).catch(error => {
     if (error.code !== 'ENOENT') throw error;

@@ -2,6 +2,7 @@
 import { mkdir } from 'node:fs/promises';
 import { existenceKind } from '../../base/files/file-system';
 import { freeMegabytes } from '../../base/files/file-utils';
+import { endRemovals } from '../../base/files/whole-folders';
 import { inBackground } from '../../base/log/background';
 import { OfflineLog } from '../../base/log/logger';
 import { appState, STATE } from '../../base/store/state-hub';
@@ -78,14 +79,13 @@ export class LectureDownloadManager {
   private readonly notes = new NotesDownload();
   /** After a failure nobody hears of progress until the page asks for a lesson again. */
   private hasError = false;
-  private readonly storeProgress: Throttled<LessonProgress & { id: string }>;
+  private readonly storeProgress: Throttled<string>;
 
   constructor(private readonly needs: DownloadManagerNeeds) {
-    this.storeProgress = throttle(STORE_INTERVAL, ({ id, type: _type, speed: _speed, ...progress }) => {
+    this.storeProgress = throttle(STORE_INTERVAL, id => {
       const lesson = this.lessons.get(id);
-      if (!lesson || lesson.status === FINISH) return;
-      lesson.record = { ...lesson.record, ...progress };
-      this.store(id, lesson.record, lesson.status);
+      // One that was paused may be deleted by now, and would be back.
+      if (lesson?.status === ING || lesson?.status === PENDING) this.store(id, lesson.record, lesson.status);
     });
     this.ready = this.init();
   }
@@ -104,6 +104,8 @@ export class LectureDownloadManager {
     // A page that tells nothing of the lesson means one of the student who is signed in.
     const request = { ...asked, extInfo: asked.extInfo ?? { uid } };
     const stored = getOfflineDataFromLocalData(uid)[request.id];
+    // What is remembered of a lesson that the student has deleted would show the new one as whole.
+    if (!stored) this.lessons.delete(request.id);
     const extInfo = { ...request.extInfo, ...stored?.extInfo };
     this.updateIDStatus(request.id, PENDING, { ...request, ...stored, extInfo });
     this.requests.set(request.id, request);
@@ -147,6 +149,7 @@ export class LectureDownloadManager {
     } catch (error) {
       OfflineLog.error('init 创建目录失败', messageOf(error));
     }
+    inBackground('lessons deleted earlier', endRemovals(getOfflineVideoPath()));
     await this.scan();
     if (!isOfflineTransferDone()) inBackground('older lessons', this.takeOverOldLessons());
   }
@@ -219,7 +222,10 @@ export class LectureDownloadManager {
   private tellProgress(id: string, progress: LessonProgress): void {
     if (this.hasError) return;
     this.sendProgress({ id, ...progress });
-    this.storeProgress({ id, ...progress });
+    const { path, total, current } = progress;
+    const lesson = this.lessons.get(id);
+    if (lesson) lesson.record = { ...lesson.record, path, total, current };
+    this.storeProgress(id);
   }
 
   private keepInfo(request: OfflineLectureRequest, info: Partial<LessonInfo>): void {

@@ -160,7 +160,8 @@ export class LectureDownloader {
   private async bringSides(): Promise<void> {
     const { uiConfigData, themeConfigData } = this.request.extInfo;
     const isGiven = (side?: object) => side && Object.keys(side).length > 0;
-    const tell = (info: Parameters<LessonListener['info']>[0]) => this.isOver || this.listener.info(info);
+    const tell = (info: Parameters<LessonListener['info']>[0]) =>
+      this.needStop || this.isOver || this.listener.info(info);
     await Promise.all([
       isGiven(uiConfigData) &&
         justDownloadUIConfig(uiConfigData!).then(found => tell({ uiConfig: found ?? {} })),

@@ -1,6 +1,6 @@
 /** What the client remembers of offline lessons, for each student. */
 import { readdir, stat } from 'node:fs/promises';
-import { join } from 'node:path';
+import { basename, dirname, join, sep } from 'node:path';
 import { existenceKind } from '../../base/files/file-system';
 import { isPlainName } from '../../base/files/plain-names';
 import { removeFolder } from '../../base/files/whole-folders';
@@ -58,12 +58,11 @@ export async function scanLocalOffLineFile(uid: unknown): Promise<true> {
   const onDisk = await lessonsOnDisk(String(uid));
   if (!onDisk) return true;
   const lessons = readLessons(uid);
-  // A lesson gets its playlist last, so a finished one without it isn't whole.
-  const isWhole = ({ path }: OfflineLectureRecord) => !path || existenceKind(path) === 'file';
-  const isStale = (lesson: OfflineLectureRecord) =>
-    lesson.status === FINISH
-      ? !onDisk.has(String(lesson.id)) || !isWhole(lesson)
-      : lesson.status === USERPAUSE && !onDisk.has(String(lesson.id));
+  const isStale = ({ id, status, path }: OfflineLectureRecord) => {
+    // A lesson gets its playlist last: a finished one has it, be it in a folder that the student had chosen before.
+    if (status === FINISH && path) return existenceKind(path) !== 'file';
+    return (status === FINISH || status === USERPAUSE) && !onDisk.has(String(id));
+  };
   const stale = Object.values(lessons).filter(isStale);
   const isBroken = ({ status }: OfflineLectureRecord) => status === ING || status === PENDING;
   if (stale.length === 0 && !Object.values(lessons).some(isBroken)) {
@@ -114,13 +113,21 @@ export async function folderSize(folder: string): Promise<number> {
   return size;
 }
 
+/** Where the lesson is: in a video folder still, but in an earlier one if the student has chosen another since. */
+function folderOf(uid: unknown, id: unknown): string {
+  const folder = makeVideoPathByData(uid, id);
+  const former = dirname(readLessons(uid)[String(id)]?.path ?? '');
+  const place = join(sep, basename(dirname(folder)), basename(folder));
+  return folder && former.endsWith(place) ? former : folder;
+}
+
 /** Answers the ids of the lessons that are gone now. */
 export async function removeOffLineLectureFiles(uid: string, ids: unknown[]): Promise<unknown[]> {
   OfflineLog.info('removeOffLineLectureFiles ', uid, ids);
   if (Object.keys(readLessons(uid)).length === 0) return [];
   const removed: unknown[] = [];
   for (const id of ids) {
-    const folder = makeVideoPathByData(uid, id);
+    const folder = folderOf(uid, id);
     if (!folder) continue;
     OfflineLog.info('removeOffLineLectureFiles pathStr', folder);
     try {

@@ -187,6 +187,40 @@ test('a full disk is told as such, and room that the student makes counts at onc
   await vi.waitFor(() => expect(stored('large').status).toBe(6), 15_000);
 });
 
+test('a lesson that is deleted right after its pause stays deleted', async () => {
+  const { downloads, messages, told } = manager();
+  setFaults({ '*': { speed: 60_000 } });
+  await downloads.startDownload(lesson('unwanted'));
+  const progress = () => messages.filter(({ data }) => data.subEvent === 'progressCallback');
+  await vi.waitFor(() => expect(progress().length).toBeGreaterThan(1), 15_000);
+  await downloads.stopDownload({ id: 'unwanted' });
+  await removeOffLineLectureFiles('7', ['unwanted']);
+  await told('unwanted', 'stopCallback');
+  expect(stored('unwanted')).toBeUndefined();
+});
+
+test('nothing of a deleted lesson makes the next download of it look whole', async () => {
+  const { downloads, told } = manager();
+  await downloads.startDownload(lesson('again'));
+  await told('again');
+  await removeOffLineLectureFiles('7', ['again']);
+  setFaults({ '*': { status: 404 } });
+  await downloads.startDownload(lesson('again'));
+  await vi.waitFor(() => expect(stored('again')).toMatchObject({ status: 4, current: 0 }), 15_000);
+});
+
+test('a lesson is still there when the student has chosen another folder since, and goes when he deletes it', async () => {
+  const former = join(root, 'former/video/7_moved');
+  mkdirSync(former, { recursive: true });
+  writeFileSync(join(former, '1.m3u8'), 'film');
+  const moved = { ...lesson('moved'), status: 6, path: join(former, '1.m3u8') };
+  store.set(LocalDataKey.OFFLINE_CACHE_DATA, { 7: { moved } });
+  await scanLocalOffLineFile(7);
+  expect(stored('moved')).toBeDefined();
+  await removeOffLineLectureFiles('7', ['moved']);
+  expect(existsSync(former)).toBe(false);
+});
+
 test('a lesson whose names lead elsewhere is refused, and nothing outside is touched', async () => {
   const { downloads, told } = manager();
   await downloads.startDownload(lesson('../../outside'));
@@ -264,8 +298,12 @@ test('lessons of the older client move once; what cannot be read stays', async (
   writeFileSync(folderOf('13'), '');
   await expect(compatibleSanLiveFiles(old)).rejects.toThrow('13');
   rmSync(folderOf('13'));
+  // And the client may have been killed with half of it copied.
+  mkdirSync(folderOf('13'));
+  writeFileSync(join(folderOf('13'), '1.ts'), 'fi');
   await compatibleSanLiveFiles(old);
   expect(stored('13').status).toBe(6);
+  expect(readFileSync(join(folderOf('13'), '1.ts'), 'utf8')).toBe('film');
 });
 
 test.each([

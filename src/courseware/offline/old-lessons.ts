@@ -62,7 +62,8 @@ async function move(from: string, { record, files }: OldLesson): Promise<boolean
   // It never will have a place.
   if (!to) return true;
   try {
-    for (const name of files) await copyPath(join(from, name), join(to, name));
+    // A client that was killed meanwhile has left some of them there.
+    for (const name of files) await copyPath(join(from, name), join(to, name), { overwrite: true });
     const path = join(to, files.find(name => name.includes('.m3u8'))!);
     cacheOfflineData2LocalData({ ...record, path });
     await rm(from, { recursive: true, force: true });
