@@ -10,7 +10,8 @@ export function nameFromAnswer(disposition: string, url: string): string {
   const [, encoded] = /filename\*=(?:UTF-8'')?([^;]+)/i.exec(disposition) ?? [];
   const [, quoted, plain] = /filename=(?:"([^"]*)"|([^;]+))/i.exec(disposition) ?? [];
   const last = new URL(url).pathname.split('/').at(-1);
-  const names = [decoded(encoded), quoted, plain?.trim(), decoded(last), last];
+  const given = inUnicode(quoted ?? plain?.trim());
+  const names = [decoded(encoded), decoded(given), given, decoded(last), last];
   return names.find(isPlainName) ?? NAMELESS;
 }
 
@@ -25,6 +26,14 @@ export async function freeName(folder: string, name: string): Promise<string> {
     );
     if (!isTaken) return candidate;
   }
+}
+
+/** Many servers write a Chinese name as it stands, in bytes that come here as one letter each. */
+function inUnicode(name?: string): string | undefined {
+  const bytes = Buffer.from(name ?? '', 'latin1');
+  if (bytes.toString('latin1') !== name) return name;
+  const text = bytes.toString('utf8');
+  return text.includes('\uFFFD') ? undefined : text;
 }
 
 function decoded(name?: string): string | undefined {
