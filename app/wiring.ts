@@ -20,6 +20,7 @@ import { theme } from '../src/courseware/lesson-themes';
 import { removeOffLineLectureFiles } from '../src/courseware/offline/lesson-store';
 import { createTempM3U8File } from '../src/courseware/offline/playable-playlist';
 import { preDownload } from '../src/courseware/pre-download';
+import { sourceManager } from '../src/courseware/source-manager';
 import { connectDownloads } from '../src/downloads/neighbours';
 import { connectHomeWindow, windowAdapter } from '../src/home';
 import { beforeClassContainerManager, exerciseBusiness } from '../src/home/exercise';
@@ -35,7 +36,7 @@ export const appManager = new AppBusinessManager({
   goClassRoom: goClassRoomEntry,
   exitRoom: exitRoomEntry,
   classLost: () => refuse('lost'),
-  submodules: [downloadManager],
+  submodules: [sourceManager, downloadManager],
   localLoadManager,
 });
 

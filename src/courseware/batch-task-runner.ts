@@ -59,7 +59,7 @@ export class BatchTaskRunner {
   private readonly config: BatchTaskConfig;
   private status: 'init' | 'endAll' | 'stop' = 'init';
   private readonly running = new Map<CoursewareDownloadItem, Running>();
-  private readonly unpacking = new Map<CoursewareDownloadResult, Promise<unknown>>();
+  private readonly unpacking = new Map<CoursewareDownloadResult, Promise<boolean>>();
   private readonly results: CoursewareDownloadResult[] = [];
   private readonly errors: BatchErrorRecord[] = [];
   private readonly speeds = new Map<CoursewareDownloadItem, number>();
@@ -85,9 +85,10 @@ export class BatchTaskRunner {
     this.doStop();
   }
 
-  /** Packages may be announced before they are unpacked; this waits for the rest. */
-  async whenUnpacked(results: readonly CoursewareDownloadResult[]): Promise<void> {
-    await Promise.all(results.map(result => this.unpacking.get(result)));
+  /** Packages may be announced before they are unpacked: waits for all, and answers those that have no folder after all. */
+  async lostPackages(): Promise<CoursewareDownloadResult[]> {
+    const areThere = await Promise.all(this.results.map(result => this.unpacking.get(result)));
+    return this.results.filter((_, at) => !areThere[at]);
   }
 
   private runTask(item: CoursewareDownloadItem): Promise<void> | undefined {

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { FileFaults } from '../../service/file-faults';
@@ -8,6 +8,7 @@ import { Service } from '../../service/server';
 import { zipOf } from '../../service/zip';
 import { APP_USER_LOCAL_TEMP_PATH } from '../config';
 import { heavyWork } from '../downloads/heavy-work';
+import type * as files from '../shell/tools/held-files';
 import { rm } from '../shell/tools/held-files';
 import { IFEDownloadEventType, type LectureDownloadEvent, type ServerSourceItem } from '../vocabulary';
 import { LectureDownload, type LectureDownloadConfig } from './lecture-download';
@@ -113,6 +114,19 @@ test('a damaged zip that a scanner holds is replaced, and keeps no student waiti
   expect(readFileSync(join(list[0]!.targetUnzipPath, 'index.html'), 'utf8')).toBe(`112 of ${lesson}`);
 });
 
+test('a package is good although somebody holds a file of the folder that it replaces', async () => {
+  const items = [await item(112)];
+  await run(items);
+  const { rm: remove } = await vi.importActual<typeof files>('../shell/tools/held-files');
+  vi.mocked(rm).mockImplementation(async (path, options) => {
+    if (path.endsWith('.gone') && existsSync(path)) throw Object.assign(new Error('held'), { code: 'EBUSY' });
+    return remove(path, options);
+  });
+  const { of } = await run(items);
+  vi.mocked(rm).mockReset();
+  expect(of('finish')[0]).toMatchObject({ step: 2 });
+});
+
 const UNSTABLE = '下载失败，网络不稳定，尝试更换网络重试吧～';
 
 test.each<[string, FileFaults, string, number]>([
@@ -146,16 +160,23 @@ test('the next address is tried when one has nothing good', async () => {
   expect(of('downloadError')).toEqual([]);
 });
 
-test('a zip that cannot be unpacked is fetched again, and its folder is never there in part', async () => {
-  const content = Buffer.from('PK, but no archive');
-  const { path } = addPackageFile('112.zip', content);
-  const digest = createHash('md5').update(content).digest('hex');
-  const { of, list } = await run([{ sourceType: 112, url: service.origin + path, digest }], {
-    whenErrorStop: true,
-  });
-  expect(of('downloadError')[0]!.errMsg).toBe('解压失败，请重试～ 1002_112');
-  expect(existsSync(list[0]!.targetUnzipPath)).toBe(false);
-});
+test.each([
+  ['at its end', 0, '解压失败，请重试～ 1002_112'],
+  ['early', 1, '下载失败，程序存在错误，请重试～'],
+])(
+  'a zip announced %s that cannot be unpacked is never there in part, and the run fails',
+  async (_, unzipNoticeEarly, errMsg) => {
+    const content = Buffer.from('PK, but no archive');
+    const { path } = addPackageFile('112.zip', content);
+    const digest = createHash('md5').update(content).digest('hex');
+    const { of, list } = await run([{ sourceType: 112, url: service.origin + path, digest }], {
+      whenErrorStop: true,
+      unzipNoticeEarly,
+    });
+    expect(of('downloadError')[0]!.errMsg).toBe(errMsg);
+    expect(existsSync(list[0]!.targetUnzipPath)).toBe(false);
+  },
+);
 
 test('a failed theme is nobody else’s concern', async () => {
   const items = [await item(11), await item(112)];
@@ -182,9 +203,21 @@ test('an empty list and an item without a digest are refused', async () => {
   expect(packageFiles.asked.size).toBe(0);
 });
 
+test('packages announced early are in their folders when the run finishes', async () => {
+  const { list } = await run([await item(10)], { unzipNoticeEarly: 1 });
+  expect(existsSync(list[0]!.targetUnzipPath)).toBe(true);
+});
+
 test('HD packages announced early are in the game engine when the run finishes', async () => {
   const { of } = await run([await item(81), await item(23)], { unzipNoticeEarly: 1 });
   expect(of('finish')).toHaveLength(1);
   const engine = sourceManager.getSourceTypePathCache(lesson)![81]!.path;
   expect(readFileSync(join(engine, 'assets/index.html'), 'utf8')).toBe(`23 of ${lesson}`);
+});
+
+test('what an earlier client was deleting when it ended is deleted', async () => {
+  const rest = join(APP_USER_LOCAL_TEMP_PATH, 'lecture.gone');
+  mkdirSync(join(rest, '1'), { recursive: true });
+  sourceManager.init();
+  await vi.waitFor(() => expect(existsSync(rest)).toBe(false));
 });

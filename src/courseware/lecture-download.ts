@@ -22,7 +22,7 @@ import { type BatchErrorRecord, type BatchTaskConfig, BatchTaskRunner } from './
 import { theme } from './lesson-themes';
 import type { CoursewareDownloadItem, CoursewareDownloadResult, DownloadTaskError } from './package-records';
 import { sourceManager } from './source-manager';
-import { checkSourceTypeErrorCanIgnore, isHD } from './source-rules';
+import { checkSourceTypeErrorCanIgnore } from './source-rules';
 
 export interface LectureDownloadConfig extends Partial<BatchTaskConfig> {
   /** Records how far the run comes and how long it takes. */
@@ -168,18 +168,21 @@ export class LectureDownload {
       CoursewareLog.error(`_handleResult : 不存在课件数据! resourceId: ${lessonId}`);
       return;
     }
+    await this.checkFolders();
     sourceManager.cacheSourceTypePath(results, lessonId);
     const model = results.find(({ sourceType }) => sourceType === sourceNameNoMap.AI);
     if (model) {
       await sourceManager.handleAISource(model.unzipPath);
       appState.setState(STATE.ROOM.AI_MODEL_PATH, model.unzipPath);
     }
-    // Packages that were announced early may still be on their way into their folders.
-    const joined = results.filter(
-      ({ sourceType }) => isHD(sourceType) || sourceType === sourceNameNoMap.COCOS,
-    );
-    await this.runner?.whenUnpacked(joined);
     await sourceManager.handleCocosAsset(results, lessonId);
+  }
+
+  /** Packages that were announced early may still be on their way into their folders, where pages look for them next. */
+  private async checkFolders(): Promise<void> {
+    const lost = (await this.runner?.lostPackages()) ?? [];
+    const missed = lost.filter(({ sourceType }) => !checkSourceTypeErrorCanIgnore(sourceType));
+    if (missed.length > 0) throw new Error(`not unpacked: ${missed.map(({ unzipPath }) => unzipPath)}`);
   }
 
   private tellProgress(event: IFEDownloadEventType, parameters: Parameters = {}): void {

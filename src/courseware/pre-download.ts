@@ -12,8 +12,8 @@ export interface PreDownloadLesson {
   lecture?: ServerSourceItem[];
   /** The two lists below hold the lesson's packages, unless both are empty. */
   resourceSplitConfig?: unknown;
-  softwarePackageList?: ServerSourceItem[];
-  resourcePackageList?: ServerSourceItem[];
+  softwarePackageList?: ServerSourceItem[] | null;
+  resourcePackageList?: ServerSourceItem[] | null;
 }
 
 export interface PreDownloadReport {
@@ -106,8 +106,8 @@ export class PreDownload {
 }
 
 function itemsOf(lesson: PreDownloadLesson): CoursewareDownloadItem[] {
-  const { id, lecture, resourceSplitConfig, softwarePackageList = [], resourcePackageList = [] } = lesson;
-  const split = resourceSplitConfig ? [...softwarePackageList, ...resourcePackageList] : [];
+  const { id, lecture, resourceSplitConfig, softwarePackageList, resourcePackageList } = lesson;
+  const split = resourceSplitConfig ? [...(softwarePackageList ?? []), ...(resourcePackageList ?? [])] : [];
   const layout = { reSourceSplit: Boolean(resourceSplitConfig), hdSourceCopy: false };
   const items = sourceManager.formatSourceData(split.length > 0 ? split : lecture, id, layout);
   return [...new Map(items.map(item => [item.fullPath, item])).values()];

@@ -2,7 +2,8 @@
 import { dirname, join, sep } from 'node:path';
 import { numberOf } from '../base/class-data/source-types';
 import { isPlainName } from '../base/files/plain-names';
-import { removeFolder } from '../base/files/whole-folders';
+import { endRemovals, removeFolder } from '../base/files/whole-folders';
+import { inBackground } from '../base/log/background';
 import { DownloadLog } from '../base/log/logger';
 import { appState, STATE } from '../base/store/state-hub';
 import { messageOf } from '../base/tools/failures';
@@ -50,6 +51,10 @@ export class SourceManager {
   readonly lecturePath = APP_USER_LOCAL_LECTURE_PATH;
   private readonly layouts = new Map<string, LessonLayout>();
   private readonly sourceTypePathCache = new Map<string, LessonPaths>();
+
+  init(): void {
+    inBackground('packages of an earlier run', endRemovals(dirname(this.lecturePath)));
+  }
 
   formatSourceData(
     items: readonly ServerSourceItem[] | undefined,
@@ -155,7 +160,7 @@ export class SourceManager {
     const digest = digestOf(item);
     const isShared = isHD(sourceType) && !layout.hdSourceCopy;
     const isSplit = Boolean(layout.reSourceSplit) && isSource(sourceType);
-    const hasOwnFolder = isSplit && item.tid !== undefined;
+    const hasOwnFolder = isSplit && (item.tid ?? '') !== '';
     const inLesson = hasOwnFolder ? join(String(sourceType), String(item.tid)) : `${sourceType}_${digest}`;
     // A name that leads elsewhere has no place on the disk: its package fails before it is asked for.
     const isSafe = [id, digest, ...(hasOwnFolder ? [String(item.tid)] : [])].every(isPlainName);

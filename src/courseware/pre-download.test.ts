@@ -1,0 +1,35 @@
+import { expect, test, vi } from 'vitest';
+import type { BatchListener } from './batch-task-runner';
+import { PreDownload } from './pre-download';
+
+vi.mock('./batch-task-runner', () => ({
+  BatchTaskRunner: class {
+    constructor(_list: unknown, _config: unknown, listener: BatchListener) {
+      this.start = async () => listener.onEnd?.([], []);
+    }
+    readonly start: () => Promise<void>;
+    readonly stop = () => {};
+  },
+}));
+
+test('each lesson is reported once, also one of which the service sends nothing', async () => {
+  const item = { sourceType: 112, url: 'http://h/x.zip', digest: 'x' };
+  const reports: unknown[] = [];
+  const queue = new PreDownload();
+  queue._bootstrap();
+  const split = { resourceSplitConfig: true, softwarePackageList: null };
+  queue.startPreDownload(
+    [
+      { id: 1, ...split, resourcePackageList: [item] },
+      { id: '2', ...split, resourcePackageList: null },
+      { id: 3, lecture: [item] },
+    ],
+    report => reports.push(report),
+  );
+  await vi.waitFor(() => expect(reports).toHaveLength(3));
+  expect(reports).toEqual([
+    { id: 1, status: 0 },
+    { id: 2, status: 1 },
+    { id: 3, status: 0 },
+  ]);
+});
