@@ -26,7 +26,12 @@ import {
   type ServerSourceItem,
   WhenErrorIgnoreSource,
 } from '../../vocabulary';
-import { dataSplitByTid, formatOriginResource, type LessonData } from './lesson-lists';
+import {
+  dataSplitByTid,
+  formatOriginResource,
+  type LessonData,
+  type LessonSourceLists,
+} from './lesson-lists';
 
 export interface AICoursewareData {
   softwarePackageList?: ServerSourceItem[];
@@ -62,8 +67,15 @@ const ENDS: readonly string[] = [
   IFEDownloadEventType.unzipError,
 ];
 
-const typesOf = (items: readonly CoursewareDownloadItem[] | undefined) =>
-  items?.map(({ extData }) => extData.sourceType).join(',');
+const typesOf = (items: readonly { sourceType: number }[]) =>
+  items.map(({ sourceType }) => sourceType).join(',');
+
+function summaryOf(lists: LessonSourceLists): string {
+  const { resourceSplitConfig, sourceList, softwarePackageList, resourcePackageList, downloadVolume } = lists;
+  if (!resourceSplitConfig) return `sourceList=${typesOf(sourceList)}`;
+  const [programs, questions] = [typesOf(softwarePackageList), typesOf(resourcePackageList)];
+  return `softwarePackageList = ${programs} resourcePackageList=${questions} downloadVolume=${downloadVolume}`;
+}
 
 export class DownloadManager {
   /** The main run or the idle run; runs for single questions go on beside it. */
@@ -199,6 +211,7 @@ export class DownloadManager {
     cb: LectureDownloadReceiver,
   ): void {
     this.current = run;
+    DownloadLog.info('需要下载的资源类型：', typesOf(list.map(({ extData }) => extData)));
     inBackground('courseware of a class', run.start(list, config, cb));
   }
 
@@ -210,12 +223,12 @@ export class DownloadManager {
     this._enableResourceSplit = Boolean(gray.open && resourceSplitConfig);
     const version = this._enableResourceSplit ? '新版下载' : '旧版下载';
     DownloadLog.info(`本次下载方案：${version}`, JSON.stringify(gray));
+    DownloadLog.info(`本次课程 ${summaryOf(lists)}`);
     const layout = { hdSourceCopy: !gray.cosCpy, reSourceSplit: Boolean(resourceSplitConfig) };
     const split = this.formatSplit(lists, layout);
     const list = this._enableResourceSplit
       ? split
       : sourceManager.formatSourceData(sourceList, curResourceId, layout);
-    DownloadLog.info('需要下载的资源类型：', typesOf(list));
     DownloadLog.debug('需要下载的资源类型：', JSON.stringify(list));
     inBackground('count of cached packages', this._checkCache(list));
     return list;
