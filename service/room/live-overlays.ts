@@ -74,8 +74,8 @@ export function useLiveOverlays(
 
   /** The courseware lies in views of its own. */
   async function reloadCourseware(): Promise<void> {
-    const { data } = (await bvManager.getBrowserViews()) as { data?: Record<string, string> };
-    const courseware = Object.values(data ?? {}).filter(name => !/^(room|helpCenter|COMMON_UI)/.test(name));
+    const { data } = (await bvManager.getBrowserViews()) as { data?: Map<number, string> };
+    const courseware = [...(data?.values() ?? [])].filter(name => !/^(room|helpCenter|COMMON_UI)/.test(name));
     for (const name of courseware) void bvManager.executeJavaScript({ name, code: 'location.reload()' });
     overlays.toast('课件已经刷新');
   }

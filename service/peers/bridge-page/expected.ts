@@ -14,6 +14,7 @@ export const some = {
   flag: test('是/否', value => typeof value === 'boolean'),
   record: test('记录', value => typeof value === 'object' && value !== null && !Array.isArray(value)),
   list: test('列表', value => Array.isArray(value)),
+  map: test('映射', value => value instanceof Map && value.size > 0),
   bytes: test('字节', value => value instanceof Uint8Array && value.length > 0),
   value: test('任意值', () => true),
 };

@@ -302,11 +302,11 @@ export function roomCalls(client: EV2Client, folder: string): Call[] {
     }),
     view('getBrowserViews', [], {
       ...success('EV2GetBrowserViewIdNameMap', undefined),
-      data: some.record,
+      data: some.map,
     }),
     view('getBrowserViewIdNameMap', [], {
       ...success('EV2GetBrowserViewIdNameMap', undefined),
-      data: some.record,
+      data: some.map,
     }),
     view('getBrowserViewInfo', [{ name: 'room' }], {
       ...success('EV2GetBrowserViewInfo', { name: 'room' }),

@@ -266,7 +266,8 @@ export const viewRequests = {
   EV2GetTopBrowserView: request<() => Answer<BrowserViewInfo | null>>(),
   EV2GetBottomBrowserView: request<() => Answer<BrowserViewInfo | null>>(),
   EV2GetBrowserViews: request<() => Answer<BrowserViewInfo[]>>(),
-  EV2GetBrowserViewIdNameMap: request<() => Answer<Record<number, string>>>(),
+  /** In the order in which the views were made. */
+  EV2GetBrowserViewIdNameMap: request<() => Answer<Map<number, string>>>(),
   EV2GetBrowserViewInfo: request<(view: ViewIdentifier) => Answer<BrowserViewInfo | null>>(),
   EV2JudgeTopBrowserView: request<(views: (string | ViewIdentifier)[]) => AnswerWith<{ topName: string }>>(),
   EV2SetBrowserViewStatus: request<(view: OneView & { status: BrowserViewStatus }) => Answer>(),

@@ -4,15 +4,8 @@ import { localData } from '../../../base/store/local-data';
 import { runtimeConfig } from '../../../config';
 import { apmTool } from '../../../monitoring/senders/apm';
 import { LocalDataKey } from '../../../vocabulary';
-import type { ViewIdentifier, viewRequests } from '../../../vocabulary/contracts/second-generation';
+import type { viewRequests } from '../../../vocabulary/contracts/second-generation';
 import { enveloped, Members, type RoomCall, type RoomHandlers } from './room-call';
-
-/** Pages read ids from lists of names too, where they are texts. */
-function identified<View extends ViewIdentifier>(view: View): View {
-  return view.id === undefined ? view : { ...view, id: Number(view.id) };
-}
-const layerOf = ({ options }: { options: string | ViewIdentifier }) =>
-  typeof options === 'string' ? options : identified(options);
 
 const fail = (errMsg: string, errNo = 1) => new Members({ errNo, errMsg });
 
@@ -24,44 +17,42 @@ export const viewHandlers: RoomHandlers<typeof viewRequests> = {
       'errMsg' in made ? { errNo: 1, errMsg: 'fail' } : { errNo: 0, errMsg: 'success' };
     return new Members({ errNo, errMsg, data: { bvId: 'id' in made ? made.id : undefined, ...made } });
   }),
-  EV2DestroyBrowserView: enveloped(({ views }, view) => void views.destroyBrowserView(identified(view))),
+  EV2DestroyBrowserView: enveloped(({ views }, view) => void views.destroyBrowserView(view)),
   EV2DestroyAllBrowserView: enveloped(({ views }) => void views.destroyAllBrowserView()),
   EV2UpdateBrowserView: enveloped(({ views }, update) => {
-    const view = views.updateBrowserView(identified(update));
+    const view = views.updateBrowserView(update);
     const errMsg = view ? 'success' : '未找到更新的bv';
     return new Members({ errMsg, data: { bvId: view?.id, name: view?.name } });
   }),
-  EV2SetTopBrowserView: enveloped(async ({ views }, layer) =>
-    (await views.setTopBrowserView(layerOf(layer))) ? undefined : fail('false'),
+  EV2SetTopBrowserView: enveloped(async ({ views }, { options }) =>
+    (await views.setTopBrowserView(options)) ? undefined : fail('false'),
   ),
-  EV2SetBottomBrowserView: enveloped(async ({ views }, layer) => {
-    await views.setBottomBrowserView(layerOf(layer));
+  EV2SetBottomBrowserView: enveloped(async ({ views }, { options }) => {
+    await views.setBottomBrowserView(options);
   }),
-  EV2ShowBrowserView: enveloped(({ views }, view) => views.showOneBrowserView(identified(view))),
-  EV2HideBrowserView: enveloped(({ views }, view) => views.hideOneBrowserView(identified(view))),
-  EV2SetBrowserViewStatus: enveloped(({ views }, change) => views.setBrowserViewStatus(identified(change))),
+  EV2ShowBrowserView: enveloped(({ views }, view) => views.showOneBrowserView(view)),
+  EV2HideBrowserView: enveloped(({ views }, view) => views.hideOneBrowserView(view)),
+  EV2SetBrowserViewStatus: enveloped(({ views }, change) => views.setBrowserViewStatus(change)),
 
   EV2GetTopBrowserView: enveloped(({ views }) => views.getTopBrowserView() ?? null),
   EV2GetBottomBrowserView: enveloped(({ views }) => views.getBottomBrowserView() ?? null),
   EV2GetBrowserViews: enveloped(({ views }) => views.getBrowserViews()),
-  EV2GetBrowserViewIdNameMap: enveloped(({ views }) => Object.fromEntries(views.getIdNameMap())),
-  EV2GetBrowserViewInfo: enveloped(({ views }, view) => views.getOneBrowserView(identified(view)) ?? null),
+  EV2GetBrowserViewIdNameMap: enveloped(({ views }) => views.getIdNameMap()),
+  EV2GetBrowserViewInfo: enveloped(({ views }, view) => views.getOneBrowserView(view) ?? null),
   EV2JudgeTopBrowserView: enveloped(async ({ views }, list) => {
     console.log('EV2JudgeTopBrowserView', list);
-    const named = list.map(view => (typeof view === 'string' ? { name: view } : identified(view)));
+    const named = list.map(view => (typeof view === 'string' ? { name: view } : view));
     return new Members({ topName: await views.judgeTopIndex(named) });
   }),
 
   EV2InsertCssToBrowserView: enveloped(async ({ views }, sheet) => {
-    const insertedKey = await views.insertCssToBrowserView(identified(sheet));
+    const insertedKey = await views.insertCssToBrowserView(sheet);
     return insertedKey ? new Members({ insertedKey }) : fail('fail', 2);
   }),
   EV2RemoveBrowserViewInsertedCss: enveloped(async ({ views }, sheet) =>
-    (await views.removeBrowserViewInsertedCss(identified(sheet))) ? undefined : fail('fail', 2),
+    (await views.removeBrowserViewInsertedCss(sheet)) ? undefined : fail('fail', 2),
   ),
-  EV2ExecuteJavaScript: enveloped(({ views }, script) =>
-    views.executeScriptToBrowserView(identified(script)),
-  ),
+  EV2ExecuteJavaScript: enveloped(({ views }, script) => views.executeScriptToBrowserView(script)),
   EV2CallbackNative: callPage,
 
   Ev2GetNativeWindowHandleID: enveloped(({ window }) => handleOf(window.getNativeHandle()), { arg: 'none' }),
