@@ -101,3 +101,17 @@ test('each of two pages hears the buttons of its own dialog', async () => {
   await expect.poll(heard).toEqual([['yes'], ['no']]);
   await expect.poll(() => dialogs().length).toBe(0);
 });
+
+test('what a page saves on hearing that its window closes arrives before the channels go', async () => {
+  const { v2ActionManager } = await import('../../src/bridge/main/room/room-channels');
+  const { localData } = await import('../../src/base/store/local-data');
+  await page.executeJavaScript(`void EV2Client.invokeMethod.beforeBwClose(() => {
+    EV2Client.invokeMethod.feStorageLocalData({ type: 'write', name: 'progress', data: 40 });
+  })`);
+  const window = page.window!;
+  const closed = new Promise<void>(resolve => window.on('closed', resolve));
+  window.on('closed', () => v2ActionManager._destroy());
+  window.close();
+  await closed;
+  expect(localData.get('FE_progress')).toMatchObject({ data: 40 });
+});

@@ -25,7 +25,11 @@ export const streamHandlers: RoomHandlers<typeof roomMessages> = {
   EV2BeforeBwClose: ({ event, channel, window }) =>
     whileThere(
       event,
-      window.on('close', () => event.reply(channel)),
+      window.on('close', closing => {
+        event.reply(channel);
+        // Answered after all that the page does at once, such as saving how far the student has come.
+        closing.waitFor(event.page.executeJavaScript('0'));
+      }),
     ),
   EV2ContainerPeriod: ({ event, channel }) =>
     whileThere(
