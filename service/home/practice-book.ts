@@ -139,12 +139,14 @@ async function goOn(mine: Session): Promise<void> {
   if (!isThere && isOpen(mine)) await prepare(mine);
 }
 
-book.serveGame((action, params, done) => {
-  const mine = session.value;
-  if (action === 'practiceAnswer' && mine?.book) done?.(takeAnswer(mine, params as never));
-  if (action !== 'practiceLeave') return;
-  done?.({});
-  void leave();
+book.serveGame({
+  practiceAnswer(answer: { tid: number; value: number }, done) {
+    if (session.value?.book) done(takeAnswer(session.value, answer));
+  },
+  practiceLeave(_, done) {
+    done({});
+    void leave();
+  },
 });
 
 book.onLost(() => {

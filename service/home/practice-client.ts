@@ -1,6 +1,6 @@
 /** The exercise book of the desktop client, as the home page uses it. */
+import { ActionRegister, type PageAction } from '../../src/bridge/page/action-register';
 import type { DacetClientApi } from '../../src/bridge/page/api';
-import type { PluginAction } from '../../src/bridge/page/home-plugin-actions';
 import { IOpenCocosResultType, ISourceListType, IViewModel } from '../../src/vocabulary/exercise-book';
 import type { PracticeBook, PracticeQuestionPackages } from './practice-book';
 
@@ -78,8 +78,9 @@ export const book = {
     });
   },
 
-  /** What the game asks of this page. */
-  serveGame(action: PluginAction) {
-    Object.assign(globalThis, { h5PluginAction: action });
+  /** What the game asks of this page, by the actions' names. */
+  serveGame(actions: Record<string, PageAction>) {
+    for (const [name, action] of Object.entries(actions)) ActionRegister.registerAction(name, action);
+    Object.assign(globalThis, { h5PluginAction: ActionRegister.callbackEmitter });
   },
 };

@@ -1,11 +1,15 @@
-type Action = (...args: unknown[]) => void;
+// biome-ignore lint/suspicious/noExplicitAny: every action has its own arguments
+export type PageAction = (...args: any[]) => void;
 
-/** Functions of a page under the names of actions, for modules of one page that don't know each other. */
+/**
+ * Functions of a page under the names of actions, for modules of one page that don't know each other. What a page hands
+ * out as its `h5PluginAction` can be `callbackEmitter`.
+ */
 export const ActionRegister = {
-  RegisterBody: new Map<string, Action[]>(),
+  RegisterBody: new Map<string, PageAction[]>(),
 
   /** The function returned takes the registration back. */
-  registerAction(action: string, fn: Action): () => void {
+  registerAction(action: string, fn: PageAction): () => void {
     console.log('[action方法]:注册', action);
     const { RegisterBody } = ActionRegister;
     const listed = () => RegisterBody.get(action) ?? [];
