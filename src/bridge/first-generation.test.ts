@@ -109,6 +109,7 @@ describe.each(['shared', 'isolated'] as const)('a page of the %s build', build =
     ['PCTryExecFile', ['/no/such/program'], 'RePCTryExecFile', true, false],
     ['PCTrySpawn', [{ cmd: process.execPath, args: ['-v'] }], 'RePCTrySpawn', true, true],
     ['PCTrySpawn', ['/no/such/program'], 'RePCTrySpawn', true, false],
+    ['PCTrySpawn', [{}], 'RePCTrySpawn', true, false],
   ])('%s %j answers %s', async (method, args, name, shared, isolated) => {
     const client = builds[build]();
     const answered = answer(client, name);

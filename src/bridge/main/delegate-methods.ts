@@ -14,7 +14,7 @@ import { uploadFile, uploadMarkedPicture } from './http-for-pages';
 import { neighbours } from './neighbours';
 import { type PageMethod, readRecord, readText } from './page-call';
 import { cleanFolders, savePicture, saveScreenShot } from './pictures';
-import { type ProgramResult, startProgram, tryExec, tryExecFile } from './programs';
+import { type ProgramResult, tryExec, tryExecFile, trySpawn } from './programs';
 import { shareData } from './stored-for-pages';
 
 type StartMethod = 'PCTrySpawn' | 'PCTryExec' | 'PCTryExecFile';
@@ -112,7 +112,7 @@ export const delegateMethods: Partial<Record<DacetClientInvokeMethod, PageMethod
     // Whatever became of it: such pages wait for this answer and know no other.
     call.answer('RetOpenUrl', { isOpenUrlSuccess: true });
   },
-  PCTrySpawn: starting('PCTrySpawn', startProgram),
-  PCTryExec: starting('PCTryExec', command => tryExec(readText(command))),
-  PCTryExecFile: starting('PCTryExecFile', program => tryExecFile(readText(program))),
+  PCTrySpawn: starting('PCTrySpawn', trySpawn),
+  PCTryExec: starting('PCTryExec', tryExec),
+  PCTryExecFile: starting('PCTryExecFile', tryExecFile),
 };

@@ -23,10 +23,10 @@ export async function proxyForm(funcName: string, arg: ProxiedForm) {
 }
 
 /** The page chooses method, fields and headers, but not the form of the body. */
-export async function proxyRequest({ url, type, params, headers = {} }: ProxiedRequest) {
+export async function proxyRequest({ url, type, params, headers }: ProxiedRequest) {
   try {
     IpcLog.info(url);
-    const { 'Content-Type': _, ...others } = headers;
+    const { 'Content-Type': _, ...others } = headers ?? {};
     const method = type.toUpperCase();
     const response = await netRequest(url, {
       method,

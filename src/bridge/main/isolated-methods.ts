@@ -19,7 +19,7 @@ import { uploadFile, uploadMarkedPicture } from './http-for-pages';
 import { neighbours } from './neighbours';
 import { type PageMethod, readRecord, readText } from './page-call';
 import { savePicture, saveScreenShot } from './pictures';
-import { type ProgramResult, startProgram, tryExec, tryExecFile } from './programs';
+import { type ProgramResult, tryExec, tryExecFile, trySpawn } from './programs';
 import { shareData } from './stored-for-pages';
 
 const starting =
@@ -126,9 +126,9 @@ export const isolatedMethods: Partial<Record<IsolatedMethod, PageMethod>> = {
     );
     call.answer('RetOpenUrl', { isOpenUrlSuccess });
   },
-  PCTrySpawn: starting('RePCTrySpawn', startProgram),
-  PCTryExec: starting('RePCTryExec', command => tryExec(readText(command))),
-  PCTryExecFile: starting('RePCTryExecFile', program => tryExecFile(readText(program))),
+  PCTrySpawn: starting('RePCTrySpawn', trySpawn),
+  PCTryExec: starting('RePCTryExec', tryExec),
+  PCTryExecFile: starting('RePCTryExecFile', tryExecFile),
 
   IsGoclassRoom: onlyLogged,
   GetPCPathConfig: onlyLogged,

@@ -1,4 +1,7 @@
-/** Programs that pages ask for. Whoever calls these has made sure that the page may. */
+/**
+ * Programs that pages ask for. Whoever calls these has made sure that the page may; a value that names no program is
+ * one more that doesn't start.
+ */
 import { type ChildProcess, execFile, type SpawnOptions, spawn } from 'node:child_process';
 import { readRecord, readText } from './page-call';
 
@@ -15,32 +18,33 @@ const failure = (error: unknown): ProgramResult => ({
   message: error instanceof Error ? error.message : String(error),
 });
 
-/** Starts a program that outlives the call. */
-export function trySpawn(program: string, args?: string[], options?: SpawnOptions): Promise<ProgramResult> {
-  return started(() => spawn(program, args ?? [], { stdio: 'ignore', ...options }));
+interface ProgramRecord {
+  cmd: string;
+  args?: string[];
+  options?: SpawnOptions;
 }
 
-/** Takes what pages give: a program's name, or a record {cmd, args, options}. */
-export function startProgram(program: unknown): Promise<ProgramResult> {
-  if (typeof program === 'string') return trySpawn(program);
-  const { cmd, args, options } = readRecord(program) as {
-    cmd: string;
-    args?: string[];
-    options?: SpawnOptions;
-  };
-  return trySpawn(readText(cmd), args, options);
+/** Starts a program that outlives the call. Takes what pages give: its name, or a record. */
+export function trySpawn(program: unknown): Promise<ProgramResult> {
+  return started(() => {
+    const record = typeof program === 'string' ? { cmd: program } : readRecord(program);
+    const { cmd, args, options } = record as unknown as ProgramRecord;
+    return spawn(readText(cmd), args ?? [], { stdio: 'ignore', ...options });
+  });
 }
 
 /** Gives a command line to the system's shell; how the command ends isn't told. */
-export function tryExec(command: string): Promise<ProgramResult> {
-  return started(() => spawn(command, { shell: true, stdio: 'ignore', windowsHide: true }));
+export function tryExec(command: unknown): Promise<ProgramResult> {
+  return started(() => spawn(readText(command), { shell: true, stdio: 'ignore', windowsHide: true }));
 }
 
 /** Runs a program to its end, or for five seconds. */
-export function tryExecFile(program: string): Promise<ProgramResult> {
+export function tryExecFile(program: unknown): Promise<ProgramResult> {
   return new Promise(resolve => {
     try {
-      execFile(program, { timeout: TIME_LIMIT }, error => resolve(error ? failure(error) : SUCCESS));
+      execFile(readText(program), { timeout: TIME_LIMIT }, error =>
+        resolve(error ? failure(error) : SUCCESS),
+      );
     } catch (error) {
       resolve(failure(error));
     }

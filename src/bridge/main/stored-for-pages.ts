@@ -53,6 +53,6 @@ const pageKey = (key: unknown) => BEFORECLASS_DATA_PREFIX + String(key ?? '');
 
 export const pageData = {
   get: (key: unknown) => localData.get(pageKey(key)),
-  set: (key: unknown, value: unknown) => localData.set(pageKey(key), value ?? ''),
+  set: (key: unknown, value: unknown = '') => localData.set(pageKey(key), value),
   del: (key: unknown) => localData.del(pageKey(key)),
 };

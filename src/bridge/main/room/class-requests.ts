@@ -1,5 +1,6 @@
 /** The way into class, the pages on it, and the services of the running lesson. */
 import { IpcLog, ThemeDownloadLog } from '../../../base/log/logger';
+import { messageOf } from '../../../base/tools/failures';
 import { classroomV2, type MainWindow } from '../../../classroom';
 import { theme } from '../../../courseware/lesson-themes';
 import { ExitRoomType, IEntryEnum } from '../../../vocabulary';
@@ -36,9 +37,14 @@ export const classHandlers: RoomHandlers<typeof classRequests> = {
   LectureSwitch: ({ channel }, options) => IpcLog.debug(channel, options),
   LectureRestart: ({ channel }, options) => IpcLog.debug(channel, options),
 
-  EV2GetFeedbackData: (_, file) => {
+  EV2GetFeedbackData: async (_, file) => {
     ThemeDownloadLog.debug('_getFeedbackData', file);
-    return theme._getThemeFileById(file.name, file.type, file.id);
+    try {
+      return await theme._getThemeFileById(file.name, file.type, file.id);
+    } catch (error) {
+      ThemeDownloadLog.error('_getFeedbackData', file, messageOf(error));
+      return '';
+    }
   },
 };
 

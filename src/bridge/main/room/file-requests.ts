@@ -23,7 +23,7 @@ import { openTarget } from '../desktop-actions';
 import { dir } from '../file-primitives';
 import { listAssets, readForPage } from '../files-for-pages';
 import { uploadFile } from '../http-for-pages';
-import { startProgram, tryExec, tryExecFile } from '../programs';
+import { tryExec, tryExecFile, trySpawn } from '../programs';
 import { readAsBase64 } from './base64-files';
 import { enveloped, Members, type RoomCall, type RoomHandlers } from './room-call';
 
@@ -59,7 +59,7 @@ export const fileHandlers: RoomHandlers<typeof fileRequests> = {
     inBackground('EV2Explorer', openTarget(event, url, /^http/i));
   },
   // Pages are told "true" whatever becomes of the program.
-  PCTrySpawn: (_, program) => started(startProgram(program)),
+  PCTrySpawn: (_, program) => started(trySpawn(program)),
   PCTryExec: (_, command) => started(tryExec(command)),
   PCTryExecFile: async (_, program) => {
     await tryExecFile(program);
@@ -115,9 +115,10 @@ async function saveRecording(
     errMsg: errNo === 0 ? 'success' : 'error',
     data: { filename },
   });
+  if (!room) return undefined;
   try {
     blobURLQueue.add(file);
-    const bytes = room && (await blobURLQueue.processTask(room));
+    const bytes = await blobURLQueue.processTask(room);
     if (!bytes) return undefined;
     const { localPath } = await saveFile(bytes, given);
     if (!localPath) return undefined;

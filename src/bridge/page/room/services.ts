@@ -22,9 +22,12 @@ const calling =
 
 export function createSystem(port: TypedPort<typeof namedRequests> & TypedPort<typeof roomMessages>) {
   const call = calling<SystemRequests>(port, 'system');
+  let followsLock = false;
   return {
     systemLock(listener?: (isLocked: boolean) => void): void {
-      port.send('EV2SystemLock');
+      // What is told for one request reaches every listener.
+      if (!followsLock) port.send('EV2SystemLock');
+      followsLock = true;
       if (typeof listener === 'function') port.on('EV2SystemLock', listener);
     },
     getVolume: call('EV2GetVolume'),
