@@ -109,7 +109,8 @@ export class MarkLog {
     const folder = join(this.folder, name);
     try {
       const records = await readRecords(join(folder, DATA_FILE_NAME));
-      const { uid, liveRoomID } = records.find(record => record.uid && record.liveRoomID) ?? {};
+      // Until its page has told, a class's records still name the class before.
+      const { uid, liveRoomID } = records.findLast(record => record.uid && record.liveRoomID) ?? {};
       if (!uid || !liveRoomID) {
         SocketMarkPointLog.info('上传日志文件失败，缺少必要参数: uid=', uid, liveRoomID);
         return removePaths(folder);

@@ -131,6 +131,19 @@ test.skipIf(process.platform === 'win32')(
   },
 );
 
+test('the next class of the same run is sent under its own name', async () => {
+  const { marks, page } = run();
+  for (const liveRoomID of [30, 31]) {
+    marks.init();
+    marks.markConnect({ action: 100 });
+    page('initParams', { ...facts, liveRoomID });
+    marks.markConnect({ action: 104 });
+    marks.markExitROOM();
+  }
+  await sent(2);
+  expect(arrived.map(({ query }) => query.liveRoomID)).toEqual(['30', '31']);
+});
+
 test('a disk that refuses costs marks, not the class', () => {
   rmSync(folder, { recursive: true });
   appendFileSync(folder, 'a file where the folder should be');

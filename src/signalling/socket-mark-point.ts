@@ -208,7 +208,7 @@ export class SocketMarkPoint {
   // --- writing and sending
 
   private timeOf(moment?: unknown): number {
-    return this.needs.markTime(Number(moment) || this.needs.clock.now());
+    return this.needs.markTime(Number(moment) > 0 ? Number(moment) : this.needs.clock.now());
   }
 
   private write(records: MarkRecord[]): void {
