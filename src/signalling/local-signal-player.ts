@@ -7,6 +7,9 @@ import { handleIgnoreSignal, type IgnoreRule } from './ignore-rules';
 import type { SignalStore } from './recorded-signals';
 import type { SignalWindow } from './signal-window';
 
+/** Of a page that doesn't know yet it may be null: as 0 that would play the lesson from its beginning. */
+const positionIn = (data: unknown) => Number.parseFloat(String(data));
+
 /** Plays the signals of a recorded lesson as the classroom page moves through its video. */
 export class LocalSignalPlayer {
   /** The video's position in milliseconds. */
@@ -32,8 +35,8 @@ export class LocalSignalPlayer {
         { type: name, data: value },
         { targetId: sourceID, targetType: ContainerFlag.BV },
       );
-    if (name === SignalPlayerIpcEvent.UPDATE) this.update(Number(data));
-    else if (name === SignalPlayerIpcEvent.SEEK) this.seek(Number(data));
+    if (name === SignalPlayerIpcEvent.UPDATE) this.update(positionIn(data));
+    else if (name === SignalPlayerIpcEvent.SEEK) this.seek(positionIn(data));
     else if (name === SignalPlayerIpcEvent.GET_DATA) answer(this.getAllSignals());
     else if (name === SignalPlayerIpcEvent.GET_VIDEO_THUMBNAIL) answer(this.lesson.thumbnails);
   }

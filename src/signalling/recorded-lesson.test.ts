@@ -49,7 +49,8 @@ test.each([
 });
 
 test('signals by their interaction, for a class that asks for its questions', () => {
-  const store = new SignalStore(recorded({ version: 4 }, record(1), several, record(2)), 'interactID');
+  const lines = [record(1), { ...several, signal_data: signal(8) }, record(2)];
+  const store = new SignalStore(recorded({ version: 4 }, ...lines), 'interactID');
   expect([1, '4', 9].map(id => store.getSignalByInteractID(id)?.data?.n)).toEqual([1, 4, undefined]);
   expect(store.getAllOriginSignals()).toEqual([signal(1), signal(3), signal(4), signal(2)]);
 });
@@ -70,10 +71,11 @@ test('a replayed lesson follows its video, forth and back, without what its cour
   });
   const { window, heard } = student;
   window.say('registerEvent', { cbKey: 5, containerID: 3, containerType: 'browserView' });
-  const moves: [string, number, number[]][] = [
+  const moves: [string, number | null, number[]][] = [
     ['SignalPlayerUpdate', 200, [1]],
     ['SignalPlayerUpdate', 350, [2, 3]],
     ['SignalPlayerSeek', 500, []],
+    ['SignalPlayerUpdate', null, []],
     ['SignalPlayerUpdate', 600, [5]],
     ['SignalPlayerUpdate', 100, []],
     ['SignalPlayerUpdate', 500, [1, 2, 3, 4]],

@@ -13,9 +13,13 @@ export interface RecordedSignal {
   data: ClassSignal;
 }
 
-/** A line of the versions 2 to 4; `signal_list` holds several signals of one moment. */
+/** `signal_type` of a line with several signals of one moment. */
+const ARRAY = 1;
+
+/** A line of the versions 2 to 4. One with a list may have a signal of its own as well, which stands for its moment. */
 interface RecordedLine {
   time_produce: number;
+  signal_type?: number;
   signal_data?: ClassSignal;
   signal_list?: ClassSignal[];
 }
@@ -87,9 +91,11 @@ export class SignalStore {
     this.addByTime(Number(time), JSON.parse(signal));
   }
 
-  private readRecord({ time_produce, signal_data, signal_list = [] }: RecordedLine): void {
-    const signals = signal_data ? [signal_data] : signal_list;
-    if (this.dataMode === 'time' || this.version === 2) {
+  private readRecord({ time_produce, signal_type, signal_data, signal_list = [] }: RecordedLine): void {
+    const isByTime = this.dataMode === 'time' || this.version === 2;
+    const isList = !signal_data || (signal_type === ARRAY && !isByTime);
+    const signals = isList ? signal_list : [signal_data];
+    if (isByTime) {
       for (const signal of signals) this.addByTime(time_produce, signal);
       return;
     }
