@@ -122,6 +122,8 @@ export class NoteChannel {
       this.counters.ajaxCount(AjaxCountType.SUCCESS);
     } catch (error) {
       const { message } = error as Error;
+      // An answer that nobody can read is an answer all the same, and counts as both.
+      if (error instanceof SyntaxError) this.counters.ajaxCount(AjaxCountType.SUCCESS);
       this.counters.ajaxCount(message.startsWith(OFFLINE) ? AjaxCountType.DISCONNECTED : AjaxCountType.ERROR);
       return SocketServiceLog.error('短链接拉取失败(6信道): ', message);
     }

@@ -147,6 +147,7 @@ export class SocketService implements Line {
     this.stopLoop();
     this.serverSwitch.stop();
     this.enableAjax = true;
+    this.mark('noteAjaxTime');
     if (this.parameters.enableChannel6) this.note.startNoteAjaxPull();
     if (this.socketFailures % ROUND === 0) {
       SocketServiceLog.info('调用一次短链接补偿(5信道)');
@@ -280,10 +281,13 @@ export class SocketService implements Line {
   private faultOfLine(): ReConnectType | undefined {
     if (this.isDown || this.socketClient?.isLeftBehind) return ReConnectType.PING5;
     const { enableChannel6, enablePongCheck = true } = this.parameters;
-    const silence = this.time() - this.receiveTime;
+    const now = this.time();
+    const silence = now - this.receiveTime;
     const isDead5 = silence >= this.settings.checkInterval;
     const isDead6 = Boolean(enableChannel6 && enablePongCheck && silence >= this.settings.notePongTimeout);
     if (!isDead5 && !isDead6) return undefined;
+    const channel = isDead5 ? 5 : 6;
+    SocketServiceLog.info(`${channel}信道 - pong timeout : now=${now} receiveTime=${this.receiveTime}`);
     SocketServiceLog.info(`连接有效性检测标记断开 #5=${isDead5} #6=${isDead6}`);
     return ReConnectType.PONG;
   }

@@ -1,10 +1,10 @@
-import { networkInterfaces } from 'node:os';
 import { basename, join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { RunningEngine, StartEngine } from '../engine/engine-start';
 import type { EngineRecord } from '../engine/session';
 import { Switches } from '../engine/switches';
 import { Events } from '../tools/events';
+import { isInNetwork } from '../tools/in-network';
 import type {
   Application,
   ApplicationEvents,
@@ -259,7 +259,6 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
   }
 
   isOnline(): boolean {
-    const addresses = Object.values(networkInterfaces()).flat();
-    return addresses.some(address => address && !address.internal);
+    return isInNetwork();
   }
 }

@@ -1,6 +1,7 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { afterAll, beforeEach, expect, test } from 'vitest';
+import os from 'node:os';
+import { afterAll, beforeEach, expect, test, vi } from 'vitest';
 import { AddressMap } from './address-map';
 import type { CookieStore } from './cookie-store';
 import { HttpClient, joinCookies } from './http-client';
@@ -128,6 +129,13 @@ test.each([
   hooks.onFailed(({ error }) => failures.push(error));
   await expect(client.request({ url: base() + path, ...options })).rejects.toMatchObject({ kind });
   expect(failures).toEqual([reason]);
+});
+
+test('a name that is not found without a network tells of the network', async () => {
+  const interfaces = vi.spyOn(os, 'networkInterfaces').mockReturnValue({});
+  const request = client.request({ url: 'http://nowhere.invalid/' });
+  await expect(request).rejects.toThrow('net::ERR_INTERNET_DISCONNECTED');
+  interfaces.mockRestore();
 });
 
 test('cookies that the caller sends himself win over stored ones of the same name', () => {

@@ -1,5 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { ShellError } from '../tools/errors';
+import { isInNetwork } from '../tools/in-network';
 import type { HttpRequest, HttpResponse, RequestDetails } from '../types';
 import type { AddressMap } from './address-map';
 import type { CookieStore } from './cookie-store';
@@ -199,5 +200,7 @@ function errorName(error: unknown): string {
   const reason = cause?.code ?? code ?? '';
   if (String(cause).includes('bad port')) return 'net::ERR_UNSAFE_PORT';
   if (/CERT|SELF_SIGNED|UNABLE_TO_VERIFY/.test(reason)) return 'net::ERR_CERT_AUTHORITY_INVALID';
-  return `net::ERR_${ERROR_NAMES[reason] ?? 'FAILED'}`;
+  const known = ERROR_NAMES[reason] ?? 'FAILED';
+  // Without a network no name is found, and that is not the name's fault.
+  return `net::ERR_${known === 'NAME_NOT_RESOLVED' && !isInNetwork() ? 'INTERNET_DISCONNECTED' : known}`;
 }
