@@ -30,6 +30,8 @@ function createManager(): LectureDownloadManager {
   });
   globalEventHub.on(IAppGlobalEventEnumV2.APP_LOGIN, () => created.studentSignedIn());
   globalEventHub.on(IAppGlobalEventEnumV2.APP_QUIT, () => created.setAllStop());
+  // When the system ends the client, this comes first, and takes the download process away: no lesson has failed then.
+  globalEventHub.on(IAppGlobalEventEnumV2.APP_WILL_QUIT, () => created.setAllStop());
   downloadEvent.on(OFFLINE_EVENT.OFF_NEED_STOP, isNeeded => {
     if (isNeeded) created.setAllStop();
   });

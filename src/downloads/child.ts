@@ -2,6 +2,8 @@
  * The download process: large files pass neither through the memory of the main process nor through its event loop.
  * A thread in it does what keeps the processor busy, so that transfers go on meanwhile.
  */
+import { rmSync } from 'node:fs';
+import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { isMainThread, parentPort, Worker } from 'node:worker_threads';
 import { unzip } from '../base/files/unzip';
@@ -15,10 +17,20 @@ const threadTasks = {
   unpack: ({ archive, folder }: { archive: string; folder: string }) => unzip(archive, folder),
 };
 
+/** Partial files that no later client could go on with. Some lie in folders of the student's own. */
+const unfinished = new Set<string>();
+
 function processTasks(thread: RemoteTasks<typeof threadTasks>) {
   return {
-    transfer: (request: TransferRequest, help: TaskHelp<TransferReport>) =>
-      transfer(request, { ...help, digestOf: path => new GrowingDigest(path, thread) }),
+    async transfer(request: TransferRequest, help: TaskHelp<TransferReport>) {
+      const partial = join(request.folder, request.partialName);
+      if (!request.digest) unfinished.add(partial);
+      try {
+        return await transfer(request, { ...help, digestOf: path => new GrowingDigest(path, thread) });
+      } finally {
+        unfinished.delete(partial);
+      }
+    },
     digest: (path: string) => thread.run('digest', path),
     unpack: (request: Parameters<typeof threadTasks.unpack>[0]) => thread.run('unpack', request),
   };
@@ -27,7 +39,10 @@ export type HeavyTasks = ReturnType<typeof processTasks>;
 
 if (isMainThread) {
   // The client may go without a word, even before this line.
-  process.on('disconnect', () => process.exit());
+  process.on('disconnect', () => {
+    for (const file of unfinished) rmSync(file, { force: true });
+    process.exit();
+  });
   if (!process.connected) process.exit();
   const thread = new Worker(fileURLToPath(import.meta.url));
   // Without its thread the process is of no use; the client starts another one.

@@ -134,6 +134,17 @@ test('stopped, it leaves nothing behind and tells so once', async () => {
   expect(readdirSync(folder)).toEqual([]);
 });
 
+test('a client that goes without a word leaves nothing half-written in the folder', async () => {
+  fails({ speed: 1_000_000 });
+  await new Promise<unknown>(report => {
+    const transfer = heavyWork.run('transfer', { url, folder, partialName: 'x.part' }, { report });
+    transfer.catch(() => {});
+  });
+  await vi.waitFor(() => expect(readdirSync(folder)).toEqual(['x.part']));
+  heavyWork['running']!.child.disconnect();
+  await vi.waitFor(() => expect(readdirSync(folder)).toEqual([]));
+});
+
 test('when its process dies the download fails, and the next has a new one', async () => {
   fails({ speed: 1_000_000 });
   const job = download({ digest });
