@@ -32,7 +32,10 @@ export class SocketManager {
   private readonly notices: LineNotices;
 
   constructor(private readonly needs: SocketManagerNeeds) {
-    this.notices = new LineNotices(needs.services.clock, needs.notify);
+    this.notices = new LineNotices(needs.services.clock, text => {
+      // A recorded lesson has its signals on the disk, and goes on without its line.
+      if (!this.config.enableLocalSignalPlayer) needs.notify(text);
+    });
   }
 
   /** Builds the connection without opening it. */

@@ -141,6 +141,13 @@ test('the student is told when his line stays away, and when it is back', async 
   expect(notices).toEqual([lost, lost, '和教室重新连上了']);
 });
 
+test('a recorded lesson goes on without its line, so nobody speaks of it', async () => {
+  student = await room.student({ enableLocalSignalPlayer: true });
+  room.teacher.act({ faults: { refused: true, http: 'error' }, drop: true });
+  await room.seconds(40, student);
+  expect(student.notices).toEqual([]);
+});
+
 test('in another network he has a new line at once, and has missed nothing', async () => {
   student = await room.student();
   room.teacher.act({ freeze: true });
