@@ -75,12 +75,11 @@ export class SocketManager {
   }
 
   _stop(): void {
-    const client = this.lcsClient;
-    if (!client) return;
-    client.disconnect(DisConnectType.STOP);
-    this.notices.stop();
-    this.needs.marks.markExitROOM();
+    this.lcsClient?.disconnect(DisConnectType.STOP);
     this.lcsClient = undefined;
+    this.notices.stop();
+    // Also without a connection: the page marks from when on the student is in the room.
+    this.needs.marks.markExitROOM();
   }
 
   private listeners(): ConnectionListeners {

@@ -174,6 +174,13 @@ test('a connection that is ended while it opens stays ended', async () => {
   expect(room.clock.waiting).toBe(0);
 });
 
+test('a class that got no connection leaves nothing behind either', async () => {
+  student = await room.student({ isAI: true });
+  student.mark('connect', { action: 102 });
+  student.leave();
+  expect(room.clock.waiting).toBe(0);
+});
+
 test('what was still on its way when a class ended reaches nobody then, and the student when he is back', async () => {
   student = await room.student();
   room.teacher.act({ faults: { socketless: true, late: 100 }, drop: true });
