@@ -135,14 +135,19 @@ export class ZozodAdContainerBiz {
 
   // --- signals
 
-  private readonly takeSignals = (signals: ClassSignal[], channel: string): void => {
+  private readonly takeSignals = (signals: ClassSignal[], channel: string): void =>
+    inBackground('container signals', this.dispatch(signals, channel));
+
+  /** A recorded lesson may play before its containers are there. */
+  private async dispatch(signals: ClassSignal[], channel: string): Promise<void> {
+    await this.permanent;
     const own = this.ownSignals(signals);
     for (const signal of own) {
       inBackground('ro=2 error', signInstance.signLogUpload(signal, SignLogCode.CenterSign, channel));
     }
     const due = this.needs.withoutExcluded(own);
-    inBackground('container signals', this.dispatcher._handleSignalDispatch(due, channel));
-  };
+    await this.dispatcher._handleSignalDispatch(due, channel);
+  }
 
   /** Those that a container of this class answers to. What was sent before the student came has its data as text. */
   private ownSignals(signals: ClassSignal[]): ClassSignal[] {

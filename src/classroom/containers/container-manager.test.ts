@@ -116,6 +116,14 @@ test("the lesson's pages open with the class; a question opens, hears the teache
   expect([...host.views.keys()]).toEqual(['courseContainer']);
 });
 
+test('a recorded question that comes before its container is there opens then', async () => {
+  const begun = beginClass();
+  teacherSends(question(START, { interactId: 5 }));
+  await begun;
+  await vi.waitFor(() => expect(toldPages()).toEqual(['BOOTSTRAP', 'BOOTSTRAP']));
+  expect(host.scripts[1]).toContain('"interactId":5');
+});
+
 test('a signal whose package does not come is held, and the next one goes on', async () => {
   await beginClass();
   gate.mockResolvedValueOnce(false);
