@@ -28,7 +28,7 @@ import { handleLogin, handleLogout } from '../src/home/sign-in';
 import { apmTool } from '../src/monitoring/senders/apm';
 import { cdnRetryService, localLoadManager } from '../src/network';
 import { realTimeClient, signalNotices } from '../src/signalling';
-import { containerManager, lectureManager, preload, stopPreload } from './class-services';
+import { containerManager, lectureManager, preload } from './class-services';
 import type { SignInServices } from './core-listeners';
 import { lectureDownloads, startOfflineLessons } from './offline-lessons';
 
@@ -70,7 +70,6 @@ connectHomeWindow({
 
 connectClassroom({
   preDownload: (kind, ...lesson) => preload[kind]._goClassRoomOnlyPreload(...lesson),
-  resetPreDownload: stopPreload,
   tellRoom: (event, data) => lectureActionBus.dispatchToRenderer({ event, data }),
   entryHandle: (...request) => appManager.entryHandle(...request),
   stage: (...change) => appManager.stage(...change),
@@ -88,7 +87,6 @@ connectBridge({
   handleLogin,
   handleLogout,
   entryHandle: (entry, args) => inBackground('class entry', appManager.entryHandle(entry, args)),
-  localModules: localLoadManager,
   notices: signalNotices,
   lectureDownloads,
   removeOffLineLectureFiles,

@@ -5,7 +5,7 @@ import { globalEventHub, IAppGlobalEventEnumV2 } from '../base/events/lifecycle-
 import { appState, STATE } from '../base/store/state-hub';
 import { studentAppConfig } from '../config';
 import { windowAdapter } from '../home';
-import { doubleCloud } from '../network';
+import { doubleCloud, localLoadManager } from '../network';
 import { ExitRoomType, IEntryEnum, RoomType } from '../vocabulary';
 import { toast } from '../windows';
 import { exitRoomEntry } from './entry/exit-room';
@@ -97,8 +97,10 @@ test.each<[string, (room: FakeWindow) => unknown]>([
   ['the page asks', leaveByPage],
   ['the page asks twice', () => Promise.all([leaveByPage(), leaveByPage()])],
   ['the window is closed', room => room.close()],
+  ['the system takes the window away', room => room.destroy()],
 ])('back on the home page with nothing left behind: %s', async (_how, leave) => {
   const room = await enter();
+  const goesOn = vi.spyOn(localLoadManager, '_start');
   EV2AppInit.mainManager!.addBrowserView({ name: 'room', url: 'https://class.example/room' });
   await leave(room);
   await vi.advanceTimersByTimeAsync(0);
@@ -107,6 +109,7 @@ test.each<[string, (room: FakeWindow) => unknown]>([
   expect(made.views.every(view => view.isDestroyed)).toBe(true);
   expect(blockers.active).toBe(0);
   expect(appState.getState(STATE.ROOM.ROOM_TYPE)).toBe(0);
+  expect(goesOn).toHaveBeenCalled();
 });
 
 test.each<[string, (room: FakeWindow) => unknown]>([
@@ -131,10 +134,14 @@ test.each<[string, (room: FakeWindow) => unknown]>([
   expect(left).toHaveBeenCalledTimes(1);
 });
 
-test('who clicks again while the service is slow gets one room, and keeps it', async () => {
+function slowService(): void {
   const late = <T>(answer: T) => new Promise<T>(resolve => setTimeout(resolve, 4000, answer));
   vi.mocked(doubleCloud.getCourseRules).mockImplementation(() => late(true));
   vi.mocked(windowAdapter.checkUpdate).mockImplementation(() => late({ IS_UPDATE: 0 }));
+}
+
+test('who clicks again while the service is slow gets one room, and keeps it', async () => {
+  slowService();
   const click = () => manager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, { enter: LIVE }]);
   await click();
   await vi.advanceTimersByTimeAsync(6000);
@@ -145,6 +152,17 @@ test('who clicks again while the service is slow gets one room, and keeps it', a
   await vi.advanceTimersByTimeAsync(20_000);
   expect([room!.isDestroyed, openRooms().length]).toEqual([false, 1]);
   room!.close();
+});
+
+test('who turns to a downloaded film while the service is slow gets it', async () => {
+  slowService();
+  await manager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, { enter: LIVE }]);
+  await vi.advanceTimersByTimeAsync(6000);
+  const film = 'vedozeroz://static/film?f=a.m3u8';
+  await manager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, film]);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(openRooms().map(({ page }) => page.url)).toEqual([film]);
+  openRooms()[0]!.close();
 });
 
 test('who leaves before the room has drawn anything stays at home', async () => {
@@ -184,6 +202,46 @@ test('another class takes the place of the open one, also one that opens without
   expect(appState.getState(STATE.ROOM.ROOM_TYPE)).toBe(RoomType.AI);
   openRooms()[0]!.close();
 });
+
+test('an older classroom after a class gets the host object that it calls, also when it opens anew', async () => {
+  await enter();
+  await vi.advanceTimersByTimeAsync(6000);
+  const older = { enter: 'https://class.example/older', switchRoom: true, sanLive: 1 };
+  await manager.entryHandle(IEntryEnum.GoClassRoomEntry, [older]);
+  await vi.advanceTimersByTimeAsync(6000);
+  const [first] = openRooms();
+  roomControllerEvent.emit('render-process-gone', { name: 'mainWindow' });
+  await vi.advanceTimersByTimeAsync(1000);
+  const [second] = openRooms();
+  expect([first, second].map(room => room!.options.bridge?.name)).toEqual(['bwSanlive', 'bwSanlive']);
+  expect(second).not.toBe(first);
+  second!.close();
+});
+
+test('a page that only leads on to another class leaves its own first', async () => {
+  const before = await enter();
+  await vi.advanceTimersByTimeAsync(6000);
+  const leaving = vi.fn();
+  globalEventHub.once(IAppGlobalEventEnumV2.APP_BEFORE_CLASSEXIT, leaving);
+  await manager.entryHandle(IEntryEnum.GoClassRoomEntry, [JSON.stringify({ enter: AI })]);
+  await vi.advanceTimersByTimeAsync(0);
+  expect([before.isDestroyed, leaving.mock.calls.length]).toEqual([true, 1]);
+  expect(openRooms().map(({ page }) => page.url)).toEqual([AI]);
+  openRooms()[0]!.close();
+});
+
+test.each([{ switchRoom: true }, 'https://class.example/live'])(
+  'a class goes on when its page leads on to nowhere: %j',
+  async asked => {
+    const room = await enter();
+    await vi.advanceTimersByTimeAsync(6000);
+    await manager.entryHandle(IEntryEnum.GoClassRoomEntry, [asked]);
+    await vi.advanceTimersByTimeAsync(0);
+    expect([openRooms(), home.isVisible()]).toEqual([[room], false]);
+    expect(appState.getState(STATE.ROOM.LESSON_ID)).toBe('7');
+    room.close();
+  },
+);
 
 test('a class that the service refuses leaves no trace', async () => {
   vi.mocked(doubleCloud.getCourseRules).mockRejectedValue(new Error('net::ERR_INTERNET_DISCONNECTED'));

@@ -10,7 +10,6 @@ import { neighbours } from './neighbours';
 const QUIT_DELAY = 200;
 
 export function leaveClass(from: ExitRoomType, options: unknown): void {
-  neighbours.localModules._start();
   neighbours.entryHandle(IEntryEnum.ExitRoomEntry, { from, options });
 }
 

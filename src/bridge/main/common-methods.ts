@@ -112,7 +112,6 @@ export const commonMethods = {
   },
   GoClassRoom: ({ asker, args }) => {
     appState.setState(STATE.PERFORMANCE.GO_CLASS_START, Date.now());
-    neighbours.localModules._stop();
     neighbours.entryHandle(IEntryEnum.GoClassRoomEntry, [asker, ...args]);
   },
 

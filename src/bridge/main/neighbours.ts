@@ -14,8 +14,6 @@ export interface BridgeNeighbours {
   handleLogout(): void;
   /** Going to class and leaving it. */
   entryHandle(entry: IEntryEnum, args: unknown): void;
-  /** The local copy of front-end modules isn't refreshed during a class. */
-  localModules: { _start(): void; _stop(): void };
   exerciseBook: { [Method in ExerciseBookMethod]: (sender: Page, params?: unknown) => Promise<unknown> };
   /** Progress and results go to the home page by themselves. */
   lectureDownloads: { [Method in LectureDownloadMethod]: (data: unknown) => void };
@@ -50,7 +48,6 @@ export const neighbours: BridgeNeighbours = {
   handleLogin: notThere('sign-in'),
   handleLogout: () => {},
   entryHandle: () => {},
-  localModules: { _start: () => {}, _stop: () => {} },
   exerciseBook: {
     exerciseBookProgramList: notThere('exercise book'),
     exerciseBookSourceList: notThere('exercise book'),

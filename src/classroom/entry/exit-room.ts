@@ -95,7 +95,7 @@ async function leaveByWindow({ liveRoomWindow: window }: { liveRoomWindow: Windo
   neighbours.pageChannels._destroy();
   appState.setState(STATE.ROOM.IS_EXIT_CLASS_ROOM, 0);
   performanceInstance.closeDetection();
-  if (!window.isDestroyed) await EV2AppInit.doClose(window, true);
+  await EV2AppInit.doClose(window, true);
   backToIndexPage();
 }
 

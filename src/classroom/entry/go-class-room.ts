@@ -5,7 +5,7 @@ import { localData } from '../../base/store/local-data';
 import { appState, STATE } from '../../base/store/state-hub';
 import { windowAdapter } from '../../home';
 import { goClassTrackingInstance, performanceInstance } from '../../monitoring/reports/reports';
-import { doubleCloud, HttpServer } from '../../network';
+import { doubleCloud, HttpServer, localLoadManager } from '../../network';
 import { grayControl } from '../../settings/gray-control';
 import { IAPPStageEnum, IAppGlobalEventEnumV2, LocalDataKey, RoomType } from '../../vocabulary';
 import { neighbours } from '../neighbours';
@@ -17,6 +17,7 @@ import { _isOpenD3D } from './native-video';
 import { type Refusal, refuse } from './refusals';
 import {
   chooseRoad,
+  fromOpenClass,
   type GoClassRoomArgs,
   type RoomOptions,
   type RoomRequest,
@@ -46,23 +47,32 @@ export class GoClassRoomEntry {
   }
 
   private async dispatchClassRoom(list: GoClassRoomArgs): Promise<void> {
-    const request = readRequest(list);
+    const isInClass = EV2AppInit.isOpen;
+    const given = readRequest(list);
     localData.set(LocalDataKey.USE_D3D, _isOpenD3D() ? 1 : 0);
-    if (!request) return refuse('request');
-    const road = chooseRoad(request);
+    const request = given && isInClass ? fromOpenClass(given) : given;
+    const road = request && chooseRoad(request);
+    if (!road) {
+      // The class goes on.
+      if (isInClass) return GoClassRoomLog.error('switchRoom error no arg: ', list);
+      return refuse('request');
+    }
+    // Until the student is back at home.
+    localLoadManager._stop();
     const { options, urlArguments } = request;
     const asked = road.isChecked ? (urlArguments.lessonId ?? JSON.stringify(options)) : undefined;
     if (asked && asked === this.awaited) return GoClassRoomLog.info('going there already', asked);
     this.awaited = asked;
-    if (road.leadsTo !== 'classroom') EV2AppInit.giveUp();
-    else if (road.isChecked) EV2AppInit.prepare();
+    // Rooms of other kinds count the windows that are open.
+    if (road.leadsTo !== 'classroom') await EV2AppInit.giveUp();
+    else if (road.isChecked) EV2AppInit.prepare(options as RoomOptions);
     if (road.isChecked) {
       const refusal = await this.beforeCheck(list, request);
       // The student has chosen another class meanwhile.
       if (this.awaited !== asked) return;
       this.awaited = undefined;
       if (refusal) {
-        EV2AppInit.giveUp();
+        await EV2AppInit.giveUp();
         return refuse(refusal);
       }
     }

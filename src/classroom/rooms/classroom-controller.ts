@@ -47,6 +47,11 @@ export class ClassroomController {
     return this.mainManager?.currentWindow ?? null;
   }
 
+  /** The student is in class. */
+  get isOpen(): boolean {
+    return this.mainManager !== null && !this.mainManager.isLeft;
+  }
+
   /** Once, when the first home page is there. */
   setup(): void {
     roomControllerEvent.emit('setup');
@@ -59,7 +64,7 @@ export class ClassroomController {
     if (!enter) return void showBrokenRequest('进教室参数异常(enter url)，请退出重新进入！');
     performanceInstance.metricsReport({ hi: -2 });
     try {
-      this.initAll(enter);
+      this.initAll(enter, roomConfig);
     } catch (error) {
       EV2AppInitLog.error('initALL', error);
       refuse('window');
@@ -68,28 +73,25 @@ export class ClassroomController {
   }
 
   /** The browser takes its time over a window: out of sight it can begin before it is certain that there is a class. */
-  prepare(): void {
-    this.endForgottenRoom();
-    this.openNextWindow();
-  }
-
-  private openNextWindow(): Window | null | undefined {
-    if (!this.prepared || this.prepared.currentWindow?.isDestroyed) this.prepared = openRoomWindow('bw');
+  prepare({ sanLive }: RoomOptions): Window | null | undefined {
+    if (sanLive) neighbours.serveOlderPages();
+    if (!this.prepared || this.prepared.currentWindow?.isDestroyed) {
+      this.prepared = openRoomWindow(sanLive ? 'bwSanlive' : 'bw');
+    }
     return this.prepared?.currentWindow;
   }
 
   /** There is no class after all. */
-  giveUp(): void {
+  async giveUp(): Promise<void> {
     const { prepared } = this;
     this.prepared = undefined;
-    if (prepared) inBackground('prepared room', prepared.destory());
+    await prepared?.destory();
   }
 
-  private initAll(url: string): void {
-    this.prepare();
+  private initAll(url: string, roomConfig: RoomOptions): void {
+    const window = this.prepare(roomConfig);
     const room = this.prepared;
     this.prepared = undefined;
-    const window = room?.currentWindow;
     if (!room || !window) return void refuse('window');
     neighbours.pageChannels._setMainWindow(room);
     this.mainManager = room;
@@ -99,21 +101,18 @@ export class ClassroomController {
     behaviorLog.openListenTask(room);
   }
 
-  /** A room whose page never came can still be there, out of sight, when the student tries again. */
-  private endForgottenRoom(): void {
-    if (this.mainManager && !this.mainManager.isClosed) {
-      inBackground('forgotten room', this.mainManager.destory());
-    }
-  }
-
   private bindEvent(window: Window): void {
-    window.on('close', () => {
+    const onClose = () => {
+      stopWaiting();
       const exit = appState.getState(STATE.ROOM.IS_EXIT_CLASS_ROOM);
       EV2AppInitLog.info('liveRoomWindow close 3正常 1右键', exit);
       const { action, origin } = ExitRoomCloseType;
       apmTool._log2APM({ bus_interroom_exit: exit === action ? action : origin });
       this.leave(ExitRoomType.fromWindowClose, { liveRoomWindow: window });
-    });
+    };
+    window.on('close', onClose);
+    // The system may take a window away without asking.
+    const stopWaiting = window.on('closed', onClose);
     const onPageGone = (page: { name: string }) => {
       EV2AppInitLog.info('roomControllerEvent render-process-gone', page);
       if (!VITAL_PAGES.includes(page.name)) return neighbours.tellRoom('CONTAINER_TIMEOUT', page);
@@ -130,16 +129,11 @@ export class ClassroomController {
   }
 
   /** Another class takes the place of the open one. Answers whether that has begun. */
-  async switchRoom(roomConfig: RoomOptions): Promise<boolean> {
-    const { switchRoom, enter } = roomConfig;
-    if (!switchRoom || !enter) {
-      EV2AppInitLog.error('switchRoom error no arg: ', roomConfig);
-      return false;
-    }
+  async switchRoom({ enter, sanLive }: RoomOptions): Promise<boolean> {
     const enterNext = () => {
       this.isClassSwitching = false;
       EV2AppInitLog.info('switchRoom GoClassRoom');
-      const request = [JSON.stringify({ enter })];
+      const request = [JSON.stringify({ enter, sanLive })];
       inBackground('switch of rooms', neighbours.entryHandle(IEntryEnum.GoClassRoomEntry, request, true));
     };
     const room = this.mainManager;
@@ -152,7 +146,7 @@ export class ClassroomController {
     roomControllerEvent.once('closeDone', onClosed);
     this.isClassSwitching = true;
     // The student sees that he is led on, and not his desktop between the two.
-    const next = this.openNextWindow();
+    const next = this.prepare({ sanLive });
     if (next) coverUntilThere(next);
     await within(next?.whenShown() ?? Promise.resolve(), NEXT_ROOM_LIMIT);
     try {
@@ -161,7 +155,7 @@ export class ClassroomController {
     } catch (error) {
       roomControllerEvent.off('closeDone', onClosed);
       this.isClassSwitching = false;
-      this.giveUp();
+      await this.giveUp();
       EV2AppInitLog.error('switchRoom', error);
       return false;
     }

@@ -2,6 +2,7 @@ import { inBackground } from '../../base/log/background';
 import { isMac } from '../../base/tools/environment';
 import { DRAWING_LIMIT_MS, whenDrawn, windowAdapter } from '../../home';
 import { performanceInstance } from '../../monitoring/reports/reports';
+import { localLoadManager } from '../../network';
 import type { Window } from '../../shell/types';
 import { displayAwake } from './display-awake';
 
@@ -28,6 +29,7 @@ export function replaceHome(room: Window): void {
 export function showHome(): void {
   displayAwake.stop();
   performanceInstance.closeDetection();
+  localLoadManager._start();
   const home = windowAdapter.beforeClassMainWindow();
   if (!home || home.isDestroyed) return;
   home.show();

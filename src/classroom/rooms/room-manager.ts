@@ -24,7 +24,6 @@ export class RoomManager {
 
   /** At every sign-in. */
   _bootstrap(): void {
-    neighbours.resetPreDownload();
     const isNew = grayControl.queryGrayConfig(OSKAL_KEY.PC_ZOZODAD_REFACTOR);
     GoClassRoomLog.info('v2进教室方案:', isNew ? '新版' : '旧版');
   }
@@ -61,10 +60,7 @@ export class RoomManager {
     });
     // Nothing of the lesson is lost with it, and an empty room has no way out.
     window.page.on('process-gone', () => window.close());
-    window.on('close', () => {
-      showHome();
-      neighbours.stage(IAPPStageEnum.APP_INDEX_PAGE, { from: IEntryEnum.ExitRoomEntry });
-    });
+    window.on('close', showHome);
     window.on('closed', () => this.stop());
   }
 
@@ -77,6 +73,9 @@ export class RoomManager {
   private stop(): void {
     const { room } = this;
     this.room = undefined;
+    // The system may take a window away without asking.
+    showHome();
+    neighbours.stage(IAPPStageEnum.APP_INDEX_PAGE, { from: IEntryEnum.ExitRoomEntry });
     neighbours.pageChannels._destroy();
     if (room) inBackground('offline room', room.close(true));
     uploadClassLog();

@@ -3,7 +3,7 @@
 import { time } from '../../base/http/server-time';
 import { BwmLog, feLogger } from '../../base/log/logger';
 import { isMac } from '../../base/tools/environment';
-import { runtimeConfig, WindowOptions } from '../../config';
+import { runtimeConfig, SanLiveWindowOptions, WindowOptions } from '../../config';
 import { systemAdapter } from '../../monitoring/system/system';
 import { windows } from '../../shell';
 import type { Window } from '../../shell/types';
@@ -14,8 +14,11 @@ import { MainWindow } from './main-window';
 /** The home page and one more, such as the developers'. */
 const MAX_OTHER_WINDOWS = 2;
 
+/** By the host objects that the window's own page gets. */
+const PRESETS = { bw: WindowOptions, bwSanlive: SanLiveWindowOptions, offlineBwBridge: WindowOptions };
+
 /** Nothing when too many windows are open, or when the system gives none. */
-export function openRoomWindow(bridge: string): MainWindow | undefined {
+export function openRoomWindow(bridge: keyof typeof PRESETS): MainWindow | undefined {
   const count = windows.all().length;
   BwmLog.info('checkActiveWindow : ', count);
   if (count > MAX_OTHER_WINDOWS) {
@@ -26,7 +29,7 @@ export function openRoomWindow(bridge: string): MainWindow | undefined {
   const fullscreen = !isMac && hasTaskBar();
   // Until its page is drawn it looks as the launch window did.
   const backgroundColor = runtimeConfig.appLaunchColor;
-  const window = room.createWindow({ ...WindowOptions, backgroundColor, fullscreen, show: false }, bridge);
+  const window = room.createWindow({ ...PRESETS[bridge], backgroundColor, fullscreen, show: false }, bridge);
   if (!window) return undefined;
   // Its page lays out its views before it is seen.
   if (!isMac) window.maximize();

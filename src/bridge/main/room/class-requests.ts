@@ -12,7 +12,6 @@ import { enveloped, type RoomCall, type RoomHandlers } from './room-call';
 export const classHandlers: RoomHandlers<typeof classRequests> = {
   EV2GoClassRoom: (_, args) => {
     IpcLog.info('v2', '进入教室');
-    neighbours.localModules._stop();
     neighbours.entryHandle(IEntryEnum.GoClassRoomEntry, args);
   },
   EV2ExitClassRoom: ({ room }, config) => {
