@@ -99,7 +99,6 @@ export const lectureManager = new LectureManager({
 /** The courseware of a class, from the way to it on. */
 export const preload = { mix: new GoToRoom(mixRoom), ai: new GoToRoom(aiRoom) };
 
-export function stopPreload(): void {
+globalEventHub.on(IAppGlobalEventEnumV2.APP_BEFORE_CLASSEXIT, () => {
   for (const kind of Object.values(preload)) kind._exitClassRoom();
-}
-globalEventHub.on(IAppGlobalEventEnumV2.APP_BEFORE_CLASSEXIT, stopPreload);
+});

@@ -14,7 +14,6 @@ export interface ClassroomNeighbours {
   serveOlderPages(): void;
   /** Starts with the lesson's courseware before the room's page asks for it. */
   preDownload(kind: PreDownloadKind, options: RoomOptions, urlArguments: RoomUrlArguments): Promise<void>;
-  resetPreDownload(): void;
   /** Themes belong to a lesson. */
   resetThemes(): void;
   /** Tells the room's page what happened to its class. */
@@ -31,7 +30,6 @@ export const neighbours: ClassroomNeighbours = {
   pageChannels: { _bootstrap: () => {}, _setMainWindow: () => {}, _destroy: () => {} },
   serveOlderPages: () => {},
   preDownload: async () => {},
-  resetPreDownload: () => {},
   resetThemes: () => {},
   tellRoom: () => {},
   aiCrash: { saveAiCrash: () => {}, removeAiCrash: () => {} },

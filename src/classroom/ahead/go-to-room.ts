@@ -58,8 +58,7 @@ export class GoToRoom<Courseware = unknown> {
   /** The page's request; `answer` gives it each message of the download. */
   actionDownload(answer: PageListener, request: StreamRequest): void {
     if ('action' in request) {
-      downloadManager.stopDownload();
-      this.ahead.stopDownload();
+      this.stopAll();
       return;
     }
     const courseware = request.data as Courseware;
@@ -80,14 +79,14 @@ export class GoToRoom<Courseware = unknown> {
     if (way === 'answer' && result) answer(result);
     else if (way === 'forward') this.ahead.forwardTo(answer);
     else {
-      if (way === 'restart') this.endAhead();
+      if (way === 'restart') this.stopAll();
       this.kind.download(courseware, answer, false);
     }
   }
 
-  /** Otherwise the page would be handed this transfer, which lacks what it needs. */
-  private endAhead(): void {
-    if (this.ahead.isRunning) downloadManager.stopDownload();
+  /** A transfer that began ahead would be handed to the next page that asks, whatever it needs. */
+  private stopAll(): void {
+    downloadManager.stopDownload();
     this.ahead.stopDownload();
   }
 
