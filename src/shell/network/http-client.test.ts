@@ -132,10 +132,15 @@ test.each([
 });
 
 test('a name that is not found without a network tells of the network', async () => {
-  const interfaces = vi.spyOn(os, 'networkInterfaces').mockReturnValue({});
-  const request = client.request({ url: 'http://nowhere.invalid/' });
+  const mocks = [
+    vi.spyOn(os, 'networkInterfaces').mockReturnValue({}),
+    vi
+      .spyOn(globalThis, 'fetch')
+      .mockRejectedValue(new TypeError('failed', { cause: { code: 'ENOTFOUND' } })),
+  ];
+  const request = client.request({ url: 'http://velmora.test/' });
   await expect(request).rejects.toThrow('net::ERR_INTERNET_DISCONNECTED');
-  interfaces.mockRestore();
+  for (const mock of mocks) mock.mockRestore();
 });
 
 test('cookies that the caller sends himself win over stored ones of the same name', () => {
