@@ -134,12 +134,12 @@ export class BrowserViewOperationService {
     step: string,
     act: (view: QELBrowserView) => T | Promise<T>,
   ): Promise<T | undefined> {
-    const node = this.pool.get(identifier);
-    if (!node) {
-      BvmLog.info(`${step}失败: ${JSON.stringify(identifier)} - 未找到对应BV`);
-      return undefined;
-    }
     try {
+      const node = this.pool.get(identifier);
+      if (!node) {
+        BvmLog.info(`${step}失败: ${JSON.stringify(identifier)} - 未找到对应BV`);
+        return undefined;
+      }
       const result = await act(node.bv);
       BvmLog.debug(`${step}成功: ${JSON.stringify(identifier)}`);
       return result;

@@ -6,7 +6,7 @@ const LEFT_OUT = /[~!@#$%^&()\-+=<>?:{}|,./;[\]*_`"'·！￥…（）—《》�
 
 /** A file as Base64 text; null when there is none. Pages may give the path as it was before its names were cleaned. */
 export async function readAsBase64(path: string): Promise<string | null> {
-  if (!path) return null;
+  if (typeof path !== 'string' || !path) return null;
   for (const tried of [join(...partsOf(path)), cleaned(path)]) {
     const bytes = await readFile(tried).catch(() => null);
     if (bytes) return bytes.toString('base64');
