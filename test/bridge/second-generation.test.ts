@@ -4,6 +4,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { peer as bridgePeer } from '../../service/peers/bridge';
 import { peer as reportsPeer } from '../../service/peers/monitoring';
 import { Service } from '../../service/server';
+import type { MainWindow } from '../../src/classroom';
 import type { Page } from '../../src/shell/types';
 import { bundledBridge } from '../support/bridge-bundles';
 import { prepareShell } from '../support/client-shell';
@@ -12,6 +13,7 @@ const CHILDREN = fileURLToPath(new URL('../../build/app/child', import.meta.url)
 
 let service: Service;
 let shell: Awaited<ReturnType<typeof prepareShell>>;
+let room: MainWindow;
 let page: Page;
 
 beforeAll(async () => {
@@ -38,7 +40,7 @@ beforeAll(async () => {
   const { appState, STATE } = await import('../../src/base/store/state-hub');
   const { ipcInit } = await import('../../src/bridge/main/start');
   const { v2ActionManager } = await import('../../src/bridge/main/room/room-channels');
-  const { MainWindow } = await import('../../src/classroom/rooms/main-window');
+  const classroom = await import('../../src/classroom/rooms/main-window');
   studentAppConfig._bootstrap();
   await userSettingManager.initialize();
   appState.setState(STATE.APP.QEL_SYS_INFO, { systemVersionCode: '10', systemTypeName: 'test' });
@@ -50,7 +52,7 @@ beforeAll(async () => {
   protocolManager._whenAppReady();
 
   v2ActionManager._bootstrap();
-  const room = new MainWindow();
+  room = new classroom.MainWindow();
   room.createWindow({ show: true });
   v2ActionManager._setMainWindow(room);
   page = room.currentWindow!.page;
@@ -100,6 +102,18 @@ test('each of two pages hears the buttons of its own dialog', async () => {
   const heard = () => Promise.all([page, other].map(asker => asker.executeJavaScript('heard')));
   await expect.poll(heard).toEqual([['yes'], ['no']]);
   await expect.poll(() => dialogs().length).toBe(0);
+});
+
+test("the lesson's services answer the window's own page too", async () => {
+  room.onMainMessage((name, { cbKey }, { sourceID: targetId }) => {
+    if (name !== 'ContainerManagerEnsureClose') return;
+    room.send2RenderProcess('ContainerManagerReturn', { cbKey, errstr: '', data: 'closed' }, { targetId });
+  });
+  const answer = `Promise.race([
+    EV2Client.containerManager.close({ name: 'game', type: 1 }),
+    new Promise(resolve => setTimeout(resolve, 2000, 'silence')),
+  ])`;
+  expect(await page.executeJavaScript(answer)).toBe('closed');
 });
 
 test('what a page saves on hearing that its window closes arrives before the channels go', async () => {

@@ -90,6 +90,9 @@ export class AISignalPlayer {
         return answer(lesson.signals?.getAllOriginSignals() ?? []);
       case AISignalPlayerIpcEvent.AI_GET_ROOM_CONTAINER:
         return answer(this.needs.roomContainers());
+      case AISignalPlayerIpcEvent.AI_GET_MENU_LIST:
+        // Lessons bring no menu; a page that asks for one goes on.
+        return answer([]);
       case AISignalPlayerIpcEvent.AI_GET_VIDEO_THUMBNAIL:
         return answer((await lesson.thumbnails) ?? {});
       case AISignalPlayerIpcEvent.AI_PLAY_ACTION: {

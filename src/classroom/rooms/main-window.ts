@@ -229,12 +229,15 @@ export class MainWindow {
     }
   }
 
+  /** To the views. An answer finds the window's own page too, when that has asked. */
   send2RenderProcess(eventName: string, data: Transferable, target: BusTarget = {}): void {
     const { targetId, targetName } = typeof target === 'string' ? { targetName: target } : target;
     const one = targetId ? { targetId } : { targetName };
     const name = targetId ? this.browserViewManager?.getNameById(targetId) : targetName;
     const source = { targetName: name, sourceID: -1, sourceContainer: TargetType.MAINPROCESS };
-    void this.browserViewManager?.send2BrowserViewMessage(eventName, data, source, one);
+    if (targetId && targetId === this.currentWindow?.page.id) {
+      this.send2BWRenderProcess(eventName, data, source);
+    } else void this.browserViewManager?.send2BrowserViewMessage(eventName, data, source, one);
   }
 
   /** To the window's own page. */
