@@ -52,6 +52,10 @@ const pearls = animation({ size: [309, 341], rate: 20, frames: [0, 71] }, [
   ),
 ]);
 
+const diver = animation({ size: [224, 174], rate: 15, frames: [0, 60] }, [
+  actor({ mood: 'cheering', with: MASK, wings: repeated([0, 40], { until: 60, step: 10 }), scale: 62 }),
+]);
+
 /** By the kinds under which the service lists them. */
 export const oceanTheme: Readonly<Record<number, Files>> = {
   [sourceNameNoMap.THEME_ROOM]: {
@@ -76,6 +80,10 @@ export const oceanTheme: Readonly<Record<number, Files>> = {
     }),
     'pearl.png': PEARL,
     ...inFolder('pearls', pearls),
+  },
+  [sourceNameNoMap.THEME_AI_BANXUE]: {
+    'config.json': JSON.stringify({ aiErrorNoteIpLot: 'diver', aiMultiInactiveIpLot: 'diver' }),
+    ...inFolder('diver', diver),
   },
 };
 

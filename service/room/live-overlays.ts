@@ -38,12 +38,13 @@ export function useLiveOverlays(
   CommonData.setSwitchConfig(SWITCHES);
   CommonData.setInit({ switchConfig: SWITCHES });
   CommonData.setGroupId(OWN_GROUP);
+  CommonData.setScoreStatus(ON);
   CommonData.setPreloadingData({ skinsDownloadType: theme ? USES_THEMES : 0 });
   const { overlays, beforeDestroy } = startRoomLayer();
-  const { skinInClass, skinDownload, skinInClassCurrency } = sourceType;
+  const { skinInClass, skinDownload, skinInClassCurrency, aiBanXue } = sourceType;
   const themed = themeStore.getConfigJSON({
     useSwitchControl: true,
-    sourceTypes: [skinInClass, skinDownload, skinInClassCurrency],
+    sourceTypes: [skinInClass, skinDownload, skinInClassCurrency, aiBanXue],
     primaryKey: liveRoomId,
   });
   const student = classmates[0]!;

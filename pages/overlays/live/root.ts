@@ -2,7 +2,7 @@
  * The page behind every overlay of a live classroom. The classroom page opens it in a transparent view and hands it
  * what to show through the global function `UIInject`.
  */
-import { reactive, watch } from 'vue';
+import { shallowReactive, watch } from 'vue';
 import { EV2ClientHandle, type RoomHost } from '../../room/kernel/host';
 import { RoomLogger } from '../../room/kernel/logger';
 import type { Bounding } from '../../room/overlays/areas';
@@ -51,7 +51,8 @@ const CORNER_CLICKS = 12;
 const log = (...values: unknown[]) => RoomLogger.info('pages', ...values);
 
 export class OverlayRoot {
-  readonly showings = reactive(new Map<CommonUIType, Showing>());
+  /** What the classroom hands over stays as it is: a theme's animation can't be copied when it is watched. */
+  readonly showings = shallowReactive(new Map<CommonUIType, Showing>());
   readonly commonUIQueue = new CommonUIQueue();
   currentCommonUIName = '';
   private bounding: Bounding | undefined;
@@ -78,13 +79,14 @@ export class OverlayRoot {
     if (this.isShared && !wasShared) this.armEmergencyReset();
     this.leaveWhenEmpty();
     if (params === undefined || params === null) return;
-    const data = readParams(params);
+    const given = parsed(params);
+    const data = (typeof given === 'object' && given ? given : {}) as Params;
     this.bounding = data.bounding as Bounding | undefined;
     if (data.__reset === true) {
       log('[common-ui] 初始检测，把之前已经创建元素删除(常见 刷新room, 而 common-ui bv已存在)');
       this.reset();
     }
-    if (type) this.show(type, data, params);
+    if (type) this.show(type, data, given);
   };
 
   showingsOf(type: CommonUIType): Showing[] {
@@ -140,10 +142,8 @@ export class OverlayRoot {
       const closed = { componentName, type };
       setTimeout(() => this.host.invokeEmitOn.emit(CommonUIEvent.onCloseClick, closed), PRELOAD_TIME);
     } else if (type === 'Dialog') this.notices.openDialog(data);
-    else if (type === 'Toast') {
-      const isBareText = typeof given === 'string' && Object.keys(data).length === 0;
-      this.notices.openToast(isBareText ? given : data);
-    } else {
+    else if (type === 'Toast') this.notices.openToast(typeof given === 'string' ? given : data);
+    else {
       this.lastKey = Math.max(Date.now(), this.lastKey + 1);
       this.showings.set(type, { type, key: this.lastKey, componentName: componentName ?? '', data });
     }
@@ -230,12 +230,11 @@ export class OverlayRoot {
   }
 }
 
-/** Params may come as JSON text; anything that is no record shows an overlay without data. */
-function readParams(params: unknown): Params {
+/** Params may come as JSON text; any other text stands for itself. */
+function parsed(params: unknown): unknown {
   try {
-    const value = typeof params === 'string' ? JSON.parse(params) : params;
-    return typeof value === 'object' && value !== null ? (value as Params) : {};
+    return typeof params === 'string' ? JSON.parse(params) : params;
   } catch {
-    return {};
+    return params;
   }
 }
