@@ -134,6 +134,10 @@ async function seeTheme(road: Road) {
   await delay(2000);
   await photograph('themed-feedback');
   await areGone(road);
+  show('错题提醒');
+  const tip = await drawn(road);
+  await client.until(tip, `[...document.querySelectorAll('.bird image')].some(picture => ${isFromDisk})`);
+  await areGone(road);
   show('帮助中心');
   const help = await drawn(road);
   const colour = `getComputedStyle(document.querySelector('p button')).backgroundColor`;
@@ -158,6 +162,16 @@ async function photographDrawing(road: Road) {
   await client.click(id, '.primary');
   await areGone(road);
   assert.equal(photos.length, before + 1);
+
+  // Taken away by the lesson, the overlay still gives the camera back.
+  const classroom = await client.page(CLASSROOM);
+  const noticing = `EV2Client.invokeEmitOn.on('cameraRelease', () => { document.title = 'released'; }); true`;
+  await client.run(classroom.id, noticing);
+  show('拍照上传');
+  await client.until(await opened(road), `document.querySelector('video')?.videoWidth > 0`);
+  await client.run(classroom.id, `EV2Client.invokeEmitOn.emit('closeAllUiBv')`);
+  await client.until(classroom.id, `document.title === 'released'`);
+  await areGone(road);
 }
 
 async function askForHelp(road: Road) {

@@ -22,4 +22,6 @@ app.config.errorHandler = (error, component, info) => {
 subscribeStoreSync(layer.store, ['setEnergyData']);
 app.mount('#app');
 Object.assign(globalThis, { UIInject: root.UIInject });
+// A view can be taken away with all that it shows: the lesson gets its camera back all the same.
+addEventListener('pagehide', () => root.handlerClose('CameraUpload'));
 startTracker();
