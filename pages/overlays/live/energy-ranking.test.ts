@@ -5,7 +5,7 @@ const groups = (...scores: number[]) =>
   scores.map((score, at) => ({ groupId: at + 1, groupName: `${at + 1}`, score, totalScore: 100 }));
 
 test('equal scores share a rank, with the own group first', () => {
-  const rows = new EnergyRanking().update(groups(80, 90, 90), 3);
+  const rows = new EnergyRanking().update(groups(80, 90, 90), '3');
   expect(rows.map(({ groupId, rankIndex }) => [groupId, rankIndex])).toEqual([
     [3, 0],
     [2, 0],

@@ -13,6 +13,7 @@ export interface EnergyData {
 export interface EnergyRow {
   groupId: number | string;
   groupName: string;
+  isOwn: boolean;
   score: number;
   /** Since the record before. */
   addScore: number;
@@ -31,9 +32,8 @@ export class EnergyRanking {
 
   /** Groups keep their colour, and a score never falls. */
   update(groups: readonly EnergyGroup[], ownGroup: unknown): EnergyRow[] {
-    const isOwn = ({ groupId }: EnergyRow) => groupId === ownGroup;
-    const rows = groups.map(group => this.row(group, ownGroup));
-    rows.sort((a, b) => b.score - a.score || Number(isOwn(b)) - Number(isOwn(a)));
+    const rows = groups.map(group => this.row(group, String(group.groupId) === String(ownGroup)));
+    rows.sort((a, b) => b.score - a.score || Number(b.isOwn) - Number(a.isOwn));
     let rank = 0;
     return rows.map((row, at) => {
       if (at > 0 && row.score !== rows[at - 1]!.score) rank++;
@@ -41,12 +41,12 @@ export class EnergyRanking {
     });
   }
 
-  private row({ groupId, groupName, score, totalScore }: EnergyGroup, ownGroup: unknown): EnergyRow {
+  private row({ groupId, groupName, score, totalScore }: EnergyGroup, isOwn: boolean): EnergyRow {
     const percent = percentOf(score, totalScore);
     const row = this.known.get(String(groupId));
     if (!row) {
-      const color = groupId === ownGroup ? '' : (COLORS[this.colorsUsed++] ?? '');
-      const created = { groupId, groupName, score, addScore: 0, color, percent, rankIndex: 0 };
+      const color = isOwn ? '' : (COLORS[this.colorsUsed++] ?? '');
+      const created = { groupId, groupName, isOwn, score, addScore: 0, color, percent, rankIndex: 0 };
       this.known.set(String(groupId), created);
       return created;
     }

@@ -249,6 +249,8 @@ function tell(
 
 function showAgain(view: CommonUIBV, options: CommonUIOptions, type: CommonUIType): void {
   const { id, name } = view;
+  // The window may have changed its size since.
+  view.bounding = options.bounding;
   void view.executeCode({ id, name, type, params: options.params, bounding: options.bounding });
   void view.setVisible();
 }
