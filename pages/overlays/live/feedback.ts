@@ -8,12 +8,14 @@ import { ANSWER_CLIP_WIDTH, AnswerType, LabelLevel, LabelPosition } from './word
 
 export interface Title {
   id?: number | string;
+  /** Of the picture of its name. */
   url?: string;
+  name?: string;
 }
 /** How far the student is on the way to his next title. */
 export interface TitleProgress {
-  current: Title;
-  next: Title;
+  current?: Title | null;
+  next?: Title | null;
   leftUrl?: string;
   rightUrl?: string;
   /** 1 when this answer brought a title. */
@@ -39,7 +41,7 @@ export interface AnswerData extends TitleFields {
   selfAnswer?: string;
   isPlayBack?: boolean;
   label?: number;
-  labelPosition?: number;
+  labelPosition?: number | null;
   hasThemePath?: string;
   skinOptions?: Record<string, string> | null;
   isEnhancedLabel?: boolean;
@@ -102,12 +104,15 @@ export function streakOf({ isAIAccompany, type, bizExtData }: AnswerData): numbe
 export function titleOf(data: AnswerData) {
   const bizExtData = data.bizExtData ?? {};
   const field = <Name extends keyof TitleFields>(name: Name) => data[name] || bizExtData[name];
-  const current: Title = { id: field('currentLabel'), url: field('currentLabelUrl') };
-  const next: Title = { id: field('nextLabel'), url: field('nextLabelUrl') };
+  const current: Title = {
+    id: field('currentLabel'),
+    url: field('currentLabelUrl'),
+    name: field('currentLabelName'),
+  };
+  const next: Title = { id: field('nextLabel'), url: field('nextLabelUrl'), name: field('nextLabelName') };
   const progress: TitleProgress = { current, next, ...field('labelInfo') };
   const hasChanged = String(progress.labelChanged) === '1';
-  const name = (hasChanged && field('currentLabelName')) || field('nextLabelName');
-  return { current, progress, hasChanged, name };
+  return { current, next, progress, hasChanged };
 }
 
 export interface Tips {
@@ -118,10 +123,12 @@ export interface Tips {
 }
 
 export function tipsOf(data: AnswerData): Tips {
-  const { type, isPlayBack, rightAnswer, selfAnswer, label, labelPosition = LabelPosition.Back } = data;
+  const { type, isPlayBack, rightAnswer, selfAnswer, label } = data;
   const text = handlerTipsContent(data.tipsContent);
-  const { name } = titleOf(data);
-  const hasTitle = label !== LabelLevel.None && labelPosition === LabelPosition.Back && name;
+  const { current, next, hasChanged } = titleOf(data);
+  const name = (hasChanged && current.name) || next.name;
+  const isBehind = (data.labelPosition ?? LabelPosition.Back) === LabelPosition.Back;
+  const hasTitle = label !== LabelLevel.None && isBehind && name;
   const tips: Tips = { text: textFor(type, text), title: hasTitle ? `【${name}】` : undefined };
   if (type === AnswerType.AnswerWrong && !isPlayBack && rightAnswer !== selfAnswer) {
     const clipped = (answer?: string) => clipByDisplayWidth(String(answer ?? ''), 0, ANSWER_CLIP_WIDTH);
