@@ -85,6 +85,8 @@ export const ProgressbarVisible = { HIDE: 0, SHOW: 1, AUTO: 2 } as const;
 export const NetConfig = { CLOSE: 0, OPEN: 1 } as const;
 export const StyleType = { LIVE: 0, REPLAY: 1 } as const;
 export const BASE_HIDE_AND_SHOW = { HIDE: 0, SHOW: 1 } as const;
+export const BASE_SHOW_AND_HIDE = { SHOW: 0, HIDE: 1 } as const;
+export const FiveSecondsOrEnd = { FIVE_SECONDS_LATER: 0, UNTIL_THE_END: 1 } as const;
 export const BASE_YES_AND_NO = { NO: 0, YES: 1 } as const;
 
 export const StreamType = { RTC: 1, RTMP: 2 } as const;

@@ -2,6 +2,7 @@
  * Before a classroom closes or changes to another room, each of its pages tidies up. The classroom page counts who has
  * finished, and then lets the change go ahead or asks the client to close the class.
  */
+import { ZozodAdvokeMethod } from '../vocabulary/host-methods';
 import { RoomViewEvent } from '../vocabulary/view-events';
 import { _dacet } from './dacet';
 import { EV2ClientHandle, type RoomHost } from './host';
@@ -32,7 +33,7 @@ export class BeforeDestroyQueue {
 
   constructor(
     private readonly bus: RoomHost['invokeEmitOn'] = EV2ClientHandle.invokeEmitOn,
-    private readonly exitClassRoom = () => _dacet.invokeMethod('exitClassRoom'),
+    private readonly exitClassRoom = () => _dacet.invokeMethod(ZozodAdvokeMethod.ExitClassRoom),
     private readonly isClassroom = isRoomPage,
   ) {
     this.log('constructor');

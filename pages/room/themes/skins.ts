@@ -1,21 +1,10 @@
 /** What a theme gives to each kind of view: its whole record, or the client's own look. */
 import { RoomLogger } from '../kernel/logger';
-import { type SourceType, sourceType } from '../vocabulary/class-data';
+import { InteractionCardId, type SourceType, sourceType } from '../vocabulary/class-data';
 import { CurrencySkinKey, DownloadSkinKey, InClassSkinKey } from './skin-keys';
 import { ThemeStore } from './theme-store';
 
 export const CurrencyType = { xuefen: 1, second: 2 } as const;
-/** The cards of a lesson that have a look of their own. */
-export const InteractionCardId = {
-  Micline: 0,
-  JIANTIKU: 10,
-  SubjectiveCard: 17,
-  YesNoCard: 100,
-  VoteCard: 101,
-  FillBlankCard: 102,
-  VoteResult: 103,
-  SelectCard: 104,
-} as const;
 
 type Skin = Record<string, unknown>;
 
@@ -76,6 +65,7 @@ interface Card {
   pictures?: readonly string[];
   title?: string;
 }
+/** The cards that have a look of their own. */
 const CARDS: Readonly<Record<number, Card>> = {
   [InteractionCardId.YesNoCard]: {
     key: InClassSkinKey.yesNoCard,

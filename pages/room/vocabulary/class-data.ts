@@ -16,6 +16,49 @@ export const GuestRoomKind = { NORMAL_ROOM: 0, GUEST_ROOM: 1 } as const;
 export const FullCode = { FULL: 3 } as const;
 export const LiveMode = { teamLive: 0, sanLive: 1 } as const;
 
+/** The class's signals that its pages act on. */
+export const RoomSignalNo = {
+  CommonCard: 36002,
+  Praise: 36001,
+  EnergyList: 32000,
+  Skill: 36110,
+  QuickReply: 36121,
+  SIGNAL_83204: 83204,
+  STAGE_ON: 83202,
+  STAGE_OFF: 83203,
+  SIGNAL_83205: 83205,
+  START: 36104,
+  END: 36105,
+  CLOSE: 36106,
+  PID: 10001,
+  ENERGY: 83212,
+  NEXT: 83213,
+  RECORD: 83211,
+} as const;
+export const OpenUpdateClose = { Open: 1, Update: 3, Close: 5 } as const;
+
+/** What the teacher has the students do. */
+export const InteractionCardId = {
+  Micline: 0,
+  JIANTIKU: 10,
+  SubjectiveCard: 17,
+  YesNoCard: 100,
+  VoteCard: 101,
+  FillBlankCard: 102,
+  VoteResult: 103,
+  SelectCard: 104,
+  PraiseRank: 105,
+  AnswerPraise: 106,
+  RecordSummary: 107,
+  OperateActivity: 108,
+  GestureStatistical: 110,
+  SpeakAll: 112,
+  SittingDetect: 115,
+  Wall: 120,
+  ClassRoomEvaluate: 1003,
+  Lottery: 1006,
+} as const;
+
 /** Keys of the class's general data. */
 export const COMMON_BIZ_KEY = named(
   'OPERATED_SIGNAL_CACHE_KEY',

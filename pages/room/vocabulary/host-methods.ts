@@ -1,0 +1,77 @@
+/** How classroom pages name what they ask of the client, and the events with which it answers. */
+import { named } from '../../../src/vocabulary/table';
+
+/** The client's own names begin with a small letter. */
+function methods<const Name extends string>(...names: Name[]) {
+  return Object.fromEntries(names.map(name => [name, name[0]!.toLowerCase() + name.slice(1)])) as {
+    readonly [N in Name]: Uncapitalize<N>;
+  };
+}
+
+const common = methods(
+  'FeStorageLocalData',
+  'EyeproMode',
+  'IsNetWorkAlive',
+  'ScreenShot',
+  'ExitClassRoom',
+  'GetAppDataTempDirectory',
+  'UploadFile',
+  'SetTargetOrigin',
+  'GeneralGetFile',
+);
+
+export const RoomInvokeMethod = {
+  ...common,
+  ...methods(
+    'readFileAsBase64',
+    'pageSwitch',
+    'registerEnterRoomFlowConfig',
+    'registerEnterRoomPageConfig',
+    'SetBrowserViewResetZoom',
+    'GoClassRoom',
+    'DownloadThemeV2',
+    'DownloadLecture',
+    'GetMemoryData',
+    'markPoint',
+  ),
+  ...named('PCStageSwitch', 'DownloadTheme', 'EV2SetFullScreen'),
+} as const;
+
+export const ZozodAdvokeMethod = {
+  ...common,
+  ...methods('CloseClassWindow', 'watchSignalContainerChange'),
+  ...named('EV2ReadyPage'),
+} as const;
+
+export const D3DInvokeMethod = named(
+  'getNativeWindowHandleID',
+  'createD3DChildWindow',
+  'destoryD3DChildWindow',
+  'changeD3DChildWindowVisible',
+  'changeD3DChildWindow',
+);
+
+export const RoomInvokeCallback = {
+  ReloadPlugin: 'reloadPlugin',
+  RetOSVersion: 'EV2RetOSVersion',
+  RetIsNetWorkAlive: 'EV2RetIsNetWorkAlive',
+  RetScreenShot: 'EV2RetScreenShot',
+  RetAppDataTempDirectory: 'EV2RetAppDataTempDirectory',
+  RetUploadFile: 'EV2RetUploadFile',
+  PC_ReadFileCB: 'EV2PC_ReadFileCB',
+  RetGeneralGetFile: 'EV2GeneralGetFileCallback',
+} as const;
+
+export const RoomSystemMethod = methods('GetNetwork', 'GetVolume', 'isSystemIdle');
+
+export const AudioInvokeMethod = methods(
+  'StartAudio',
+  'CloseAudio',
+  'PauseAudio',
+  'ResumeAudio',
+  'SeekAudio',
+  'SpeedAudio',
+  'GetAudioCurPosition',
+  'GetAudioDuration',
+  'CleanupAllAudio',
+);
