@@ -6,8 +6,10 @@ import type { AddressInfo } from 'node:net';
 import { dirname } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { EngineSession } from '../../src/shell/engine/session';
 import type { Page, PageEvents, View, Window } from '../../src/shell/types';
 import { browserProcesses } from '../support/browser-leftovers';
+import { colorAt } from '../support/pixels';
 import { type RealShell, startRealShell } from '../support/real-shell';
 
 let real: RealShell;
@@ -133,6 +135,28 @@ test('when the process of a window goes, its pages say so and can load again', a
     expect(await page.executeJavaScript('innerWidth')).toBe(page === view.page ? 200 : 600);
   }
   view.destroy();
+});
+
+test('a page is seen in a window whose process goes while the page is on its way there', async () => {
+  const opening = real.shell.windows.create({ width: 600, height: 400 });
+  const loaded = opening.page.loadURL(real.page('<body style="background: #0000ff">'));
+  const { session } = await (opening as never as { host: Promise<{ session: EngineSession }> }).host;
+  await new Promise(resolve => session.on('Page.frameAttached', resolve));
+  session.send('Page.crash').catch(() => {});
+  await loaded;
+  const picture = await (await opening.capture()).toPNG();
+  expect(colorAt(picture, 300, 200)).toEqual([0, 0, 255]);
+  opening.destroy();
+});
+
+test('a window opens although the one that has to open it has just lost its process', async () => {
+  const { session } = await (window as never as { host: Promise<{ session: EngineSession }> }).host;
+  session.send('Page.crash').catch(() => {});
+  const opening = real.shell.windows.create();
+  await opening.page.loadURL(real.page('<title>there</title>'));
+  expect(await opening.page.executeJavaScript('document.title')).toBe('there');
+  opening.destroy();
+  await window.page.loadURL(real.page('own'));
 });
 
 test('events of one load come in order', async () => {

@@ -92,13 +92,13 @@ export class PageLoading implements LoadListener {
     return this.page.isDestroyed || this.page.hasCrashed || seat === (await this.findSeat());
   }
 
-  /** A window may close before it has a place for the page: then another one has. */
+  /** A window may close before it has a place for the page, or lose its process: then another one has, or the new one. */
   private async findSeat(): Promise<Seat> {
     for (let attempt = 1; ; attempt++) {
       try {
         return await this.page.whenSeated();
       } catch (error) {
-        const isGone = error instanceof ShellError && error.kind === 'closed';
+        const isGone = error instanceof ShellError && (error.kind === 'closed' || error.kind === 'crashed');
         if (!isGone || this.page.isDestroyed || attempt === LOAD_ATTEMPTS) throw error;
       }
     }

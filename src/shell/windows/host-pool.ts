@@ -10,9 +10,8 @@ const ENGINE_PAGE = /^(devtools|chrome):/;
 
 /** Without an opener each window has a process of its own. */
 const OPEN = "open('about:blank', '_blank', 'popup,noopener,width=400,height=300')";
-/** Only a browser that has lost the wish takes longer. */
-const OPEN_LIMIT = 10_000;
-const ATTEMPTS = 3;
+/** Only a browser that has lost the wish takes longer, or one that gets twice the time with each further one (ms). */
+const FIRST_OPEN_LIMIT = 10_000;
 
 /**
  * The engine's windows. The browser brings one along and ends with its last one, so one is always kept: the next window
@@ -75,31 +74,25 @@ export class HostPool {
   }
 
   private async openAnother(): Promise<Host> {
-    let expect: (host: Host) => void = () => {};
-    const arrival = new Promise<Host>(resolve => {
-      expect = resolve;
-      this.expecting.push(expect);
-    });
-    for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
+    const arrival = new Promise<Host>(resolve => this.expecting.push(resolve));
+    for (let attempt = 0; ; attempt++) {
       await this.runInAnyHost(OPEN);
-      const host = await within(arrival, OPEN_LIMIT);
+      const host = await within(arrival, FIRST_OPEN_LIMIT * 2 ** attempt);
       if (host) return host;
       console.warn('the browser was asked for a window and opened none');
     }
-    // One that comes later still is for whoever asks next.
-    this.expecting.splice(this.expecting.indexOf(expect), 1);
-    throw new ShellError('engine', 'the browser opens no more windows');
   }
 
   /** The window that was asked may be closed meanwhile: then another one is. */
   private async runInAnyHost(expression: string): Promise<void> {
-    for (const { session, ready } of this.hosts) {
+    for (const host of this.hosts) {
+      const { session } = host;
       const run = () => session.send('Runtime.evaluate', { expression, userGesture: true });
       try {
         await run().catch(async error => {
-          if (session.isClosed || error.kind !== 'closed') throw error;
+          if (session.isClosed || error.kind === 'refused') throw error;
           // The window's page is being loaded again, and has taken the wish along.
-          await ready;
+          await host.ready;
           await run();
         });
         return;
@@ -130,6 +123,8 @@ export class HostPool {
     if (expecting) return expecting(host);
     this.spare.push(host);
     if (isFirst) this.meetFirst(host);
+    // The browser was slow, and has been asked twice.
+    else host.putAway();
   }
 
   /** A page opened it; the page's owner has been told the address. Its opener stands still until it has begun. */

@@ -42,11 +42,12 @@ test.each([
   expect(calls).toEqual([...first, 'add(7', 'add(8', 'add(9', 'report(']);
 });
 
-test('a page that is loaded again because it was slow, and then still comes, gives no frames away', async () => {
+/** An engine window that loads its host page when the test says so; the clock is the test's. */
+function slowWindow(onNavigate: (loaderId: string) => void = () => {}) {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const listeners = new Map<string, (event: EngineRecord) => void>();
-  let loads = 0;
+  const loads: string[] = [];
   let shown = '';
   const show = (loaderId: string) => {
     shown = loaderId;
@@ -59,16 +60,34 @@ test('a page that is loaded again because it was slow, and then still comes, giv
     on: (event: string, listener: (event: EngineRecord) => void) => listeners.set(event, listener),
     onClosed: () => {},
     async send(method: string) {
-      if (method === 'Page.navigate') return { loaderId: `load ${++loads}` };
-      return method === 'Page.getFrameTree' ? { frameTree: { frame: { loaderId: shown } } } : {};
+      if (method !== 'Page.navigate')
+        return method === 'Page.getFrameTree' ? { frameTree: { frame: { loaderId: shown } } } : {};
+      const loaderId = `load ${loads.length + 1}`;
+      loads.push(loaderId);
+      onNavigate(loaderId);
+      return { loaderId };
     },
   } as unknown as EngineSession;
   const engine = { browser: session, hostAddress: 'http://host/', desktop: Promise.resolve(null) };
-  const frame = new Host(session, engine, false).addFrame(7);
+  return { host: new Host(session, engine, false), loads, show };
+}
+
+test('a page that is loaded again because it was slow, and then still comes, gives no frames away', async () => {
+  const { host, loads, show } = slowWindow();
+  const frame = host.addFrame(7);
   await vi.advanceTimersByTimeAsync(10_000);
-  expect(loads).toBe(2);
+  expect(loads).toHaveLength(2);
   show('load 1');
   await vi.advanceTimersByTimeAsync(100);
   show('load 2');
   expect(await frame).toBe('frame of load 2');
+});
+
+test('a computer that takes a minute for the page of a window gets it at last', async () => {
+  const { host, loads, show } = slowWindow(loaderId => {
+    setTimeout(() => loads.at(-1) === loaderId && show(loaderId), 60_000);
+  });
+  const frame = host.addFrame(7);
+  await vi.advanceTimersByTimeAsync(300_000);
+  expect(await frame).toBe(`frame of ${loads.at(-1)}`);
 });

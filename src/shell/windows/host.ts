@@ -20,8 +20,8 @@ export type HostEvents = {
 };
 
 const ICON_SIZE = 64;
-const LOAD_ATTEMPTS = 5;
-const LOAD_LIMIT = 10_000;
+/** Each further one is twice as long: a computer that is slower still gets there too (ms). */
+const FIRST_LOAD_LIMIT = 10_000;
 /** Between a page's wish to navigate the window and the engine's question. */
 const NAVIGATION_TIME = 1000;
 
@@ -87,7 +87,7 @@ export class Host extends Events<HostEvents> implements FrameHost {
   }
 
   private async load(isUnderway: boolean): Promise<void> {
-    for (let attempt = 0; attempt < LOAD_ATTEMPTS; attempt++) {
+    for (let attempt = 0; ; attempt++) {
       const begun = new Promise<true>((resolve, reject) => {
         this.begun = error => (error ? reject(error) : resolve(true));
       });
@@ -100,10 +100,9 @@ export class Host extends Events<HostEvents> implements FrameHost {
         if (!isUnderway) inBackground(this.navigate());
         inBackground(this.prepare());
       }
-      if (await within(begun, LOAD_LIMIT)) return this.begin();
+      if (await within(begun, FIRST_LOAD_LIMIT * 2 ** attempt)) return this.begin();
       console.warn('the page of a window did not begin in time, it is loaded again');
     }
-    throw new ShellError('timeout', 'a window stays empty');
   }
 
   private navigate(): Promise<EngineRecord> {

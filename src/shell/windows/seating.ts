@@ -55,6 +55,8 @@ export class Seating {
     const host = await home;
     const frameId = await host.addFrame(page.id);
     this.pageOfFrame.set(frameId, page);
+    // Nobody would end what follows; the frame is taken away by whoever has ended the page.
+    if (page.isDestroyed) return { host, frameId };
     page.followHost(host.session, frameId);
     const lose = () => inBackground(this.lose(page, frameId));
     // A window tells early that it goes; a page that has come later still hears of its end.

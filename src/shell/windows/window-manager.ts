@@ -133,11 +133,9 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
     const host = this.pool?.hostOf(targetId);
     if (!host) return;
     host.crashed();
-    for (const page of await this.seating.clear(host)) {
-      this.shellWindowOf(page)?.stack.forgetPlace(page);
-      this.pageCrashed(page, details);
-    }
-    for (const window of this.windows) window.stack.arrange();
+    for (const page of await this.seating.clear(host)) this.pageCrashed(page, details);
+    // Also pages that were about to get a frame in it.
+    for (const window of this.windows) window.stack.placeAnew();
   }
 
   private hostAround({ target, parent }: EngineSession): Host | undefined {

@@ -9,7 +9,7 @@ import type { ShellWindow, WindowOwner } from './window';
 export class WindowViews {
   private stack: ShellView[] = [];
   /** What the host page was told last of each page, as text. */
-  private readonly placed = new WeakMap<ShellPage, string>();
+  private placed = new WeakMap<ShellPage, string>();
   /** Pages that have had the keyboard, the latest last. */
   private typedIn: ShellPage[] = [];
   private lastPicture: Promise<unknown> = Promise.resolve();
@@ -54,6 +54,12 @@ export class WindowViews {
     this.place(page, { ...own, level: 0, zoom: page.zoomFactor });
     for (const view of this.stack.toReversed()) this.place(view.page, this.placementOf(view));
     if (this.stack.some(view => view.page.isFocused() && !isSeen(view))) this.passKeyboardOn();
+  }
+
+  /** The window's host page has started again and knows of none. */
+  placeAnew(): void {
+    this.placed = new WeakMap();
+    this.arrange();
   }
 
   noteKeyboard(page: ShellPage): void {
@@ -118,8 +124,8 @@ export class WindowViews {
           views.map(view => this.placeNow(view.page, { ...this.placementOf(view), ...changes })),
         );
       };
-      await place({ visible: false });
       try {
+        await place({ visible: false });
         return await work(area);
       } finally {
         await place({});

@@ -36,6 +36,8 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   isDestroyed = false;
   private title: string;
   private background: string;
+  /** Path of a picture. */
+  private icon: string;
   private isShown: boolean;
   private mode: WindowMode = 'normal';
   /** Where it goes back to from being minimised. */
@@ -84,6 +86,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     this.isMovable = options.movable ?? true;
     this.title = options.title ?? PRODUCT;
     this.background = options.backgroundColor ?? (options.transparent ? 'transparent' : 'white');
+    this.icon = options.icon ?? '';
     if (options.fullscreen) this.mode = 'fullscreen';
     this.placer = new WindowPlacer(host, options.frame === false, owner.isHeadless);
     inBackground(host.then(opened => this.settle(opened, options)));
@@ -104,16 +107,22 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     this.subscriptions.push(
       host.on('news', news => this.hear(news)),
       host.on('close-wanted', () => this.close()),
+      host.on('crashed', () => this.dress()),
       host.on('closed', () => this.end()),
     );
-    this.call('setTitle', this.title);
+    this.dress();
     inBackground(host.native.setFrame(options.frame ?? true));
     inBackground(host.native.setBackground(this.background));
     this.native = host.native;
     // The engine's window may have served another one before.
     this.setAlwaysOnTop(options.alwaysOnTop ?? false);
     this.setSkipTaskbar(options.skipTaskbar ?? false);
-    if (options.icon) this.setIcon(options.icon);
+  }
+
+  /** What the host page shows of the window itself; one that starts again has forgotten it. */
+  private dress(): void {
+    this.call('setTitle', this.title);
+    if (this.icon) this.setIcon(this.icon);
     this.call('setBackground', this.background);
   }
 
@@ -440,6 +449,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   }
 
   setIcon(path: string): void {
+    this.icon = path;
     const type = ICON_TYPES[extname(path).toLowerCase()] ?? 'image/png';
     try {
       const url = `data:${type};base64,${readFileSync(path, 'base64')}`;
