@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import { ShellError } from '../tools/errors';
 import type { Host } from './host';
 import { WindowPlacer } from './window-placer';
 
@@ -30,4 +31,27 @@ test('a page that is not as large as its window yet makes neither the window nor
   expect(await tell(600, 500, { x: 0, y: 0, width: 600, height: 500 })).toBeNull();
   expect(await tell(1500, 900)).toMatchObject({ bounds: outer, content: { width: 1500, height: 900 } });
   expect(placed).toHaveLength(1);
+});
+
+test('a window is shown although the engine was just refusing what it was told before', async () => {
+  const shown: boolean[] = [];
+  const host = {
+    mode: 'normal',
+    windowId: Promise.resolve(1),
+    native: { setShown: async (on: boolean) => shown.push(on) > 0 },
+    session: {
+      async send() {
+        throw new ShellError('refused', 'restore the window first');
+      },
+    },
+    call: async () => {},
+  };
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const placer = new WindowPlacer(Promise.resolve(host as unknown as Host), true, true);
+  const bounds = { x: 0, y: 0, width: 1070, height: 680 };
+  placer.want({ bounds, mode: 'hidden' });
+  await Promise.resolve();
+  placer.want({ bounds, mode: 'normal' });
+  await placer.whenDone();
+  expect(shown).toEqual([false, true]);
 });

@@ -66,16 +66,15 @@ export class WindowPlacer {
 
   private async work(): Promise<void> {
     const host = await this.host;
-    try {
-      while (this.wanted) {
-        this.last = this.wanted;
-        this.wanted = null;
-        await this.carryOut(host, this.last);
-      }
-    } finally {
-      // The engine may refuse a wish; the next one is tried again.
-      this.isAtWork = false;
+    while (this.wanted) {
+      this.last = this.wanted;
+      this.wanted = null;
+      const work = this.carryOut(host, this.last);
+      inBackground(work);
+      // The engine may refuse a wish, and the next one has come meanwhile.
+      await work.catch(() => {});
     }
+    this.isAtWork = false;
     await host.call('report');
   }
 
