@@ -9,8 +9,8 @@ const PAUSE = 20;
 
 /** Pages go to own addresses by links, forms, scripts and frames; the engine can only be sent there from outside. */
 export class OwnNavigation {
-  /** Where each frame was last seen to set out for. */
-  private readonly targets = new Map<string, string>();
+  /** Frames that were last seen to set out for an own address. */
+  private readonly underway = new Set<string>();
 
   constructor(
     private readonly map: AddressMap,
@@ -23,8 +23,11 @@ export class OwnNavigation {
       session.on('Page.frameRequestedNavigation', ({ url, frameId, disposition }) => {
         if (disposition === 'currentTab' && this.isOwn(url)) this.navigate(session, frameId, url);
       });
-      session.on('Page.frameStartedNavigating', ({ frameId, url }) => this.targets.set(frameId, url));
-      session.on('Page.frameDetached', ({ frameId }) => this.targets.delete(frameId));
+      session.on('Page.frameStartedNavigating', ({ frameId, url }) => {
+        if (this.isOwn(url)) this.underway.add(frameId);
+        else this.underway.delete(frameId);
+      });
+      session.on('Page.frameDetached', ({ frameId }) => this.underway.delete(frameId));
       await session.send('Page.enable');
     });
   }
@@ -48,7 +51,7 @@ export class OwnNavigation {
       if (errorText !== 'net::ERR_ABORTED') return;
       await delay(PAUSE);
       // The engine's own attempt to go there takes this one along when it comes later. Any other load is a newer wish.
-      if (!this.isOwn(this.targets.get(frameId) ?? '')) return;
+      if (!this.underway.has(frameId)) return;
     }
   }
 }

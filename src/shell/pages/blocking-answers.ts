@@ -1,9 +1,12 @@
 import type { ReservedAnswer } from '../network/page-finder';
 
-const WAIT_FOR_QUESTION = 10_000;
+const QUESTION_LIMIT_MS = 10_000;
+/** Pages that have gone fetch no answer. */
+const FETCH_LIMIT_MS = 60_000;
 
 interface Slot {
   promise: Promise<ReservedAnswer>;
+  limit: NodeJS.Timeout;
   settle: (answer: ReservedAnswer) => void;
 }
 
@@ -19,10 +22,11 @@ export class BlockingAnswers {
   }
 
   async take(key: string): Promise<ReservedAnswer> {
-    const { promise } = this.slot(key);
+    const slot = this.slot(key);
     try {
-      return await promise;
+      return await slot.promise;
     } finally {
+      clearTimeout(slot.limit);
       this.slots.delete(key);
     }
   }
@@ -31,16 +35,20 @@ export class BlockingAnswers {
     const known = this.slots.get(key);
     if (known) return known;
     const { promise, resolve } = withResolver<ReservedAnswer>();
-    const limit = setTimeout(() => {
-      resolve({ status: 504, body: 'the question never arrived' });
-      this.slots.delete(key);
-    }, WAIT_FOR_QUESTION);
-    limit.unref();
-    const settle = (answer: ReservedAnswer) => {
-      clearTimeout(limit);
-      resolve(answer);
+    const giveUpAfter = (time: number) =>
+      setTimeout(() => {
+        resolve({ status: 504, body: 'the question never arrived' });
+        this.slots.delete(key);
+      }, time).unref();
+    const slot: Slot = {
+      promise,
+      limit: giveUpAfter(QUESTION_LIMIT_MS),
+      settle(answer) {
+        clearTimeout(slot.limit);
+        slot.limit = giveUpAfter(FETCH_LIMIT_MS);
+        resolve(answer);
+      },
     };
-    const slot = { promise, settle };
     this.slots.set(key, slot);
     return slot;
   }
