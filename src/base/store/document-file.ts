@@ -1,6 +1,6 @@
-import { mkdirSync, readFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmSync as removeAtOnce, renameSync as renameAtOnce } from 'node:fs';
 import { dirname } from 'node:path';
-import { renameSync, rmSync } from '../../shell/tools/held-files';
+import { patiently, renameSync } from '../../shell/tools/held-files';
 import { type FileContent, writeDurably, writeWholeSync } from './whole-files';
 
 const WRITE_INTERVAL = 50;
@@ -90,12 +90,8 @@ export class DocumentFile {
     try {
       mkdirSync(dirname(this.path), { recursive: true });
       await writeDurably(beside, this.content());
-      if (this.saved < version) {
-        renameSync(beside, this.path);
-        this.saved = version;
-      } else {
-        rmSync(beside, { force: true });
-      }
+      // Virus scanners look at every new file first, and pages must not wait for them.
+      await patiently(() => this.putInPlace(beside, version));
     } catch (error) {
       console.error(`"${this.path}" could not be written, trying again:`, error);
       wait = RETRY_INTERVAL;
@@ -103,6 +99,16 @@ export class DocumentFile {
     const end = performance.now();
     wait ||= Math.min(Math.max((end - start) * PAUSE_PER_WRITE, WRITE_INTERVAL), LONGEST_INTERVAL);
     this.nextWrite = end + wait;
+  }
+
+  /** In one step: a flush may have written something newer meanwhile. */
+  private putInPlace(beside: string, version: number): void {
+    if (this.saved < version) {
+      renameAtOnce(beside, this.path);
+      this.saved = version;
+    } else {
+      removeAtOnce(beside, { force: true });
+    }
   }
 
   private setAside(error: unknown): void {

@@ -17,7 +17,8 @@ export const renameSync = (from: string, to: string): void => patientlySync(() =
 export const rmSync = (path: string, options?: files.RmOptions): void =>
   patientlySync(() => files.rmSync(path, options));
 
-async function patiently(action: () => Promise<void>): Promise<void> {
+/** For an action of several steps; the process has others to do while it waits. */
+export async function patiently(action: () => void | Promise<void>): Promise<void> {
   for (const end = Date.now() + LIMIT; ; await delay(PAUSE)) {
     try {
       return await action();
