@@ -12,7 +12,8 @@ import { dirname, join } from 'node:path';
 import { crc32 } from 'node:zlib';
 import * as tar from 'tar';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { compress, decompress, namesInZip } from './archives';
+import { namesInZip } from './archivers';
+import { compress, decompress } from './archives';
 
 let folder: string;
 beforeEach(() => {

@@ -2,6 +2,7 @@ import { mkdirSync, readdirSync } from 'node:fs';
 import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { EventName, logEvent } from '../../base/events/event-bus';
+import { compress } from '../../base/files/archives';
 import { inBackground } from '../../base/log/background';
 import { LogLogger } from '../../base/log/logger';
 import { localData } from '../../base/store/local-data';
@@ -191,9 +192,8 @@ export class LoggerHelper {
   private async compressAndValidate(folder: string, uid: string): Promise<string | undefined> {
     const zip = `${folder}.zip`;
     const unfinished = `${folder}.part`;
-    // Loaded here: the windows of a start come before old logs.
-    const { compress, namesInZip } = await import('../../base/files/archives');
     await compress(folder, unfinished, 'zip', { ignoreBase: true });
+    const { namesInZip } = await import('../../base/files/archivers');
     const isUseful = (await namesInZip(unfinished)).some(name => LOG_NAMES.test(name));
     await rm(folder, { recursive: true, force: true });
     if (!isUseful) {

@@ -1,0 +1,96 @@
+/** One for each kind of archive. */
+import { createReadStream, createWriteStream, Stats } from 'node:fs';
+import { lstat, readdir } from 'node:fs/promises';
+import { basename, dirname, extname, join, posix } from 'node:path';
+import { pipeline } from 'node:stream/promises';
+import { createGunzip, createGzip } from 'node:zlib';
+import * as tar from 'tar';
+import { openPromise } from 'yauzl';
+import { ZipFile } from 'yazl';
+import { unzip } from './unzip';
+import { nameOfEntry } from './zip-names';
+
+export type ArchiveKind = 'tar' | 'gzip' | 'tgz' | 'zip' | 'sb3';
+
+export interface Archiver {
+  pack(source: string, archive: string, ignoreBase: boolean): Promise<void>;
+  unpack(archive: string, folder: string): Promise<void>;
+}
+
+const zip: Archiver = { pack: packZip, unpack: unzip };
+
+export const archivers: Readonly<Record<ArchiveKind, Archiver>> = {
+  tar: { pack: packTar, unpack: unpackTar },
+  gzip: { pack: packGzip, unpack: unpackGzip },
+  tgz: { pack: (...given) => packTar(...given, true), unpack: unpackTar },
+  zip,
+  sb3: zip,
+};
+
+async function packTar(source: string, archive: string, ignoreBase: boolean, gzip = false): Promise<void> {
+  const filter = (_path: string, entry: object) => !(entry instanceof Stats && entry.isSymbolicLink());
+  const [cwd, name] = ignoreBase ? [source, '.'] : [dirname(source), basename(source)];
+  // "./" since a name that begins with "@" would mean an archive to take over.
+  await tar.create({ file: archive, cwd, gzip, filter, portable: true }, [`./${name}`]);
+}
+
+/** Links could lead out of the folder, and no package of the service has any: an archive with one is refused. */
+async function unpackTar(archive: string, folder: string): Promise<void> {
+  let link = '';
+  const filter = (path: string, entry: object) => {
+    if ('type' in entry && entry.type === 'SymbolicLink') link = path;
+    return !link;
+  };
+  await tar.extract({ file: archive, cwd: folder, strict: true, filter });
+  if (link) throw new Error(`"${link}" is a link, which archives may not hold`);
+}
+
+async function packGzip(source: string, archive: string): Promise<void> {
+  await pipeline(createReadStream(source), createGzip(), createWriteStream(archive));
+}
+
+async function unpackGzip(archive: string, folder: string): Promise<void> {
+  const target = join(folder, basename(archive, extname(archive)));
+  await pipeline(createReadStream(archive), createGunzip(), createWriteStream(target));
+}
+
+async function packZip(source: string, archive: string, ignoreBase: boolean): Promise<void> {
+  const entries = await listTree(source, ignoreBase ? '' : basename(source));
+  const file = new ZipFile();
+  // The library tells its failures apart from the stream that it fills.
+  file.on('error', error => file.outputStream.emit('error', error));
+  for (const { path, name, isFolder, mtime, mode } of entries) {
+    if (isFolder) file.addEmptyDirectory(name, { mtime, mode });
+    // Read as a stream instead of as a file of known size: logs grow while they are packed.
+    else file.addReadStreamLazy(name, { mtime, mode }, give => give(null, createReadStream(path)));
+  }
+  file.end();
+  await pipeline(file.outputStream, createWriteStream(archive));
+}
+
+interface TreeEntry {
+  path: string;
+  /** In the archive. */
+  name: string;
+  isFolder: boolean;
+  mtime: Date;
+  mode: number;
+}
+
+/** Files and folders; links are left out, as no archive may hold them. */
+async function listTree(path: string, name: string): Promise<TreeEntry[]> {
+  const found = await lstat(path);
+  const entry = { path, name, isFolder: found.isDirectory(), mtime: found.mtime, mode: found.mode };
+  if (!entry.isFolder) return found.isFile() ? [entry] : [];
+  const children = await Promise.all(
+    (await readdir(path)).map(child => listTree(join(path, child), posix.join(name, child))),
+  );
+  return [name ? entry : [], children].flat(2);
+}
+
+export async function namesInZip(archive: string): Promise<string[]> {
+  const names: string[] = [];
+  const zip = await openPromise(archive, { decodeStrings: false });
+  for await (const entry of zip.eachEntry()) names.push(nameOfEntry(entry));
+  return names;
+}
