@@ -83,6 +83,19 @@ test('a game whose page has died is started again with the next question', async
   expect(containers.containerBootstrap).toHaveBeenCalledTimes(2);
 });
 
+test('a question that is wanted while the last game still says good-bye opens in the next one', async () => {
+  await book.exerciseBookProgramList(undefined, { data: [engine] });
+  await book.exerciseBookSourceList(undefined, paper(1));
+  await book.exerciseBookOpenCocos(undefined, show(1));
+  let sayGoodBye = (_: true) => {};
+  containers.containerClose.mockReturnValueOnce(new Promise(resolve => (sayGoodBye = resolve)));
+  const closed = book.closeAllExerciseBook();
+  const fetched = book.exerciseBookProgramList(undefined, { data: [engine] });
+  setTimeout(() => sayGoodBye(true));
+  await Promise.all([closed, fetched]);
+  expect(containers.registerContainer).toHaveBeenCalledTimes(2);
+});
+
 test('another game engine than the first ends the book, and the pages hear of it', async () => {
   await book.exerciseBookProgramList(undefined, { data: [engine] });
   await book.exerciseBookProgramList(undefined, { data: [{ ...engine, digest: 'e2' }] });

@@ -35,6 +35,8 @@ export class ExerciseBusinessCocosDispatch {
   private frameworkMD5 = '';
   private hasRegistered = false;
   private hasStarted = false;
+  /** A page may want the next game while the last one still says good-bye. */
+  private closing: Promise<unknown> = Promise.resolve();
 
   constructor(
     root: string,
@@ -48,6 +50,7 @@ export class ExerciseBusinessCocosDispatch {
   }
 
   async _registerToManager(items: readonly CoursewareDownloadItem[]): Promise<ICocosRegisterStatus> {
+    await this.closing;
     try {
       const engines = items.filter(({ extData }) => isCocos(extData.sourceType));
       const engine = engines.at(-1);
@@ -74,6 +77,7 @@ export class ExerciseBusinessCocosDispatch {
 
   /** Each question reaches the game as an update; the first one starts it. */
   async openCocos(request: OpenRequest): Promise<boolean> {
+    await this.closing;
     try {
       if (!this.isStarted && !(await this.bootstrapCocos(request.forceHide))) {
         BeforeClassLog.error('openCocos _tryCocosBootstrap=false stop openCocos!!');
@@ -115,7 +119,13 @@ export class ExerciseBusinessCocosDispatch {
     return isReset;
   }
 
-  async closeCocos(): Promise<true> {
+  closeCocos(): Promise<true> {
+    const closed = this.close();
+    this.closing = closed;
+    return closed;
+  }
+
+  private async close(): Promise<true> {
     try {
       if (this.isStarted) await this.containers.containerClose(NAME);
       else BeforeClassLog.info('closeCocos： cocos not bootstrap, closeCocos stop!');

@@ -23,19 +23,22 @@ export class HomeContainerWindow implements HostWindowAdaptor {
 
   /** In front, but without a size until its first question is there. */
   async load(options: ContainerLoad): Promise<ContainerView> {
-    const { name } = options;
     const view = await this.addBrowserView(options);
     this.views.setFrontBV(view.id);
-    return { page: view.page, remove: () => void this.destroyBrowserView(name) };
+    return { page: view.page, remove: () => void this.end(view.id) };
   }
 
   checkAlive(name: string): boolean {
     return this.viewOf(name) !== undefined;
   }
 
-  async destroyBrowserView(name: string): Promise<boolean> {
-    const view = this.viewOf(name);
-    return view !== undefined && this.views.destroyBrowserView(view.id);
+  destroyBrowserView(name: string): Promise<boolean> {
+    return this.end(this.viewIds.get(name) ?? 0);
+  }
+
+  /** By its id: a later game may have the name by now. */
+  private async end(id: number): Promise<boolean> {
+    return this.views.findById(id) !== undefined && this.views.destroyBrowserView(id);
   }
 
   bvResize(name: string, bounds: Rectangle): void {

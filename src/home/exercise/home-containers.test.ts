@@ -1,0 +1,67 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { type FakePage, FakeWindow, made, resetFakeShell } from '../../../test/support/fake-shell';
+import { studentAppConfig } from '../../config';
+import { CONTAINER_TIMEOUT_TIME } from '../../containers/container-config';
+import type { Hooks } from '../../vocabulary';
+import { BeforeClassBvManager } from '../views/before-class-view-manager';
+import { BeforeClassContainerManager } from './home-containers';
+
+vi.mock('../../shell', async () => (await import('../../../test/support/fake-shell')).fakeShell);
+vi.mock('../../monitoring/senders/apm');
+vi.mock('../../monitoring/reports/reports', () => ({
+  countDispatchLog: () => ({ start() {}, afterDispatch() {}, stop() {} }),
+}));
+
+const NAME = 'COCOS';
+let folder: string;
+let containers: BeforeClassContainerManager;
+/** Whether the next game's page tells that it has finished a step. */
+let answers: boolean;
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  resetFakeShell();
+  studentAppConfig._bootstrap();
+  folder = mkdtempSync(join(tmpdir(), 'game-'));
+  writeFileSync(join(folder, 'index.html'), '');
+  const views = new BeforeClassBvManager();
+  views.setBW(new FakeWindow({ width: 1280, height: 800 }));
+  containers = new BeforeClassContainerManager(views);
+  containers.bootstrap();
+  made.prepareView = ({ page }) => play(page);
+});
+afterEach(() => {
+  vi.useRealTimers();
+  rmSync(folder, { recursive: true });
+});
+
+function play(page: FakePage): void {
+  if (!answers) return;
+  const finish = (hookName: Hooks) => containers._callHookFinished(page, { hookName });
+  page.loading = async () => finish('LOAD');
+  page.answer = script => {
+    const hook = /triggerHook\('(\w+)'/.exec(script)?.[1];
+    if (hook) finish(hook as Hooks);
+  };
+}
+
+async function start(): Promise<boolean> {
+  const paths = { sourceRootPath: folder, hdSourcePath: folder, h5ResourcePath: folder };
+  await containers.registerContainer([{ containerName: NAME, sourceType: 352, ...paths }]);
+  return containers.containerBootstrap(NAME);
+}
+
+test('a game that is left while it starts goes at once, and takes none that comes later with it', async () => {
+  answers = false;
+  const left = start();
+  await vi.waitFor(() => expect(containers.isAlive(NAME)).toBe(true));
+  containers.unregisterContainer(NAME);
+  expect([await left, containers.isAlive(NAME)]).toEqual([false, false]);
+  answers = true;
+  expect(await start()).toBe(true);
+  await vi.advanceTimersByTimeAsync(CONTAINER_TIMEOUT_TIME);
+  expect(containers.isAlive(NAME)).toBe(true);
+});
