@@ -84,8 +84,9 @@ export class EventsCenter {
     return this;
   }
 
-  removeHandler(...subscription: Subscription): void {
+  removeHandler(...subscription: Subscription): this {
     for (const { key } of read(subscription).keys) this.handlers.delete(key);
+    return this;
   }
 
   /** Asks the handlers here, under whole keys; a list of keys gets a list of results. */
@@ -140,7 +141,8 @@ export async function settled(
 
 function read([first, second, third]: Subscription) {
   const hasNames = second !== undefined && typeof second !== 'function';
-  const names = hasNames && first.length > 0 ? listOf(first) : [Participant.ALL];
+  const given = hasNames ? listOf(first) : [];
+  const names = given.length > 0 ? given : [Participant.ALL];
   const events = listOf(hasNames ? second : first);
   const keys = names.flatMap(name => events.map(event => ({ key: keyOf(name, event), name, event })));
   return { keys, run: typeof second === 'function' ? second : third };

@@ -3,7 +3,7 @@
  * frame, and the home page carries it out.
  */
 import type { PagePort } from '../../shell/page';
-import { BV_FLAG, BV_NAME, H5_PLUGIN_ACTION } from '../../vocabulary/before-class-views';
+import { BV_NAME, H5_PLUGIN_ACTION } from '../../vocabulary/before-class-views';
 import type { PageEventsCenter } from './events-center';
 import { uniqueMoment } from './unique-moment';
 
@@ -33,11 +33,8 @@ export interface PluginPage {
 const { SEND, RETURN } = H5_PLUGIN_ACTION;
 
 /** This page's name among the views; the home page has none. */
-export const ownViewName = (page: Pick<PluginPage, 'location'> = globalThis): string | undefined =>
-  argumentsOf(page).get(BV_NAME) ?? undefined;
-
-const argumentsOf = ({ location: { href } }: Pick<PluginPage, 'location'>) =>
-  URL.canParse(href) ? new URL(href).searchParams : new URLSearchParams();
+export const ownViewName = ({ location }: Pick<PluginPage, 'location'> = globalThis): string | undefined =>
+  URL.canParse(location.href) ? (new URL(location.href).searchParams.get(BV_NAME) ?? undefined) : undefined;
 
 /** `isAnsweredOnce`: later answers to the same call are for nobody. */
 export function sendPluginAction(
@@ -60,10 +57,14 @@ export function sendPluginAction(
   events.emitTo('*', SEND, { action, params, cbKey, ...(_sendFrom && { _sendFrom }) });
 }
 
-/** Each page plays its part: views forward, the home page answers. */
-export function relayPluginActions(events: Events, port: Pick<PagePort, 'pageId'>, page: PluginPage): void {
-  if (argumentsOf(page).get(BV_FLAG) === '1') forwardActions(events, port, page);
-  else answerActions(events, page);
+/** Each page plays its part: views forward, wherever their links have led them, and the home page answers. */
+export function relayPluginActions(
+  events: Events,
+  port: Pick<PagePort, 'pageId' | 'windowId'>,
+  page: PluginPage,
+): void {
+  if (port.pageId === port.windowId) answerActions(events, page);
+  else forwardActions(events, port, page);
 }
 
 /** A view is a page of its own: its parent is itself, and it may have an entry already. */

@@ -53,7 +53,7 @@ export class BVInstance {
   url = '';
   bounds: Rectangle;
   isDestroyed = false;
-  /** The page wants to be told before it is closed. */
+  /** The page wants to be told before it is closed, and closes the view itself. */
   beforeCloseCallback = false;
   /** A code view that isn't waits beside the window. */
   isFront = true;
@@ -73,7 +73,7 @@ export class BVInstance {
     settings: PageSettings,
     { type, bounds, alias }: BeforeClassBVConfig,
   ) {
-    const given = typeof bounds === 'object' ? bounds : {};
+    const given = bounds && typeof bounds === 'object' ? bounds : {};
     this.type = type;
     this.isIsolated = settings.isolation ?? false;
     this.view = windows.createView(
@@ -183,6 +183,8 @@ export class BVInstance {
   }
 
   private onNavigated(): void {
+    // The page that had asked for it has gone; nobody would close the view.
+    this.beforeCloseCallback = false;
     this.report(IStatus.BV_DID_NAVIGATE, {
       bus_before_class_bv_html_consumed_milliseconds: Date.now() - this.traceID,
     });

@@ -94,7 +94,14 @@ test('a page that wants to be asked closes itself', async () => {
   expect(await home.views.triggerTopBVClose()).toEqual({ hasNext: true });
   expect(asked).toHaveBeenCalledTimes(1);
   expect(openIds()).toEqual([again.id]);
+  // A link leads on to a page that hasn't asked for it.
+  made.views.at(-1)!.page.emit('did-navigate', `${HOME}/next`);
+  expect(await home.views.triggerTopBVClose()).toEqual({ hasNext: false });
   expect(await views.closeBVByID(id)).toBeUndefined();
+});
+
+test('a page may give no place for the view, or null', async () => {
+  expect(await home.views.loadURLByCommonBV(`${HOME}/a`, null as never)).toMatchObject({ errNo: 0 });
 });
 
 test('a page that dies takes no other with it', async () => {
@@ -109,8 +116,11 @@ test('a page that dies takes no other with it', async () => {
   expect(home.activated).toEqual([crash]);
 });
 
-test('two views ask the home page at once, and each gets its own answer', async () => {
-  const pages = [await open('a'), await open('b')];
+test('two views ask the home page at once, wherever links have led them, and each gets its own answer', async () => {
+  const pages: Client[] = [await open('a'), await open('b')];
+  const { page: second } = made.views.at(-1)!;
+  second.url = `${HOME}/next`;
+  pages[1] = clientOf(second);
   const dones: ((data: unknown) => void)[] = [];
   home.page.h5PluginAction = (_action, _params, done) => dones.push(done!);
   const answers = pages.map(() => vi.fn());

@@ -24,6 +24,9 @@ interface PageMetric {
 /** Of an opening: there is no view yet, or none has come of it. */
 const reportOpening = (progress: IStatus) => apmTool._log2APM({ bus_before_class_bv_progress: progress });
 
+/** Where its links have led the student by now. */
+const shownBy = ({ currentURL }: BVInstance) => ({ bus_before_class_bv_url: currentURL });
+
 /** How a page hears that the view over it has lost its process. */
 export const lostView = (view: BVInstance) => [
   view.getBaseInfo(),
@@ -137,7 +140,7 @@ export class CommonBVBIZ {
   }
 
   private async end(view: BVInstance, deed: string): Promise<void> {
-    view.report(IStatus.BV_CLOSE);
+    view.report(IStatus.BV_CLOSE, shownBy(view));
     BvmLog.info(`[课前_BV] ${deed}`, view.currentURL);
     await this.manager.destroyBrowserView(view.id);
   }
@@ -157,7 +160,7 @@ export class CommonBVBIZ {
     if (!view) return;
     BvmLog.info(`[课前_BV] reloadCurrentBV id=${view.id}`);
     view.reload();
-    view.report(IStatus.BV_HANDLE_RETRY);
+    view.report(IStatus.BV_HANDLE_RETRY, shownBy(view));
   }
 
   private setBeforeCurrentBVCloseCallBack(): void {
@@ -177,7 +180,9 @@ export class CommonBVBIZ {
   }
 
   private bvLogerVitals({ name, value, rating, id }: PageMetric): void {
-    this.getCurrentBV()?.reportVitals({
+    const view = this.getCurrentBV();
+    view?.reportVitals({
+      ...shownBy(view),
       bus_before_class_bv_log_vital_type: name,
       bus_before_class_bv_log_vital_value: value,
       bus_before_class_bv_log_vital_rating: rating,
@@ -189,7 +194,7 @@ export class CommonBVBIZ {
   private async handleCrash(view: BVInstance): Promise<void> {
     const wasCurrent = view === this.getCurrentBV();
     const news = lostView(view);
-    view.report(IStatus.BV_RENDER_PROCESS_GONE);
+    view.report(IStatus.BV_RENDER_PROCESS_GONE, shownBy(view));
     await this.end(view, '渲染进程丢失，关闭');
     if (wasCurrent) this.activate(this.getCurrentBV(), news);
   }
