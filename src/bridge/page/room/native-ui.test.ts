@@ -45,6 +45,17 @@ test('each of two dialogs acts on its own buttons', async () => {
   expect(listeners.size).toBe(0);
 });
 
+test('a button of which the page says nothing closes the dialog, since some are there all the same', async () => {
+  const { clientUI, opening, closed, click } = openPage();
+  clientUI.dialog({ type: 2, confirmBtn: null as never, rightCloseBtn: null as never });
+  clientUI.dialog({ type: 2, confirmBtn: null as never, rightCloseBtn: null as never });
+  opening[0]!(11);
+  opening[1]!(12);
+  await click('confirmBtnClick', 11);
+  await click('rightCloseBtnClick', 12);
+  expect(closed.map(([, dialog]) => dialog)).toEqual([11, 12]);
+});
+
 test('what is closed before it has appeared goes when it appears', async () => {
   const { clientUI, opening, closed } = openPage();
   const toast = clientUI.toast('你好');

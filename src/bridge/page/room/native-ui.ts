@@ -20,6 +20,12 @@ export interface PageDialogOptions extends DialogOptions {
   mounted?(close: Close): void;
 }
 
+/** What the page says of a button. One of which it says nothing, or null, is there all the same and closes the dialog. */
+const BUTTONS = {
+  confirmBtnClick: 'confirmBtn',
+  closeBtnClick: 'closeBtn',
+  rightCloseBtnClick: 'rightCloseBtn',
+} as const satisfies Record<IpcRenderUIDialogEvent, keyof PageDialogOptions>;
 /** Only this type has a close button in its corner. */
 const WITH_CORNER_BUTTON = 2;
 
@@ -37,10 +43,10 @@ export function createNativeUi(
       const opened = port.request('UICallDialogCreate', JSON.stringify(options));
       const hide = closing(opened, 'UICallDialogDestroy');
       // A click tells which dialog it was made in: each acts on its own.
-      const stop = port.on('renderUIDialogOnClick', async (button, dialog) => {
-        if (dialog !== (await opened)) return;
-        const clicked = buttonOf(options, button);
-        if (clicked) await (clicked.onClick ? clicked.onClick(close) : close());
+      const stop = port.on('renderUIDialogOnClick', async (clicked, dialog) => {
+        if (dialog !== (await opened) || !hasButton(options, clicked)) return;
+        const button = options[BUTTONS[clicked]];
+        await (button?.onClick ? button.onClick(close) : close());
       });
       const close = () => {
         stop();
@@ -66,11 +72,5 @@ export function createNativeUi(
   }
 }
 
-/** What was clicked; a button that the page doesn't describe closes the dialog. */
-function buttonOf(options: PageDialogOptions, name: string): ClickableButton | undefined {
-  const { type, closeBtn = {}, confirmBtn = {}, rightCloseBtn = {} } = options;
-  if (name === IpcRenderUIDialogEvent.CloseBtnClick) return closeBtn;
-  if (name === IpcRenderUIDialogEvent.ConfirmBtnClick) return confirmBtn;
-  const isCorner = name === IpcRenderUIDialogEvent.RightCloseBtnClick && type === WITH_CORNER_BUTTON;
-  return isCorner ? rightCloseBtn : undefined;
-}
+const hasButton = ({ type }: DialogOptions, clicked: IpcRenderUIDialogEvent) =>
+  clicked !== IpcRenderUIDialogEvent.RightCloseBtnClick || type === WITH_CORNER_BUTTON;
