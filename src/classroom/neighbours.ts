@@ -10,7 +10,7 @@ export interface ClassroomNeighbours {
   stage(stage: IAPPStageEnum, context?: Partial<StageContext>): void;
   /** The calls of the classroom's pages, served while a class is open. */
   pageChannels: { _bootstrap(): void; _setMainWindow(window: MainWindow): void; _destroy(): void };
-  /** The calls of the older classroom's page, served from its first opening on. */
+  /** The calls of the older host object, which some pages of a class have; served from the first class on. */
   serveOlderPages(): void;
   /** Starts with the lesson's courseware before the room's page asks for it. */
   preDownload(kind: PreDownloadKind, options: RoomOptions, urlArguments: RoomUrlArguments): Promise<void>;

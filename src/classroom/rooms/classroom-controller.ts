@@ -74,7 +74,6 @@ export class ClassroomController {
 
   /** The browser takes its time over a window: out of sight it can begin before it is certain that there is a class. */
   prepare({ sanLive }: RoomOptions): Window | null | undefined {
-    if (sanLive) neighbours.serveOlderPages();
     if (!this.prepared || this.prepared.currentWindow?.isDestroyed) {
       this.prepared = openRoomWindow(sanLive ? 'bwSanlive' : 'bw');
     }
@@ -94,6 +93,8 @@ export class ClassroomController {
     this.prepared = undefined;
     if (!room || !window) return void refuse('window');
     neighbours.pageChannels._setMainWindow(room);
+    // An older classroom calls the older host object, and so do views that other views have opened.
+    neighbours.serveOlderPages();
     this.mainManager = room;
     this.bindEvent(window);
     reveal(room, window, url);
