@@ -3,6 +3,7 @@ import { inBackground } from '../../../base/log/background';
 import { messageOf } from '../../../base/tools/failures';
 import { downloadManager } from '../../../classroom/courseware/download-manager';
 import { generalGetFile } from '../../../courseware/json-files';
+import { within } from '../../../shell/tools/time-limit';
 import type { MessageEvent, Unsubscribe } from '../../../shell/types';
 import type { roomMessages, StreamRequest } from '../../../vocabulary/contracts/second-generation';
 import { neighbours } from '../neighbours';
@@ -10,6 +11,9 @@ import { ContainerPeroid } from './container-periods';
 import { v2HybridEventBus } from './event-router';
 import type { RoomCall, RoomHandlers } from './room-call';
 import { followLock } from './screen-lock';
+
+/** The student is home by then, and may be on his way to the next class, which takes these channels over (ms). */
+const LAST_WORK_LIMIT = 500;
 
 export const streamHandlers: RoomHandlers<typeof roomMessages> = {
   EV2Courseware2: download('mix'),
@@ -28,7 +32,7 @@ export const streamHandlers: RoomHandlers<typeof roomMessages> = {
       window.on('close', closing => {
         event.reply(channel);
         // Answered after all that the page does at once, such as saving how far the student has come.
-        closing.waitFor(event.page.executeJavaScript('0'));
+        closing.waitFor(within(event.page.executeJavaScript('0'), LAST_WORK_LIMIT));
       }),
     ),
   EV2ContainerPeriod: ({ event, channel }) =>
