@@ -77,8 +77,6 @@ export class LectureDownloadManager {
   private readonly runs = new Map<string, Run>();
   private readonly files = new Set<Downloader>();
   private readonly notes = new NotesDownload();
-  /** After a failure nobody hears of progress until the page asks for a lesson again. */
-  private hasError = false;
   private readonly storeProgress: Throttled<string>;
 
   constructor(private readonly needs: DownloadManagerNeeds) {
@@ -97,7 +95,6 @@ export class LectureDownloadManager {
 
   async startDownload(asked: OfflineLectureRequest): Promise<void> {
     await this.ready;
-    this.hasError = false;
     if (asked.type === LectureDownloadType.NORMAL) return this.downloadNormal(asked);
     OfflineLog.info('Starting download ', asked.id);
     const uid = appState.getState(STATE.USER.UID);
@@ -220,7 +217,6 @@ export class LectureDownloadManager {
   }
 
   private tellProgress(id: string, progress: LessonProgress): void {
-    if (this.hasError) return;
     this.sendProgress({ id, ...progress });
     const { path, total, current } = progress;
     const lesson = this.lessons.get(id);
@@ -246,7 +242,6 @@ export class LectureDownloadManager {
   private fail(request: OfflineLectureRequest, failure: LessonFailure & Answer): void {
     const { id } = request;
     OfflineLog.error('download error ', id, failure.code, failure.errmsg);
-    this.hasError = true;
     this.updateIDStatus(id, ERROR, { ...request, ...failure, id });
     this.sendResult({ ...failure, id });
   }

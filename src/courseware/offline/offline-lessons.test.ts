@@ -149,6 +149,7 @@ test('a paused lesson ends quietly, and the next one in the queue has its turn',
   await told('paused', 'stopCallback');
   expect(await told('waiting')).toMatchObject({ code: 201, errmsg: '用户主动停止下载' });
   expect(await told('next')).toMatchObject({ code: 200 });
+  await told('next', 'progressCallback');
   const done = messages.filter(({ data }) => data.subEvent === 'doneCallback' && data.data.id === 'paused');
   expect(done).toEqual([]);
 });
