@@ -55,12 +55,14 @@ export const streamHandlers: RoomHandlers<typeof roomMessages> = {
 };
 
 /** Nobody is told any more once the page has gone or shows another document. */
-export function whileThere({ page }: Pick<MessageEvent, 'page'>, stop: Unsubscribe): void {
+function whileThere({ page }: MessageEvent, stop: Unsubscribe): void {
   const watches = (['did-navigate', 'destroyed'] as const).map(ending => page.on(ending, end));
   function end(): void {
     stop();
     for (const unwatch of watches) unwatch();
   }
+  // What a page that closes as it opens has asked comes after its end.
+  if (page.isDestroyed) end();
 }
 
 function download(kind: 'mix' | 'ai') {
