@@ -74,6 +74,14 @@ test('after a failed download the page fetches again, and then the question open
   expect(await book.exerciseBookOpenCocos(undefined, show(1))).toEqual({ data: { result: 1 } });
 });
 
+test('of two questions asked for while the game starts the later one stays', async () => {
+  await book.exerciseBookProgramList(undefined, { data: [engine] });
+  await book.exerciseBookSourceList(undefined, paper(1, 2));
+  await Promise.all([1, 2].map(tid => book.exerciseBookOpenCocos(undefined, show(tid))));
+  expect(containers.containerBootstrap).toHaveBeenCalledTimes(1);
+  expect(containers.containerUpdate).toHaveBeenLastCalledWith('COCOS', show(2));
+});
+
 test('a game whose page has died is started again with the next question', async () => {
   await book.exerciseBookProgramList(undefined, { data: [engine] });
   await book.exerciseBookSourceList(undefined, paper(1));

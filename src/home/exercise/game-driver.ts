@@ -35,6 +35,7 @@ export class ExerciseBusinessCocosDispatch {
   private frameworkMD5 = '';
   private hasRegistered = false;
   private hasStarted = false;
+  private starting: Promise<boolean> | undefined;
   /** A page may want the next game while the last one still says good-bye. */
   private closing: Promise<unknown> = Promise.resolve();
 
@@ -79,7 +80,7 @@ export class ExerciseBusinessCocosDispatch {
   async openCocos(request: OpenRequest): Promise<boolean> {
     await this.closing;
     try {
-      if (!this.isStarted && !(await this.bootstrapCocos(request.forceHide))) {
+      if (!this.isStarted && !(await this.start(request.forceHide))) {
         BeforeClassLog.error('openCocos _tryCocosBootstrap=false stop openCocos!!');
         return false;
       }
@@ -93,6 +94,17 @@ export class ExerciseBusinessCocosDispatch {
   /** A game whose page has died, or was closed by others, has to be started again. */
   private get isStarted(): boolean {
     return this.hasStarted && this.containers.isAlive(NAME);
+  }
+
+  /** Questions that are asked for meanwhile wait for the same start, and then come in their order. */
+  private async start(forceHide: boolean | undefined): Promise<boolean> {
+    this.starting ??= this.bootstrapCocos(forceHide);
+    const { starting } = this;
+    try {
+      return await starting;
+    } finally {
+      if (this.starting === starting) this.starting = undefined;
+    }
   }
 
   async bootstrapCocos(forceHide = false): Promise<boolean> {
