@@ -31,10 +31,11 @@ vi.mock('../settings/gray-control');
 const LIVE = 'https://class.example/room?lessonId=7&courseId=8';
 const AI = 'https://class.example/room?lessonId=9&ai=1&isTeacher=1';
 
+const classLost = vi.fn();
 const manager = new AppBusinessManager({
   goClassRoom: goClassRoomEntry,
   exitRoom: exitRoomEntry,
-  classLost: () => {},
+  classLost,
   submodules: [],
   localLoadManager: { _initProtocol: () => {} },
 });
@@ -200,6 +201,20 @@ test('another class takes the place of the open one, also one that opens without
   expect(openRooms().map(({ page }) => page.url)).toEqual([AI]);
   expect(shown).not.toHaveBeenCalled();
   expect(appState.getState(STATE.ROOM.ROOM_TYPE)).toBe(RoomType.AI);
+  openRooms()[0]!.close();
+});
+
+test('a page that is lost while its class gives way to the next one costs nothing', async () => {
+  await enter();
+  await vi.advanceTimersByTimeAsync(6000);
+  const slowly = vi.spyOn(FakeWindow.prototype, 'whenShown');
+  slowly.mockImplementation(() => new Promise(resolve => setTimeout(resolve, 500)));
+  await manager.entryHandle(IEntryEnum.GoClassRoomEntry, [{ enter: AI, switchRoom: true }]);
+  roomControllerEvent.emit('render-process-gone', { name: 'room' });
+  await vi.advanceTimersByTimeAsync(2000);
+  slowly.mockRestore();
+  expect(openRooms().map(({ page }) => page.url)).toEqual([AI]);
+  expect(classLost).not.toHaveBeenCalled();
   openRooms()[0]!.close();
 });
 

@@ -117,6 +117,8 @@ export class ClassroomController {
     const onPageGone = (page: { name: string }) => {
       EV2AppInitLog.info('roomControllerEvent render-process-gone', page);
       if (!VITAL_PAGES.includes(page.name)) return neighbours.tellRoom('CONTAINER_TIMEOUT', page);
+      // The student is on his way to the next one.
+      if (this.isClassSwitching) return;
       // Pages die in company: the class is entered again once.
       this.stopWatching();
       this.leave(ExitRoomType.fromWindowCrash, {});
