@@ -42,6 +42,8 @@ const OVERLAY_CLOSED = 'onCloseClick';
 const SPARE = 'spareOverlay';
 /** Of live classes. */
 const OVERLAY_PAGE = `${renderProtocol.commonUI_ENHANCED}/common-ui.html`;
+/** Overlays of these names stay in the window, also for a classroom page that loads anew. */
+const LASTING_OVERLAYS = 'COMMON_UI_RESIDENT_';
 const labelOf = ({ name, id }: ViewIdentifier) => name || id;
 const identifierOf = (view: string | ViewIdentifier): ViewIdentifier =>
   typeof view === 'string' ? { name: view } : view;
@@ -148,6 +150,19 @@ export class BrowserViewManager {
       BvmLog.error(`[CREATE] BrowserView ${name} - 内容加载失败: ${code} ${description}`);
     });
     if (type === BrowserViewType.UIBV) this.keepLessonFree(view, options, isLoaded);
+    if (name === BrowserViewNameAlias.ROOM) {
+      view.page.once('did-finish-load', () =>
+        view.page.on('did-navigate', () => this.endForgottenOverlays()),
+      );
+    }
+  }
+
+  /** A classroom page that loads anew doesn't know what it had opened: a question would lie over the lesson for good. */
+  private endForgottenOverlays(): void {
+    for (const { id, name, bv } of this.pool.getUIViews()) {
+      if (!bv.url.startsWith(OVERLAY_PAGE) || name.startsWith(LASTING_OVERLAYS)) continue;
+      inBackground(`forgotten overlay ${name}`, this.destroyBrowserView({ id }));
+    }
   }
 
   /**

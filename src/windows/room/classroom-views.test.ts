@@ -65,6 +65,17 @@ test('an overlay takes clicks only while its page is there; one that is lost cou
   expect(room?.page.sent).toEqual([['onCloseClick', { componentName: 'help' }, from]]);
 });
 
+test('a classroom page that loads anew finds only the overlays that it can take over', () => {
+  const url = `${renderProtocol.commonUI_ENHANCED}/common-ui.html`;
+  open('room');
+  const { page } = made.views[0]!;
+  page.emit('did-navigate', 'https://class.example/room');
+  page.emit('did-finish-load');
+  for (const name of ['COMMON_UI_RESIDENT_SINGLE_EnergyShow', 'dialog_7']) open(name, { type: 'UIBV', url });
+  page.emit('did-navigate', 'https://class.example/room');
+  expect(layers()).toEqual(['room', 'COMMON_UI_RESIDENT_SINGLE_EnergyShow']);
+});
+
 test('the next overlay gets the page that was made ready for it; what is left ends with the class', async () => {
   vi.useFakeTimers();
   const url = `${renderProtocol.commonUI_ENHANCED}/common-ui.html`;
