@@ -223,6 +223,7 @@ export class ZozodAdContainerBiz {
   async close(name: string, type: CloseType): Promise<void> {
     const container = this.register.queryContainerByName(name);
     if (!container) throw new Error('目标容器不存在');
+    this.open.forget(name);
     this.showRoom();
     if (Number(type) === CloseType.RESET) await container.resetAsync();
     if (Number(type) === CloseType.DESTROY) await container.destroyAsync();

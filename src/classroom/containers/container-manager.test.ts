@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { resetFakeShell } from '../../../test/support/fake-shell';
 import { allBut, PlayedHost } from '../../../test/support/played-containers';
-import { signalEvent } from '../../base/events/event-bus';
+import { roomControllerEvent, signalEvent } from '../../base/events/event-bus';
 import type {
   ClassSignal,
   LectureRoomConfig,
@@ -189,6 +189,17 @@ test.each([
   const answer = { cbKey: 3, type: 'close', errno: errstr ? 1 : 0, errstr, data: '' };
   expect(answered).toHaveBeenCalledWith('ContainerManagerReturn', answer, { targetId: 8 });
   expect(toldPages()).toEqual(expected);
+});
+
+test('a question that the room page has closed does not come back when its page dies', async () => {
+  await beginClass();
+  teacherSends(question(START));
+  await vi.waitFor(() => expect(toldPages()).toEqual(['BOOTSTRAP', 'BOOTSTRAP']));
+  const request = { cbKey: 3, data: { name: 'CODE_114', type: 0 } };
+  await hearFromPage('ContainerManagerEnsureClose', request, { sourceID: 8, sourceContainer: 'browserView' });
+  roomControllerEvent.emit('render-process-gone', { name: 'CODE_114' });
+  await new Promise(resolve => setTimeout(resolve, 50));
+  expect(toldPages()).toEqual(['BOOTSTRAP', 'BOOTSTRAP', 'RESET']);
 });
 
 test('in an AI class the player opens questions, and signals of the line open none', async () => {

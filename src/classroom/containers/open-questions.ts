@@ -12,7 +12,7 @@ export class OpenQuestions {
 
   note(container: string, type: ContainerSignalType, signal: ClassSignal): void {
     const before = this.signals.get(container) ?? [];
-    if (type === Close || type === Reset) this.signals.delete(container);
+    if (type === Close || type === Reset) this.forget(container);
     else if (type === Bootstrap) this.signals.set(container, [{ type, signal }]);
     else {
       // What was told about a question ends with it.
@@ -21,10 +21,14 @@ export class OpenQuestions {
     }
   }
 
+  forget(container: string): void {
+    this.signals.delete(container);
+  }
+
   /** The signals that bring a lost container back; none when it showed nothing or dies again and again. */
   take(container: string, now = Date.now()): ClassSignal[] {
     const lost = this.signals.get(container) ?? [];
-    this.signals.delete(container);
+    this.forget(container);
     const isHopeless = now - (this.returns.get(container) ?? 0) < MIN_LIFE;
     this.returns.set(container, now);
     return isHopeless ? [] : lost.map(({ signal }) => signal);
