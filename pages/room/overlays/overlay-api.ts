@@ -67,7 +67,7 @@ const isThere = (value: unknown) => value !== undefined && value !== null;
 export class CommonUIApi {
   private readonly useClientUI = transientSingleTypes.includes('Dialog');
   private commonParams: Params | undefined;
-  private help: Promise<CommonUIBV | null> | undefined;
+  private help: Promise<CommonUIBV | null> = Promise.resolve(null);
 
   constructor(
     private readonly themes: RoomThemes,
@@ -206,9 +206,11 @@ export class CommonUIApi {
 
   /** One is enough, however often the student presses. */
   async helpCenter(): Promise<void> {
-    const open = await this.help;
-    if (open && !open.isDestoryed && (await open.getStatus({ name: open.name }))) return;
-    this.help = this.openHelpCenter();
+    const before = this.help.catch(() => null);
+    this.help = before.then(async open => {
+      const isOpen = open && !open.isDestoryed && (await open.getStatus({ name: open.name }));
+      return isOpen ? open : this.openHelpCenter();
+    });
     await this.help;
   }
 
