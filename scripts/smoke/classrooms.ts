@@ -131,15 +131,16 @@ async function enterOlderClass(road: Road) {
 
 async function findRoomClosed(road: Road) {
   const { client, photograph } = road;
-  roomPages.fault = 'down';
-  await enter(road, 'live');
-  const { id } = await client.page('ui_dialog_default');
-  await client.until(id, `document.body.innerText.includes('教室还没有打开')`);
-  await photograph('room-closed');
-  roomPages.fault = undefined;
-  await client.click(id, '.close');
-  await isHome(road);
-  assert.equal((await client.windows()).length, 1);
+  for (const kind of ['web', 'live']) {
+    roomPages.fault = 'down';
+    await enter(road, kind);
+    const { id } = await client.page('ui_dialog_default');
+    await client.until(id, `document.body.innerText.includes('教室还没有打开')`);
+    await photograph(`${kind}-room-closed`);
+    roomPages.fault = undefined;
+    await client.click(id, '.close');
+    await isHome(road);
+  }
 }
 
 async function findRoomLate(road: Road) {

@@ -41,6 +41,7 @@ export type BusTarget = string | { targetId?: number; targetName?: string };
 const DEFAULT_SIZE = { width: 1070, height: 680 };
 /** The engine's number for a load that another one has replaced. */
 const REPLACED = -3;
+export const isReplaced = (error: unknown) => error instanceof ShellError && error.code === REPLACED;
 
 /** One classroom window with its views, and the post between its pages and the services of the class. */
 export class MainWindow {
@@ -135,7 +136,7 @@ export class MainWindow {
       return true;
     } catch (error) {
       BwmLog.error('BW加载URL_异常_', error);
-      return error instanceof ShellError && error.code === REPLACED;
+      return isReplaced(error);
     }
   }
 

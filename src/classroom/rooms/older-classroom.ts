@@ -16,8 +16,10 @@ import { bizTypeOf } from './biz-line';
 import { displayAwake } from './display-awake';
 import { replaceHome, showHome } from './home-return';
 import { roomLaunch } from './launch-splash';
+import { isReplaced } from './main-window';
 import { interceptOfflineURL } from './offline-address';
 import { DRAG_STYLE, FLAT_STYLE, FULL_SCREEN_SCRIPT, hasFlatStyle } from './older-classroom-page';
+import { openPage } from './room-reveal';
 
 const NORMAL_SIZE = { width: 1070, height: 680 };
 /** The engine leaves full screen after it has told so. */
@@ -79,11 +81,18 @@ function showRoom(window: Window, url: string): void {
   displayAwake.start();
 }
 
-function load({ page }: Window, url: string): void {
-  page.loadURL(url).then(
-    () => GoClassRoomLog.info('[三分屏教室] - loadURL done', url),
-    error => GoClassRoomLog.error('[三分屏教室] - loadURL error', error),
-  );
+function load(window: Window, url: string): void {
+  const attempt = async () => {
+    try {
+      await window.page.loadURL(url);
+      GoClassRoomLog.info('[三分屏教室] - loadURL done', url);
+      return true;
+    } catch (error) {
+      GoClassRoomLog.error('[三分屏教室] - loadURL error', error);
+      return isReplaced(error);
+    }
+  };
+  inBackground('older classroom', openPage(window, attempt));
 }
 
 function watchWindow(window: Window): void {

@@ -12,6 +12,7 @@ import { displayAwake } from './display-awake';
 import { replaceHome, showHome } from './home-return';
 import { roomLaunch } from './launch-splash';
 import type { MainWindow } from './main-window';
+import { openPage } from './room-reveal';
 import { layOut, openRoomWindow } from './room-window';
 import { mixRoomDataInit } from './second-generation';
 
@@ -45,9 +46,10 @@ export class RoomManager {
     this.watch(window);
     displayAwake.start();
     window.setFullScreen(false);
+    const address = `vedozeroz://static/${path}?${new URLSearchParams({ uid, id })}`;
     inBackground(
       'offline room',
-      room.loadURL(`vedozeroz://static/${path}?${new URLSearchParams({ uid, id })}`),
+      openPage(window, () => room.loadURL(address)),
     );
     roomLaunch.launch({ remoteWin: window, bizType: bizTypeOf(bizLine) });
     replaceHome(window);

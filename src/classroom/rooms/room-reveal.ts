@@ -35,7 +35,14 @@ export function reveal(room: MainWindow, window: Window, url: string): void {
     roomLaunch.destroy();
     logArrival();
   });
-  inBackground('room page', load(room, window, url));
+  inBackground(
+    'room page',
+    openPage(
+      window,
+      () => room.loadURL(url),
+      () => room.isLeft,
+    ),
+  );
 }
 
 /** Shows that a room is on its way. */
@@ -51,11 +58,17 @@ function logArrival(): void {
   EV2AppInitLog.info('融合 - 进教室流程： 进教室action - bw 展示', (now - asked) / 1000);
 }
 
-/** Tries until the page is there, or until the student has had enough. */
-async function load(room: MainWindow, window: Window, url: string): Promise<void> {
-  let hasCome = await arrives(room, window, url);
-  // Whoever has left meanwhile is at home and misses nothing.
-  const isMissing = async () => !(hasCome && (await isRoom(window))) && !room.isLeft;
+/**
+ * Tries until the page is there, or until the student has had enough. `load` answers whether a page has come. Whoever has
+ * left meanwhile is at home and misses nothing.
+ */
+export async function openPage(
+  window: Window,
+  load: () => Promise<boolean>,
+  hasLeft = () => window.isDestroyed,
+): Promise<void> {
+  let hasCome = await arrives(window, load);
+  const isMissing = async () => !(hasCome && (await isRoom(window))) && !hasLeft();
   while (await isMissing()) {
     roomLaunch.destroy();
     layOut(window);
@@ -64,12 +77,12 @@ async function load(room: MainWindow, window: Window, url: string): Promise<void
     const goesOn = await ask(window, NOT_OPENED, isDrawn);
     if (goesOn === false) return window.close();
     // The question goes away by itself when a page comes after all.
-    hasCome = goesOn === undefined || (await arrives(room, window, url));
+    hasCome = goesOn === undefined || (await arrives(window, load));
   }
 }
 
 /** False for a failure, and for a page of which nothing has come in all that time. */
-function arrives(room: MainWindow, window: Window, url: string): Promise<boolean> {
+function arrives(window: Window, load: () => Promise<boolean>): Promise<boolean> {
   return new Promise(resolve => {
     const timer = setTimeout(() => resolve(false), PATIENCE);
     const settle = (isThere: boolean) => {
@@ -77,7 +90,7 @@ function arrives(room: MainWindow, window: Window, url: string): Promise<boolean
       resolve(isThere);
     };
     window.page.once('dom-ready', () => settle(true));
-    inBackground('room page', room.loadURL(url).then(settle));
+    inBackground('room page', load().then(settle));
   });
 }
 
