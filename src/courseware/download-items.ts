@@ -15,6 +15,10 @@ export interface PackagePlace
 
 export const digestOf = ({ digest, md5 }: ServerSourceItem): string => digest || md5 || '';
 
+/** Kilobytes of all zips. One without a size adds nothing; some services write sizes as text. */
+export const kilobytesOf = (items: readonly Pick<CoursewareDownloadItem, 'resourceSize'>[]): number =>
+  items.reduce((sum, { resourceSize }) => sum + (Number(resourceSize) || 0), 0);
+
 /** A package of the service's list, as it is downloaded: the zip lies with those of its kind, named by its digest. */
 export function downloadItem(
   item: ServerSourceItem,

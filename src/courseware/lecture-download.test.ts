@@ -95,6 +95,12 @@ test('a lesson arrives, is unpacked, and pages learn where it is', async () => {
   expect(readFileSync(join(container!.resourcePath, 'index.html'), 'utf8')).toBe(`132 of ${lesson}`);
 });
 
+test('sizes that come as text are added up like others', async () => {
+  const resourceSize = '90000' as never;
+  const { of } = await run([await item(9, { resourceSize }), await item(112, { resourceSize })]);
+  expect(of('downloadError')).toEqual([]);
+});
+
 test('what is on the disk is not fetched again', async () => {
   const items = [await item(9), await item(112)];
   await run(items);

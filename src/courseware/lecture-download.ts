@@ -19,6 +19,7 @@ import {
   UIConfigSourceType,
 } from '../vocabulary';
 import { type BatchErrorRecord, type BatchTaskConfig, BatchTaskRunner } from './batch-task-runner';
+import { kilobytesOf } from './download-items';
 import { theme } from './lesson-themes';
 import type { CoursewareDownloadItem, CoursewareDownloadResult, DownloadTaskError } from './package-records';
 import { sourceManager } from './source-manager';
@@ -41,9 +42,6 @@ const STOP_AFTER_ERROR = 1000;
 
 /** How far a run is, as its points tell. */
 const Stage = { started: 1, ended: 2, failed: -1, unzipFailed: -2 } as const;
-
-const kilobytes = (items: readonly CoursewareDownloadItem[]) =>
-  items.reduce((sum, { resourceSize }) => sum + (resourceSize || 0), 0);
 
 /** An empty list won't do, and neither will an item without addresses or digest; that one is answered. */
 export function checkDataOK(items: readonly CoursewareDownloadItem[]): {
@@ -108,7 +106,7 @@ export class LectureDownload {
       this.tellError({ errType: type, errMsg: `${lectureErrorTypeMsg[type]} ${type}_${sourceType}` });
       return false;
     }
-    const needed = (kilobytes(list) * ROOM_FACTOR) / 1024 + RESERVE;
+    const needed = (kilobytesOf(list) * ROOM_FACTOR) / 1024 + RESERVE;
     const fits = needed < (await sourceManager.getCacheDiskSpace());
     if (!fits)
       this.tellError({ errType: DownloadErrorEnum.DISKError, errMsg: DownloadErrorMsgEnum.DISKError });
@@ -116,8 +114,8 @@ export class LectureDownload {
   }
 
   private measure(list: readonly CoursewareDownloadItem[]): void {
-    this.total = kilobytes(list);
-    if (this.total > 0) this.weightOf = ({ resourceSize }) => resourceSize || 0;
+    this.total = kilobytesOf(list);
+    if (this.total > 0) this.weightOf = item => kilobytesOf([item]);
     else this.total = list.length;
   }
 

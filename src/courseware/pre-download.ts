@@ -4,6 +4,7 @@ import { DownloadLog } from '../base/log/logger';
 import { IPreDownloadStatus, type ServerSourceItem } from '../vocabulary';
 import { BatchTaskRunner } from './batch-task-runner';
 import { checkDiskSpace } from './disk-space';
+import { kilobytesOf } from './download-items';
 import type { CoursewareDownloadItem } from './package-records';
 import { sourceManager } from './source-manager';
 
@@ -114,7 +115,7 @@ function itemsOf(lesson: PreDownloadLesson): CoursewareDownloadItem[] {
 }
 
 function hasRoomFor(items: readonly CoursewareDownloadItem[]): Promise<boolean> {
-  const kilobytes = items.reduce((sum, { resourceSize }) => sum + (resourceSize || 0), 0);
+  const kilobytes = kilobytesOf(items);
   return kilobytes === 0 ? Promise.resolve(true) : checkDiskSpace((kilobytes * ROOM_FACTOR) / 1024);
 }
 

@@ -161,8 +161,8 @@ const formatFragment = (zips: NonNullable<PreloadingCourse['lectureZips']>) => (
   })),
 });
 
-const formatCoCosResource = ({ cocosSourceList = [] }: PreloadingCourse) => ({
-  cocosResourceList: cocosSourceList.map(item => ({
+const formatCoCosResource = ({ cocosSourceList }: PreloadingCourse) => ({
+  cocosResourceList: (cocosSourceList ?? []).map(item => ({
     ...placeOf(item),
     packageType: item.packageType,
     subPackagePath: item.subPackagePath,
