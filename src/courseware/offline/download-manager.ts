@@ -258,8 +258,9 @@ export class LectureDownloadManager {
     }
     const record = lesson?.record ?? {};
     this.lessons.set(id, { record, status });
-    // A page that is loaded anew reads there what goes on. A lesson that is whole stays so.
-    if (lesson && lesson.status !== FINISH) this.store(id, record, status);
+    const isKept = getOfflineDataFromLocalData(record.extInfo?.uid)[id] !== undefined;
+    // A page that is loaded anew reads there what goes on. A lesson that is whole stays so, and a deleted one away.
+    if (isKept && lesson?.status !== FINISH) this.store(id, record, status);
   }
 
   /** What is known of the lesson grows; each step is stored. */

@@ -196,6 +196,7 @@ test('a lesson that is deleted right after its pause stays deleted', async () =>
   await vi.waitFor(() => expect(progress().length).toBeGreaterThan(1), 15_000);
   await downloads.stopDownload({ id: 'unwanted' });
   await removeOffLineLectureFiles('7', ['unwanted']);
+  await downloads.stopDownload({ id: 'unwanted' });
   await told('unwanted', 'stopCallback');
   expect(stored('unwanted')).toBeUndefined();
 });
