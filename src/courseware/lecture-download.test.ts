@@ -50,7 +50,9 @@ beforeEach(() => {
 /** A package whose one page says what it is; `content` makes another zip of it. */
 async function item(sourceType: number, more: Partial<ServerSourceItem> = {}, content = `${lesson}`) {
   const name = `${sourceType}.zip`;
-  const zip = await zipOf({ 'index.html': `${sourceType} of ${content}`, 'js/a.js': 'a()' });
+  // Some are packed on a Mac, which adds a folder.
+  const files = { 'index.html': `${sourceType} of ${content}`, 'js/a.js': 'a()', '__MACOSX/a': '' };
+  const zip = await zipOf(files);
   const { path, digest } = addPackageFile(name, zip);
   return {
     sourceType,

@@ -1,6 +1,7 @@
 /** What is done to some packages after they are unpacked. */
 import { readdir, readFile } from 'node:fs/promises';
 import { join, relative, sep } from 'node:path';
+import { asListed } from '../base/files/file-system';
 import { deCryptoDEC } from '../base/files/resource-decryption';
 import { copyFile } from '../base/files/tree-copies';
 import { CoursewareLog } from '../base/log/logger';
@@ -53,7 +54,7 @@ interface Unpacked {
 export async function handleHDSource(packages: readonly Unpacked[], engine: Unpacked): Promise<void> {
   for (const { unzipPath } of packages) {
     const names = await entriesOf(unzipPath);
-    const [first] = names.toSorted((a, b) => (a.toLowerCase() < b.toLowerCase() ? -1 : 1));
+    const [first] = names.toSorted(asListed);
     if (!first) {
       CoursewareLog.info('coco移包 发现包内无文件或者文件夹', unzipPath, names);
       continue;

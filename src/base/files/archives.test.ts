@@ -84,6 +84,13 @@ test("the top folder is the archive's own, whatever the target holds", async () 
   expect(read('target')).toEqual({ 'a-first/old': '1', 'new/x': '2', 'new/y': '1', 'pack/inner': '3' });
 });
 
+test('the folder that a Mac adds to its archives is not taken for the top one', async () => {
+  write({ 'packed/content/x': '1', 'packed/__MACOSX/a': '2' });
+  await compress(at('packed'), at('p.zip'), 'zip', { ignoreBase: true });
+  await decompress(at('p.zip'), at('out'), { ignoreBase: true });
+  expect(read('out')).toEqual({ x: '1', '__MACOSX/a': '2' });
+});
+
 test('two archives unpacked into one folder at once both arrive', async () => {
   write({ 'a/1': '1', 'b/2': '2' });
   await Promise.all(['a', 'b'].map(name => compress(at(name), at(`${name}.zip`))));

@@ -6,7 +6,7 @@ import { FolderLog } from '../log/logger';
 import { failureText } from '../tools/failures';
 import { Turns } from '../tools/keyed-queue';
 import type { ArchiveKind, Archiver } from './archivers';
-import { existenceKind } from './file-system';
+import { asListed, existenceKind } from './file-system';
 
 /** Their libraries are large, and a start of the client has no archive to open. */
 async function archiverOf(kind: string): Promise<Archiver | undefined> {
@@ -73,11 +73,9 @@ async function unpackOver(
   }
 }
 
-/** The first entry in case-insensitive order of names. */
 async function topFolder(folder: string): Promise<string | undefined> {
-  const order = (name: string) => name.toLowerCase();
   const entries = await readdir(folder, { withFileTypes: true });
-  const first = entries.sort((a, b) => (order(a.name) < order(b.name) ? -1 : 1))[0];
+  const [first] = entries.sort((a, b) => asListed(a.name, b.name));
   return first?.isDirectory() ? first.name : undefined;
 }
 

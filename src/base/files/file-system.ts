@@ -23,6 +23,12 @@ export function existenceKind(path: string): FileKind | false {
   return found.isFile() ? 'file' : 'other';
 }
 
+/**
+ * Sorts names as Windows lists a folder: by their capitals. Whoever takes the first entry of a package relies on it, since
+ * "__MACOSX" comes after the package's own folder then.
+ */
+export const asListed = (a: string, b: string): number => (a.toUpperCase() < b.toUpperCase() ? -1 : 1);
+
 export interface CopyOptions {
   /** Without it, a file that is already there fails the copy. */
   overwrite?: boolean;

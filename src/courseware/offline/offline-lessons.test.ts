@@ -190,7 +190,7 @@ test('a full disk is told as such, and room that the student makes counts at onc
 
 test('a lesson that is deleted right after its pause stays deleted', async () => {
   const { downloads, messages, told } = manager();
-  setFaults({ '*': { speed: 60_000 } });
+  setFaults({ '*': { speed: 20_000 } });
   await downloads.startDownload(lesson('unwanted'));
   const progress = () => messages.filter(({ data }) => data.subEvent === 'progressCallback');
   await vi.waitFor(() => expect(progress().length).toBeGreaterThan(1), 15_000);
