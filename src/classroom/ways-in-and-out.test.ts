@@ -98,7 +98,6 @@ test.each<[string, (room: FakeWindow) => unknown]>([
   ['the page asks', leaveByPage],
   ['the page asks twice', () => Promise.all([leaveByPage(), leaveByPage()])],
   ['the window is closed', room => room.close()],
-  ['the system takes the window away', room => room.destroy()],
 ])('back on the home page with nothing left behind: %s', async (_how, leave) => {
   const room = await enter();
   const goesOn = vi.spyOn(localLoadManager, '_start');

@@ -103,17 +103,13 @@ export class ClassroomController {
   }
 
   private bindEvent(window: Window): void {
-    const onClose = () => {
-      stopWaiting();
+    window.on('close', () => {
       const exit = appState.getState(STATE.ROOM.IS_EXIT_CLASS_ROOM);
       EV2AppInitLog.info('liveRoomWindow close 3正常 1右键', exit);
       const { action, origin } = ExitRoomCloseType;
       apmTool._log2APM({ bus_interroom_exit: exit === action ? action : origin });
       this.leave(ExitRoomType.fromWindowClose, { liveRoomWindow: window });
-    };
-    window.on('close', onClose);
-    // The system may take a window away without asking.
-    const stopWaiting = window.on('closed', onClose);
+    });
     const onPageGone = (page: { name: string }) => {
       EV2AppInitLog.info('roomControllerEvent render-process-gone', page);
       if (!VITAL_PAGES.includes(page.name)) return neighbours.tellRoom('CONTAINER_TIMEOUT', page);
