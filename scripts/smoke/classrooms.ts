@@ -17,6 +17,7 @@ export const classroomSteps: Step[] = [
   ['he enters an AI class; the window is closed from outside', enterAiClass],
   ['he enters an older classroom and leaves it', enterOlderClass],
   ['a room that does not open says so and lets him go', findRoomClosed],
+  ['a classroom that fails behind its entrance opens at the next try', openClassAgain],
   ['a room that is drawn late takes that back', findRoomLate],
 ];
 
@@ -141,6 +142,22 @@ async function findRoomClosed(road: Road) {
     await client.click(id, '.close');
     await isHome(road);
   }
+}
+
+async function openClassAgain(road: Road) {
+  const { client, photograph } = road;
+  await enter(road, 'live');
+  const entrance = await client.page('/student/room/enter');
+  await client.until(entrance.id, `document.body.innerText !== ''`);
+  roomPages.fault = 'down';
+  const { id } = await client.page('ui_dialog_default');
+  await client.until(id, `document.body.innerText.includes('教室还没有打开')`);
+  await photograph('class-closed');
+  roomPages.fault = undefined;
+  await client.click(id, '.confirm');
+  const room = await client.page(CLASSROOM);
+  await client.until(room.id, `document.body.innerText.includes('林老师')`);
+  await leaveByPage(road);
 }
 
 async function findRoomLate(road: Road) {

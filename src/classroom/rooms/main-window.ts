@@ -8,7 +8,14 @@ import { apmTool } from '../../monitoring/senders/apm';
 import { classifyAddress, doubleCloud } from '../../network';
 import { windows } from '../../shell';
 import { ShellError } from '../../shell/tools/errors';
-import type { ProcessGoneDetails, Transferable, Unsubscribe, Window, WindowOptions } from '../../shell/types';
+import type {
+  Page,
+  ProcessGoneDetails,
+  Transferable,
+  Unsubscribe,
+  Window,
+  WindowOptions,
+} from '../../shell/types';
 import {
   BrowserViewNameAlias,
   ContainerFlag,
@@ -48,6 +55,8 @@ export class MainWindow {
   currentWindow: Window | null = null;
   browserViewManager: BrowserViewManager | null = null;
   isClosed = false;
+  /** Hears of the view that the classroom is in, as soon as it is made. */
+  onRoomView: (page: Page) => void = () => {};
   private listeners: BusListener[] = [];
   private eyeModeOptions: EyeMode = { isOpen: false };
   private teardown: Promise<void> | undefined;
@@ -264,6 +273,8 @@ export class MainWindow {
   addBrowserView(options: BrowserViewOptions) {
     const created = this.browserViewManager?.createBrowserView(options);
     this.eyeMode();
+    const room = options.name === BrowserViewNameAlias.ROOM && this.browserViews[options.name];
+    if (room) this.onRoomView(room.bv.page);
     return created;
   }
 

@@ -92,7 +92,7 @@ function load(window: Window, url: string): void {
       return isReplaced(error);
     }
   };
-  inBackground('older classroom', openPage(window, attempt));
+  inBackground('older classroom', openPage({ window, load: attempt }));
 }
 
 function watchWindow(window: Window): void {

@@ -2,7 +2,7 @@ import { inBackground } from '../../base/log/background';
 import { sleep } from '../../base/tools/tasks';
 import { serve } from '../../network/serve-channels';
 import { messages, windows } from '../../shell';
-import type { Window } from '../../shell/types';
+import type { Page, Window } from '../../shell/types';
 import { IpcRenderUIDialogEvent } from '../../vocabulary';
 import { type DialogOptions, dialogMessages } from '../../vocabulary/contracts/overlays';
 import { modal } from '../../windows';
@@ -11,18 +11,19 @@ import { modal } from '../../windows';
 const LOOK_AGAIN = 500;
 
 /**
- * Asks the student in a dialog over a window whose own page can't. Answers whether he confirmed; nothing when the
- * question has gone without an answer: the window has closed, or its page or a view in it has come after all.
+ * Asks the student in a dialog over a page that can't. Answers whether he confirmed; nothing when the question has gone
+ * without an answer: the page has gone, or it or a view over it has come after all.
  */
 export async function ask(
   window: Window,
+  page: Page,
   options: DialogOptions,
   isDrawn: () => Promise<boolean>,
 ): Promise<boolean | undefined> {
   const asker = { page: window.page, window };
   let hasCome = false;
   let close = () => {};
-  const stopWaiting = window.page.once('dom-ready', () => {
+  const stopWaiting = page.once('dom-ready', () => {
     hasCome = true;
     close();
   });
@@ -34,13 +35,14 @@ export async function ask(
   if (!dialog) return undefined;
   return new Promise(resolve => {
     const stop = serve(messages, dialogMessages, {
-      renderUIDialogEvent: ({ page }, button) => {
-        if (page !== dialog) return;
+      renderUIDialogEvent: ({ page: sender }, button) => {
+        if (sender !== dialog) return;
         resolve(button === IpcRenderUIDialogEvent.ConfirmBtnClick);
         modal.destroy(asker, dialog.id);
       },
     });
-    const showsRoom = () => window.views.some(({ page }) => page !== dialog && !page.isLoading);
+    const showsRoom = () =>
+      page === window.page && window.views.some(view => view.page !== dialog && !view.page.isLoading);
     let isOpen = true;
     dialog.once('destroyed', () => {
       isOpen = false;
@@ -53,7 +55,7 @@ export async function ask(
     const watch = async () => {
       while (isOpen) {
         await sleep(LOOK_AGAIN);
-        if (isOpen && (showsRoom() || (await isDrawn()))) return close();
+        if (isOpen && (page.isDestroyed || showsRoom() || (await isDrawn()))) return close();
       }
     };
     inBackground('question over a room', watch());

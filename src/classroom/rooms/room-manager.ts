@@ -47,10 +47,7 @@ export class RoomManager {
     displayAwake.start();
     window.setFullScreen(false);
     const address = `vedozeroz://static/${path}?${new URLSearchParams({ uid, id })}`;
-    inBackground(
-      'offline room',
-      openPage(window, () => room.loadURL(address)),
-    );
+    inBackground('offline room', openPage({ window, load: () => room.loadURL(address) }));
     roomLaunch.launch({ remoteWin: window, bizType: bizTypeOf(bizLine) });
     replaceHome(window);
   }
@@ -62,7 +59,10 @@ export class RoomManager {
     });
     // Nothing of the lesson is lost with it, and an empty room has no way out.
     window.page.on('process-gone', () => window.close());
-    window.on('close', showHome);
+    window.on('close', () => {
+      showHome();
+      neighbours.stage(IAPPStageEnum.APP_INDEX_PAGE, { from: IEntryEnum.ExitRoomEntry });
+    });
     window.on('closed', () => this.stop());
   }
 
@@ -75,9 +75,6 @@ export class RoomManager {
   private stop(): void {
     const { room } = this;
     this.room = undefined;
-    // The system may take a window away without asking.
-    showHome();
-    neighbours.stage(IAPPStageEnum.APP_INDEX_PAGE, { from: IEntryEnum.ExitRoomEntry });
     neighbours.pageChannels._destroy();
     if (room) inBackground('offline room', room.close(true));
     uploadClassLog();

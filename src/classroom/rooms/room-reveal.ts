@@ -3,9 +3,9 @@ import { category } from '../../base/log/logger';
 import { appState, STATE } from '../../base/store/state-hub';
 import { sleep } from '../../base/tools/tasks';
 import { DRAWING_LIMIT_MS, showsSomething } from '../../home';
-import type { Window } from '../../shell/types';
+import type { Page, Window } from '../../shell/types';
 import { roomLaunch, SPLASH_LIMIT } from './launch-splash';
-import type { MainWindow } from './main-window';
+import { isReplaced, type MainWindow } from './main-window';
 import { ask } from './question';
 import { layOut } from './room-window';
 
@@ -35,14 +35,12 @@ export function reveal(room: MainWindow, window: Window, url: string): void {
     roomLaunch.destroy();
     logArrival();
   });
-  inBackground(
-    'room page',
-    openPage(
-      window,
-      () => room.loadURL(url),
-      () => room.isLeft,
-    ),
-  );
+  const hasLeft = () => room.isLeft;
+  inBackground('room page', openPage({ window, load: () => room.loadURL(url), hasLeft }));
+  room.onRoomView = page => {
+    const load = () => page.loadURL(page.url).then(() => true, isReplaced);
+    inBackground('view of the room', openPage({ window, page, isUnderway: true, load, hasLeft }));
+  };
 }
 
 /** Shows that a room is on its way. */
@@ -58,47 +56,58 @@ function logArrival(): void {
   EV2AppInitLog.info('融合 - 进教室流程： 进教室action - bw 展示', (now - asked) / 1000);
 }
 
-/**
- * Tries until the page is there, or until the student has had enough. `load` answers whether a page has come. Whoever has
- * left meanwhile is at home and misses nothing.
- */
-export async function openPage(
-  window: Window,
-  load: () => Promise<boolean>,
-  hasLeft = () => window.isDestroyed,
-): Promise<void> {
-  let hasCome = await arrives(window, load);
-  const isMissing = async () => !(hasCome && (await isRoom(window))) && !hasLeft();
+interface Arrival {
+  window: Window;
+  /** The window's own, or that of a view over it. */
+  page?: Page;
+  isUnderway?: boolean;
+  /** Answers whether a page has come. */
+  load(): Promise<boolean>;
+  /** Whoever has left meanwhile is at home and misses nothing. */
+  hasLeft?(): boolean;
+}
+
+/** Tries until the page is there, or until the student has had enough. */
+export async function openPage({
+  window,
+  page = window.page,
+  isUnderway = false,
+  load,
+  hasLeft = () => false,
+}: Arrival): Promise<void> {
+  let hasCome = await arrives(page, isUnderway ? undefined : load);
+  const isWanted = () => !page.isDestroyed && !hasLeft();
+  const isMissing = async () => isWanted() && !(hasCome && (await isRoom(window, page))) && isWanted();
   while (await isMissing()) {
     roomLaunch.destroy();
     layOut(window);
     // A weak computer may take long to draw a room whose document is there.
-    const isDrawn = async () => hasCome && !(await isErrorPage(window)) && showsSomething(window.page);
-    const goesOn = await ask(window, NOT_OPENED, isDrawn);
+    const isDrawn = async () => hasCome && !(await isErrorPage(page)) && showsSomething(page);
+    const goesOn = await ask(window, page, NOT_OPENED, isDrawn);
     if (goesOn === false) return window.close();
     // The question goes away by itself when a page comes after all.
-    hasCome = goesOn === undefined || (await arrives(window, load));
+    hasCome = goesOn === undefined || (await arrives(page, load));
   }
 }
 
 /** False for a failure, and for a page of which nothing has come in all that time. */
-function arrives(window: Window, load: () => Promise<boolean>): Promise<boolean> {
+function arrives(page: Page, load?: () => Promise<boolean>): Promise<boolean> {
   return new Promise(resolve => {
     const timer = setTimeout(() => resolve(false), PATIENCE);
     const settle = (isThere: boolean) => {
       clearTimeout(timer);
       resolve(isThere);
     };
-    window.page.once('dom-ready', () => settle(true));
-    inBackground('room page', load().then(settle));
+    page.once('dom-ready', () => settle(true));
+    if (load) inBackground('room page', load().then(settle));
   });
 }
 
 /** A host that has trouble may send an error page, or half of the room's. */
-async function isRoom(window: Window): Promise<boolean> {
-  if (await isErrorPage(window)) return false;
+async function isRoom(window: Window, page: Page): Promise<boolean> {
+  if (await isErrorPage(page)) return false;
   await sleep(DRAWING_LIMIT_MS);
-  return window.views.length > 0 || showsSomething(window.page);
+  return (page === window.page && window.views.length > 0) || showsSomething(page);
 }
 
-const isErrorPage = ({ page }: Window) => page.executeJavaScript<boolean>(IS_ERROR_PAGE);
+const isErrorPage = (page: Page) => page.executeJavaScript<boolean>(IS_ERROR_PAGE);
