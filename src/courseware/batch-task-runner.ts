@@ -63,7 +63,8 @@ export class BatchTaskRunner {
   private readonly results: CoursewareDownloadResult[] = [];
   private readonly errors: BatchErrorRecord[] = [];
   private readonly speeds = new Map<CoursewareDownloadItem, number>();
-  private lastReport = Date.now();
+  /** Not by the time of day, which may be put right meanwhile. */
+  private lastReport = performance.now();
   private watchdog: NodeJS.Timeout | undefined;
 
   constructor(
@@ -95,7 +96,7 @@ export class BatchTaskRunner {
     if (this.status === 'stop') return undefined;
     const task = new DownloadTask(item, this.config);
     return new Promise(free => {
-      this.running.set(item, { task, free, lastActive: Date.now() });
+      this.running.set(item, { task, free, lastActive: performance.now() });
       task.on('progress', stats => this.progressCalc(item, stats));
       task.on('end', result => {
         this.unpacking.set(result, task.finished);
@@ -144,13 +145,13 @@ export class BatchTaskRunner {
   private progressCalc(item: CoursewareDownloadItem, { speed }: Pick<TransferStats, 'speed'>): void {
     this.speeds.set(item, speed);
     if (this.status !== 'init') return;
-    if (Date.now() - this.lastReport > PROGRESS_INTERVAL) {
+    if (performance.now() - this.lastReport > PROGRESS_INTERVAL) {
       this.listener.onProgress?.(this.progress());
-      this.lastReport = Date.now();
+      this.lastReport = performance.now();
       this.speeds.clear();
     }
     const running = this.running.get(item);
-    if (running) running.lastActive = Date.now();
+    if (running) running.lastActive = performance.now();
   }
 
   private progress(): BatchProgress {
@@ -192,7 +193,7 @@ export class BatchTaskRunner {
   /** Packages without news for a while get another request. */
   private checkWhoNotEnd(): void {
     for (const [{ fullPath }, { task, lastActive }] of this.running) {
-      const silence = Date.now() - lastActive;
+      const silence = Math.round(performance.now() - lastActive);
       if (silence <= SILENT_AFTER) continue;
       CoursewareLog.error(
         `[BatchTask] 超时检测： ${fullPath} 超过${silence}ms未能有进展， isRequesting:${task.getStatus()}`,

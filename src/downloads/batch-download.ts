@@ -103,8 +103,8 @@ export class BatchDownload<Entry extends BatchEntry> {
   }
 
   private tellProgress(stats: TransferStats, entry: Entry): void {
-    if (this.isStopped || Date.now() - this.lastProgress < this.config.throttle) return;
-    this.lastProgress = Date.now();
+    if (this.isStopped || performance.now() - this.lastProgress < this.config.throttle) return;
+    this.lastProgress = performance.now();
     this.listener.onProgress?.(stats, entry);
   }
 }
