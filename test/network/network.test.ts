@@ -221,9 +221,13 @@ test.each([
     const origins = [];
     addEventListener('message', ({ origin }) => origins.push(origin) === 12 && done(origins));
     for (let n = 0; n < 12; n++) {
-      const frame = document.createElement('iframe');
       const address = '${scheme}://static/frame.html?' + n;
-      if (n % 2) frame.src = address;
+      if (n % 3 === 0) {
+        document.body.insertAdjacentHTML('beforeend', '<p><iframe src="' + address + '"></iframe></p>');
+        continue;
+      }
+      const frame = document.createElement('iframe');
+      if (n % 3 === 1) frame.src = address;
       else frame.setAttribute('src', address);
       document.body.append(frame);
     }
@@ -317,6 +321,12 @@ test.each([
     1,
   ],
   ['a form', byRequest(FORM), 'multipart/form-data', 2],
+  [
+    'a recording by fetch',
+    `fetch('/moved', { method: 'POST', body: new Blob([text], { type: 'video/webm' }) }).then(r => r.json())`,
+    'video/webm',
+    1,
+  ],
   [
     'a form by fetch',
     `fetch('/moved', { method: 'POST', body: ${FORM} }).then(r => r.json())`,

@@ -66,6 +66,20 @@ function installShim(schemes: string[], toEngine: typeof engineAddress): void {
   frames.setAttribute = function (name, value) {
     setAttribute.call(this, name, `${name}`.toLowerCase() === 'src' ? (map(value) as string) : value);
   };
+  // Of frames that stand in a text the page hears when they have set out; the engine has refused nothing yet.
+  const sendOn = (frame: Element): void => {
+    const address = frame.getAttribute('src') ?? '';
+    if (own.test(address)) source.set!.call(frame, map(address));
+  };
+  new MutationObserver(changes => {
+    for (const { addedNodes } of changes) {
+      for (const node of addedNodes) {
+        if (!(node instanceof Element)) continue;
+        if (node.localName === 'iframe') sendOn(node);
+        else for (const frame of node.getElementsByTagName('iframe')) sendOn(frame);
+      }
+    }
+  }).observe(document, { childList: true, subtree: true });
   const cookie = Object.getOwnPropertyDescriptor(Document.prototype, 'cookie');
   if (!cookie?.set) return;
   const { set } = cookie;
