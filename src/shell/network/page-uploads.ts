@@ -1,7 +1,8 @@
 /**
  * The engine tells the shell of each request with its whole body, and every page waits while it writes out one of some
  * megabytes. Files it leaves out: so what a page sends lies in the page's own temporary storage meanwhile. `fetch` takes
- * files for files only within a form.
+ * files for files only within a form; other large bodies go out as an `XMLHttpRequest`, unless the page asks for what only
+ * `fetch` can do.
  */
 export function pageUploads(): string {
   // The development runner marks functions with this name.
@@ -132,15 +133,69 @@ function sendFromDisk(): void {
 
   scope.fetch = new Proxy(scope.fetch, {
     apply(fetch, self, [input, init]) {
-      const isForm = init?.body instanceof FormData && isLarge(init.body);
-      if (!isForm) return Reflect.apply(fetch, self, [input, init]);
+      const body = init?.body;
+      const isForm = body instanceof FormData && isLarge(body);
+      if (!isForm) {
+        // Here even a file that the student has chosen counts as none.
+        const isFile = body instanceof Blob && body.size >= LARGE;
+        const request = isFile || isLarge(body) ? asOlderRequest(input, init) : null;
+        return request ? sendOlder(request, body) : Reflect.apply(fetch, self, [input, init]);
+      }
       const upload = new Upload();
       return upload
-        .prepare(init.body)
-        .then(body => Reflect.apply(fetch, self, [input, { ...init, body }]))
+        .prepare(body)
+        .then(prepared => Reflect.apply(fetch, self, [input, { ...init, body: prepared }]))
         .finally(() => upload.remove());
     },
   });
+
+  /** Nothing for a request that the older way would change, or that can't be made. */
+  function asOlderRequest(input: unknown, { body: _, ...init }: RequestInit): Request | null {
+    if (input instanceof Request) return null;
+    try {
+      const request = new Request(input as string, init);
+      const { method, mode, credentials, redirect, referrer, referrerPolicy, integrity, keepalive } = request;
+      const hasBody = method !== 'GET' && method !== 'HEAD';
+      const isUsual = mode === 'cors' && credentials !== 'omit' && redirect === 'follow';
+      const saysWhoAsks = referrer === 'about:client' && !referrerPolicy;
+      return hasBody && isUsual && saysWhoAsks && !integrity && !keepalive ? request : null;
+    } catch {
+      return null;
+    }
+  }
+
+  function sendOlder(
+    { url, method, headers, credentials, signal }: Request,
+    body: XMLHttpRequestBodyInit,
+  ): Promise<Response> {
+    return new Promise((resolve, reject) => {
+      const request = new XMLHttpRequest();
+      request.onload = () => resolve(answerOf(request));
+      request.onerror = () => reject(new TypeError('Failed to fetch'));
+      request.onabort = () => reject(signal.reason);
+      request.open(method, url);
+      request.responseType = 'blob';
+      request.withCredentials = credentials === 'include';
+      headers.forEach((value, name) => {
+        request.setRequestHeader(name, value);
+      });
+      if (signal.aborted) return reject(signal.reason);
+      signal.addEventListener('abort', () => request.abort());
+      request.send(body);
+    });
+  }
+
+  function answerOf(request: XMLHttpRequest): Response {
+    const { status, statusText, responseURL } = request;
+    const lines = request.getAllResponseHeaders().trim().split(/\r\n/).filter(Boolean);
+    const headers = lines.map((line): [string, string] => {
+      const [name = ''] = line.split(':', 1);
+      return [name, line.slice(name.length + 1).trim()];
+    });
+    const isEmpty = status === 204 || status === 205 || status === 304;
+    const answer = new Response(isEmpty ? null : request.response, { status, statusText, headers });
+    return Object.defineProperty(answer, 'url', { value: responseURL });
+  }
 
   const requests = XMLHttpRequest.prototype;
   const { open, setRequestHeader, send, abort } = requests;
