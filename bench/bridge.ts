@@ -8,9 +8,10 @@ import { runInNewContext } from 'node:vm';
 import { APP_ROOT } from '../scripts/build';
 import type { ShellPage } from '../src/shell/pages/page';
 import { inTurns, offerRawCall, openShell, serve, timedCalls } from './shell';
+import { elsewhere, waitBeside } from './waiting';
 
 /** Times the bare call, megabytes, milliseconds. */
-export const LIMITS = { call: 1.3, growth: 2, values: 50, upload: 20 };
+export const LIMITS = { call: 1.3, growth: 2, values: 50 };
 
 const ROUNDS = 11;
 const READ = `EV2Client.invokeMethod.getMemoryData('isOnline')`;
@@ -38,9 +39,6 @@ export async function measureBridge() {
       await view.page.loadURL(address);
     }
 
-    const raw = await offerRawCall(page);
-    const [rawCall, call] = await inTurns(ROUNDS, timedCalls(page, raw, 200), timedCalls(page, READ, 200));
-
     const push = () => {
       for (const view of views) view.page.send('news', { text: 'of the class' });
     };
@@ -49,15 +47,18 @@ export async function measureBridge() {
       for (let round = 0; round < times / 10; round++) push();
       await Promise.all(views.map(view => view.page.executeJavaScript('0')));
     };
+    // A class has made many calls before it is half over.
     await use(1000);
+    const raw = await offerRawCall(page.session!);
+    const [rawCall, call] = await inTurns(ROUNDS, timedCalls(page, raw, 200), timedCalls(page, READ, 200));
     const before = usedMemory();
     await use(10_000);
     const growth = (usedMemory() - before) / 2 ** 20;
 
     const other = views[0]!.page as ShellPage;
-    const values = await waitBeside(page, other, saveBig(folder));
-    const upload = await waitBeside(page, other, UPLOAD_BIG);
-    return { call: call!, rawCall: rawCall!, growth, longestWait: { values, upload } };
+    await other.loadURL(elsewhere(address));
+    const longestWait = await waitBeside(page.session!, other.session!, saveBig(folder));
+    return { call: call!, rawCall: rawCall!, growth, longestWait, freshMemory: timeOfFreshMemory() };
   } finally {
     await engine.close();
     close();
@@ -65,21 +66,11 @@ export async function measureBridge() {
   }
 }
 
-/** The longest of another page's calls while the page is at work. */
-async function waitBeside(page: ShellPage, other: ShellPage, work: string): Promise<number> {
-  const longest = other.executeJavaScript<number>(`(async () => {
-    globalThis.isDone = false;
-    let longest = 0;
-    while (!isDone) {
-      const start = performance.now();
-      await ${READ};
-      longest = Math.max(longest, performance.now() - start);
-    }
-    return longest;
-  })()`);
-  await page.executeJavaScript(work);
-  await other.executeJavaScript('isDone = true');
-  return longest;
+/** What it takes the system to find memory for a long text, whoever asks for it (ms). */
+function timeOfFreshMemory(): number {
+  const start = performance.now();
+  Buffer.allocUnsafeSlow(BIG).fill(1);
+  return performance.now() - start;
 }
 
 /** Saves a picture and gets it back. */
@@ -88,14 +79,6 @@ const saveBig = (folder: string) => `EV2Client.invokeMethod
   .then(({ errMsg, data }) => {
     if (data.base64.length !== ${BIG}) throw new Error(errMsg);
   })`;
-
-const UPLOAD_BIG = `new Promise((done, fail) => {
-  const request = new XMLHttpRequest();
-  request.open('POST', '/');
-  request.onload = done;
-  request.onerror = fail;
-  request.send(new Uint8Array(${BIG}));
-}).then(() => 0)`;
 
 /** The client trusts the pages of the service alone: here the bench is the service. */
 async function playService(folder: string, appHost: string): Promise<void> {

@@ -14,7 +14,7 @@ import { ZipFile } from 'yazl';
 import type { DrivenClient } from '../driver/client';
 import { startStandIn } from '../scripts/stand-in';
 import { openClient } from './client';
-import { inTurns, serve } from './shell';
+import { inTurns, median, serve } from './shell';
 
 /** Times as long as curl, times as long as unzip, megabytes, milliseconds. */
 export const LIMITS = { curl: 1 / 0.95, unzip: 1 / 0.8, memory: 40, call: 5 };
@@ -42,29 +42,29 @@ export async function measureDownloads() {
     const atRest = await memoryOf(client);
     let most = atRest;
     const watch = setInterval(async () => (most = Math.max(most, await memoryOf(client))), 500);
-    const calls: number[] = [];
-    /** As the client does it, with a page in use meanwhile. */
-    const inClient = (work: () => Promise<unknown>) =>
+    /** With a page in use meanwhile. */
+    const beside = (calls: number[], work: () => Promise<unknown>) =>
       timed(async () => {
         const slowest = client.run(home.id, callsUntilTold);
         await work();
         await client.run(home.id, 'stopCalls = true');
         calls.push((await slowest) as number);
       });
+    const calls = { client: [] as number[], others: [] as number[] };
     const [curl, download, unzip, unpack] = await inTurns(
       ROUNDS,
-      timed(() => run('curl', '-s', '-o', at('by-curl.zip'), address)),
-      inClient(() => client.scene('download', address, folder, digest)),
-      timed(() => run('unzip', '-qo', at('package.zip'), '-d', at('by-unzip'))),
-      inClient(() => client.scene('unpack', at('package.zip'), at('by-client'))),
+      beside(calls.others, () => run('curl', '-s', '-o', at('by-curl.zip'), address)),
+      beside(calls.client, () => client.scene('download', address, folder, digest)),
+      beside(calls.others, () => run('unzip', '-qo', at('package.zip'), '-d', at('by-unzip'))),
+      beside(calls.client, () => client.scene('unpack', at('package.zip'), at('by-client'))),
     );
     clearInterval(watch);
     return {
       download: download! / curl!,
       unpack: unpack! / unzip!,
       memory: most - atRest,
-      // Other programs only add.
-      call: Math.min(...calls),
+      call: median(calls.client),
+      callBesideOthers: median(calls.others),
     };
   } finally {
     await client.quit();

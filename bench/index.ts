@@ -19,7 +19,7 @@ const GROUPS: Record<string, () => Promise<Row[]>> = {
   },
   async bridge() {
     const { LIMITS, measureBridge } = await import('./bridge');
-    const { call, rawCall, growth, longestWait } = await measureBridge();
+    const { call, rawCall, growth, longestWait, freshMemory } = await measureBridge();
     return [
       {
         name: "a classroom page's call that reads state",
@@ -29,16 +29,10 @@ const GROUPS: Record<string, () => Promise<Row[]>> = {
       },
       { name: 'kept of 10,000 calls and 8,000 pushes', value: growth, unit: 'MB', limit: LIMITS.growth },
       {
-        name: "another page's call during 20 MB each way",
-        value: longestWait.values,
+        name: `another page's call during 20 MB each way (memory for them ${freshMemory.toFixed(0)})`,
+        value: longestWait,
         unit: 'ms',
-        limit: LIMITS.values,
-      },
-      {
-        name: 'the same during an upload of 20 MB',
-        value: longestWait.upload,
-        unit: 'ms',
-        limit: LIMITS.upload,
+        limit: LIMITS.values + freshMemory,
       },
     ];
   },
@@ -54,7 +48,7 @@ const GROUPS: Record<string, () => Promise<Row[]>> = {
   },
   async downloads() {
     const { LIMITS, measureDownloads } = await import('./downloads');
-    const { download, unpack, memory, call } = await measureDownloads();
+    const { download, unpack, memory, call, callBesideOthers } = await measureDownloads();
     return [
       {
         name: 'a package of 500 MB, fetched and checked',
@@ -64,7 +58,13 @@ const GROUPS: Record<string, () => Promise<Row[]>> = {
       },
       { name: 'the same, unpacked', value: unpack, unit: 'times unzip', limit: LIMITS.unzip },
       { name: 'more memory of the main process', value: memory, unit: 'MB', limit: LIMITS.memory },
-      { name: "a page's call meanwhile, 99 of 100", value: call, unit: 'ms', limit: LIMITS.call },
+      {
+        // Whoever writes 500 MB, the whole computer feels it.
+        name: `a page's call meanwhile, 99 of 100 (beside curl and unzip ${callBesideOthers.toFixed(1)})`,
+        value: call,
+        unit: 'ms',
+        limit: Math.max(LIMITS.call, callBesideOthers * 1.1),
+      },
     ];
   },
   async lesson() {
@@ -83,8 +83,7 @@ const GROUPS: Record<string, () => Promise<Row[]>> = {
   },
   async network() {
     const { LIMIT, measureNetwork } = await import('./network');
-    const { comparisons } = await measureNetwork();
-    return comparisons.map(({ name, shell, bare }) => ({
+    return (await measureNetwork()).map(({ name, shell, bare }) => ({
       name,
       value: shell / bare,
       unit: 'times bare',
@@ -158,6 +157,24 @@ const GROUPS: Record<string, () => Promise<Row[]>> = {
       { name: 'own work before the home page is asked for', value: work, unit: 'ms', limit: LIMITS.work },
       { name: 'longest block of the event loop in it', value: block, unit: 'ms', limit: LIMITS.block },
       { name: 'main process at rest', value: memory, unit: 'MB', limit: LIMITS.memory },
+    ];
+  },
+  async uploads() {
+    const { LIMITS, measureUploads } = await import('./uploads');
+    const { shell, bare } = await measureUploads();
+    return [
+      {
+        name: 'an upload of 20 MB by a page',
+        value: shell.time / bare.time,
+        unit: 'times bare',
+        limit: LIMITS.time,
+      },
+      {
+        name: `another page's call meanwhile (bare ${bare.wait.toFixed(0)})`,
+        value: shell.wait,
+        unit: 'ms',
+        limit: Math.max(LIMITS.wait, bare.wait * LIMITS.time),
+      },
     ];
   },
   async views() {

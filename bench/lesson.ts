@@ -10,6 +10,7 @@ import { sourceTypes } from '../service/courseware/catalogue';
 import { ask, basketQuestion, fenceQuestion, solve, turnTo } from '../service/courseware/lesson';
 import { classServer } from '../service/peers/class';
 import { openClient } from './client';
+import { median } from './shell';
 
 /** Milliseconds more than over a bare socket; MB and percent of a core of the main process. */
 export const LIMITS = { signal: 8, memory: 150, load: 2 };
@@ -18,7 +19,6 @@ const SIGNALS = 60;
 const REST = 10_000;
 
 const now = () => performance.timeOrigin + performance.now();
-const median = (times: number[]) => times.sort((a, b) => a - b)[Math.floor(times.length / 2)]!;
 
 export async function measureLesson() {
   const folder = mkdtempSync(join(tmpdir(), 'bench-lesson-'));

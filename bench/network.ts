@@ -7,12 +7,15 @@ import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { waitFor } from '../driver/client';
 import type { RunningEngine } from '../src/shell/engine/engine-start';
 import { startEngine } from '../src/shell/engine/launcher';
 import type { EngineSession } from '../src/shell/engine/session';
 import { addressMap } from '../src/shell/network/address-map';
 import { ShellNetwork } from '../src/shell/network/network';
 import { hostPage } from '../src/shell/windows/host-page';
+import { median } from './shell';
+import { run } from './waiting';
 
 const RESOURCES = 300;
 const LATENCY = 20;
@@ -28,7 +31,7 @@ export interface Comparison {
   bare: number;
 }
 
-export async function measureNetwork(): Promise<{ comparisons: Comparison[]; grownMegabytes: number }> {
+export async function measureNetwork(): Promise<Comparison[]> {
   const folder = mkdtempSync(join(tmpdir(), 'bench-network-'));
   const file = join(folder, 'big.bin');
   writeFileSync(file, Buffer.alloc(BIG));
@@ -63,14 +66,13 @@ export async function measureNetwork(): Promise<{ comparisons: Comparison[]; gro
       isHostPage: () => false,
       sentOn: () => {},
     });
+    await Promise.all([shell.follow(), bare.follow()]);
     const pages = { shell: await openPage(shell, origin), bare: await openPage(bare, origin) };
     const resources = await compare(`${RESOURCES} resources at ${LATENCY} ms`, pages, () => loadResources);
-    const before = process.memoryUsage().rss;
     const big = await compare('100 MB', pages, side =>
       download(side === 'shell' ? addressMap.toEngine(OWN_FILE) : network.addressOfBody(OWN_FILE)),
     );
-    const grownMegabytes = (process.memoryUsage().rss - before) / 1024 / 1024;
-    return { comparisons: [resources, big], grownMegabytes };
+    return [resources, big];
   } finally {
     await Promise.all([shell.close(), bare.close()]);
     server.closeAllConnections();
@@ -80,7 +82,7 @@ export async function measureNetwork(): Promise<{ comparisons: Comparison[]; gro
 }
 
 /** Page code; each answers its own milliseconds. */
-const timed = (work: string) =>
+export const timed = (work: string) =>
   `(async () => { const start = performance.now(); ${work}; return performance.now() - start })()`;
 const loadResources = timed(`await Promise.all(Array.from({ length: ${RESOURCES} }, (_, i) =>
   fetch('/r' + i + '?' + Math.random()).then(r => r.text())))`);
@@ -97,32 +99,22 @@ async function compare(
   const times: Record<Side, number[]> = { shell: [], bare: [] };
   for (let round = 0; round < ROUNDS; round++) {
     for (const side of ['bare', 'shell'] as const) {
-      const answer = await pages[side].send('Runtime.evaluate', {
-        expression: code(side),
-        awaitPromise: true,
-      });
-      if (answer.exceptionDetails)
-        throw new Error(`${name}: ${answer.exceptionDetails.exception?.description}`);
+      const time = (await run(pages[side], code(side))) as number;
       // The first round warms up.
-      if (round > 0) times[side].push(answer.result.value);
+      if (round > 0) times[side].push(time);
     }
   }
-  const median = (values: number[]) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]!;
   return { name, shell: median(times.shell), bare: median(times.bare) };
 }
 
-async function openPage(engine: RunningEngine, origin: string): Promise<EngineSession> {
-  const page = new Promise<EngineSession>(resolve => {
-    engine.onSession(session => {
-      if (session.target.type === 'page') resolve(session);
-    });
-  });
-  await engine.browser.send('Target.setAutoAttach', {
-    autoAttach: true,
-    waitForDebuggerOnStart: true,
-    flatten: true,
-  });
-  const session = await page;
+export async function openPage(engine: RunningEngine, origin: string): Promise<EngineSession> {
+  const opened: EngineSession[] = [];
+  const unfollow = engine.onSession(session => void opened.push(session));
+  const { targetId } = await engine.browser.send('Target.createTarget', { url: 'about:blank' });
+  const session = await waitFor('the page', 10_000, async () =>
+    opened.find(({ target }) => target.id === targetId),
+  );
+  unfollow();
   await session.send('Page.enable');
   const loaded = new Promise(resolve => session.on('Page.loadEventFired', resolve));
   await session.send('Page.navigate', { url: `${origin}/page` });
@@ -131,21 +123,10 @@ async function openPage(engine: RunningEngine, origin: string): Promise<EngineSe
 }
 
 async function distantServer(): Promise<Server> {
-  const server = createServer((_, response) => {
-    setTimeout(() => response.writeHead(200, { 'content-type': 'text/html' }).end('<p>resource'), LATENCY);
+  const server = createServer((request, response) => {
+    const answer = () => response.writeHead(200, { 'content-type': 'text/html' }).end('<p>resource');
+    request.resume().once('end', () => setTimeout(answer, LATENCY));
   });
   await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve));
   return server;
-}
-
-if (process.argv[1]?.endsWith('network.ts')) {
-  const { comparisons, grownMegabytes } = await measureNetwork();
-  for (const { name, shell, bare } of comparisons) {
-    const factor = (shell / bare).toFixed(2);
-    console.log(
-      `${name}: ${shell.toFixed(0)} ms, bare ${bare.toFixed(0)} ms, ${factor} times (limit ${LIMIT})`,
-    );
-  }
-  console.log(`the main process grew by ${grownMegabytes.toFixed(1)} MB over ${ROUNDS} downloads`);
-  process.exit();
 }

@@ -12,6 +12,7 @@ import { SIGNAL } from '../service/class/lessons';
 import { overlaySignals } from '../service/class/overlay-signals';
 import { openClient } from './client';
 import { openLesson, teacher } from './lesson';
+import { median } from './shell';
 
 /** Milliseconds; frames a second; kB compressed; MB. */
 export const LIMITS = { shown: 200, frames: 60, framesOnWeak: 30, code: 120, memory: 40 };
@@ -24,7 +25,6 @@ const OVERLAY = '/common-ui.html';
 const EMPTY = 'empty';
 const BOUNDS = { x: 0, y: 0, width: 1920, height: 1080 };
 
-const median = (values: number[]) => values.toSorted((a, b) => a - b)[values.length >> 1]!;
 const FIRST_PAINT = `performance.getEntriesByName('first-paint').map(({ startTime }) => performance.timeOrigin + startTime)[0]`;
 /** Frames a second that a page gets. */
 const FRAMES = `new Promise(done => {
@@ -128,11 +128,19 @@ class Lesson {
   async growth(): Promise<number> {
     const open = async (count: number) => {
       for (let opened = 0; opened < count; opened++) await this.timeOfHelp();
+      await this.collectGarbage();
       await delay(5000);
       return memoryOf(this.client.process.pid!);
     };
     const before = await open(IN_A_ROW / 10);
     return (await open(IN_A_ROW)) - before;
+  }
+
+  /** The engine leaves it until it needs the room; what stays then is kept. */
+  private async collectGarbage(): Promise<void> {
+    for (const { id, views } of await this.client.windows()) {
+      for (const page of [id, ...views.map(view => view.id)]) await this.client.run(page, 'gc()');
+    }
   }
 
   private async seen(address: string) {

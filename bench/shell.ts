@@ -9,6 +9,7 @@ import { join } from 'node:path';
 import type { RunningEngine } from '../src/shell/engine/engine-start';
 import { browserBinary, findBrowser } from '../src/shell/engine/find-browser';
 import { startEngine } from '../src/shell/engine/launcher';
+import type { EngineSession } from '../src/shell/engine/session';
 import type { ShellPage } from '../src/shell/pages/page';
 import { DesktopShell } from '../src/shell/shell';
 import { hostPage } from '../src/shell/windows/host-page';
@@ -18,7 +19,7 @@ export const LIMITS = { start: 1.15, call: 1.3, megabyte: 60 };
 const ROUNDS = 11;
 const MEGABYTE = 2 ** 20;
 
-const median = (times: number[]) => times.toSorted((a, b) => a - b)[times.length >> 1]!;
+export const median = (times: number[]) => times.toSorted((a, b) => a - b)[times.length >> 1]!;
 const newFolder = () => mkdtempSync(join(tmpdir(), 'bench-shell-'));
 const removeFolder = (folder: string) => rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
 
@@ -108,11 +109,10 @@ export async function measureStart(): Promise<{ shell: number; bare: number }> {
 }
 
 /** Text that makes a call and gets an answer by the browser's own means, without the shell's port. */
-export async function offerRawCall(page: ShellPage): Promise<string> {
-  const session = page.session!;
+export async function offerRawCall(session: EngineSession): Promise<string> {
   await session.send('Runtime.addBinding', { name: 'raw' });
   session.on('Runtime.bindingCalled', ({ name }) => {
-    if (name === 'raw') session.send('Runtime.evaluate', { expression: 'done()' });
+    if (name === 'raw') session.send('Runtime.evaluate', { expression: 'done()' }).catch(() => {});
   });
   return `new Promise(resolve => { done = resolve; raw('1'); })`;
 }
@@ -143,7 +143,7 @@ export async function measureMessages(): Promise<MessageTimes> {
 
   shell.messages.handle('echo', (_event, value) => value);
   shell.messages.handle('length', (_event, value) => value.length);
-  const raw = await offerRawCall(page);
+  const raw = await offerRawCall(page.session!);
   const timed = (call: string, count: number) => timedCalls(page, call, count);
   await page.executeJavaScript(`big = 'x'.repeat(${MEGABYTE}); 0`);
   const [rawCall, call] = await inTurns(ROUNDS, timed(raw, 200), timed(`api.request('echo', 1)`, 200));

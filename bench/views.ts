@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { DesktopShell } from '../src/shell/shell';
 import type { View, Window } from '../src/shell/types';
-import { openShell } from './shell';
+import { median, openShell } from './shell';
 
 /** Milliseconds. */
 export const LIMITS = { show: 150, raise: 17 };
@@ -14,8 +14,6 @@ const BOUNDS = { x: 40, y: 40, width: 800, height: 500 };
 const PAGE = '<!doctype html><style>body { background: #fc5 }</style><h1>Lesson</h1>';
 /** Answers when the next picture has been drawn. */
 const DRAWN = 'new Promise(drawn => requestAnimationFrame(() => setTimeout(drawn)))';
-
-const median = (times: number[]) => times.sort((a, b) => a - b)[times.length >> 1]!;
 
 export async function measureViews(): Promise<{ show: number; raise: number }> {
   const folder = mkdtempSync(join(tmpdir(), 'bench-views-'));

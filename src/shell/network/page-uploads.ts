@@ -34,8 +34,11 @@ function sendFromDisk(): void {
   const openStorage = (scope as { webkitRequestFileSystem?: OpenStorage }).webkitRequestFileSystem;
   if (!openStorage || !scope.XMLHttpRequest) return;
   type Body = XMLHttpRequestBodyInit | Document | null | undefined;
+  type Text = string | ArrayBuffer | ArrayBufferView;
   /** Bytes. Less is told sooner than written. */
   const LARGE = 1024 * 1024;
+  /** Bytes. In smaller ones an upload takes longer, in larger ones others wait longer. */
+  const PIECE = 512 * 1024;
   /** Milliseconds. What is older was left behind by a page that has gone. */
   const OLDEST = 24 * 3600 * 1000;
   const ignore = () => {};
@@ -55,7 +58,9 @@ function sendFromDisk(): void {
     /** Settles with what is to be sent; that is the body itself where the page has no storage, or no room in it. */
     prepare(body: Body): Promise<Body> {
       const prepared =
-        body instanceof FormData ? this.moveForm(body) : this.write(new Blob([body as BlobPart]));
+        body instanceof FormData
+          ? this.moveForm(body)
+          : this.write(body instanceof Blob ? body : inPieces(body as Text));
       return prepared.catch(() => body);
     }
 
@@ -101,6 +106,21 @@ function sendFromDisk(): void {
       });
     }
   }
+
+  /** The engine takes over a piece at a time, and hears others between them. */
+  const inPieces = (body: Text): Blob => {
+    const bytes = bytesOf(body);
+    const pieces: Blob[] = [];
+    for (let at = 0; at < bytes.length; at += PIECE) {
+      pieces.push(new Blob([bytes.subarray(at, at + PIECE)]));
+    }
+    return new Blob(pieces);
+  };
+  const bytesOf = (body: Text): Uint8Array<ArrayBuffer> => {
+    if (typeof body === 'string') return new TextEncoder().encode(body);
+    if (body instanceof ArrayBuffer) return new Uint8Array(body);
+    return new Uint8Array(body.buffer as ArrayBuffer, body.byteOffset, body.byteLength);
+  };
 
   const isLarge = (body: Body): boolean => {
     if (body instanceof FormData)
