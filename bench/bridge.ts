@@ -47,13 +47,13 @@ export async function measureBridge() {
       for (let round = 0; round < times / 10; round++) push();
       await Promise.all(views.map(view => view.page.executeJavaScript('0')));
     };
-    // A class has made many calls before it is half over.
     await use(1000);
-    const raw = await offerRawCall(page.session!);
-    const [rawCall, call] = await inTurns(ROUNDS, timedCalls(page, raw, 200), timedCalls(page, READ, 200));
     const before = usedMemory();
     await use(10_000);
     const growth = (usedMemory() - before) / 2 ** 20;
+
+    const raw = await offerRawCall(page.session!);
+    const [rawCall, call] = await inTurns(ROUNDS, timedCalls(page, raw, 200), timedCalls(page, READ, 200));
 
     const other = views[0]!.page as ShellPage;
     await other.loadURL(elsewhere(address));

@@ -20,6 +20,7 @@ export const LIMITS = { shown: 200, frames: 60, framesOnWeak: 30, code: 120, mem
 const OPENINGS = 11;
 const IN_A_ROW = 200;
 const BETWEEN = 2500;
+const FILMS = 3;
 const FILMED = 2500;
 const OVERLAY = '/common-ui.html';
 const EMPTY = 'empty';
@@ -107,8 +108,12 @@ class Lesson {
     );
     await this.clear();
     const { open, record } = overlaySignals.答对了;
-    (await teacher(this.client)).send({ sig_no: SIGNAL.overlay, data: { open, record } });
-    const animated = await this.film();
+    const films: number[] = [];
+    for (let film = 0; film < FILMS; film++) {
+      (await teacher(this.client)).send({ sig_no: SIGNAL.overlay, data: { open, record } });
+      films.push(await this.film());
+    }
+    const animated = median(films);
     await this.client.run(this.room, `document.querySelector('.help').click()`);
     const { id } = await this.shown(OVERLAY);
     const onWeak = JSON.stringify({ ...record, isLowDevice: true });
@@ -128,8 +133,10 @@ class Lesson {
   async growth(): Promise<number> {
     const open = async (count: number) => {
       for (let opened = 0; opened < count; opened++) await this.timeOfHelp();
-      await this.collectGarbage();
+      // Until the next overlay's page is there, which shares their process.
       await delay(5000);
+      await this.collectGarbage();
+      await delay(1000);
       return memoryOf(this.client.process.pid!);
     };
     const before = await open(IN_A_ROW / 10);
@@ -139,7 +146,8 @@ class Lesson {
   /** The engine leaves it until it needs the room; what stays then is kept. */
   private async collectGarbage(): Promise<void> {
     for (const { id, views } of await this.client.windows()) {
-      for (const page of [id, ...views.map(view => view.id)]) await this.client.run(page, 'gc()');
+      for (const page of [id, ...views.map(view => view.id)])
+        await this.client.run(page, `gc({ execution: 'async' })`);
     }
   }
 
