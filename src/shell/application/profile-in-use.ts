@@ -3,14 +3,15 @@ import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 
-const LIMIT = 5000;
+/** A browser that hangs keeps nobody out for longer; one on a busy computer has ended by then. */
+const LIMIT_MS = 20_000;
 
 /**
  * Settled when the browser of an earlier start has left its folder: after a killed client it still writes its data for
  * a moment, and two browsers on one folder damage it. A lock whose process has gone means nothing.
  */
 export async function profileIsFree(profile: string): Promise<void> {
-  const end = Date.now() + LIMIT;
+  const end = Date.now() + LIMIT_MS;
   while (Date.now() < end && isProfileInUse(profile)) await delay(20);
 }
 
