@@ -132,6 +132,11 @@ test('a host that never answers the first question leads to the error page; a la
   expect(loaded).toEqual([ERROR, ONLINE]);
 });
 
+test('a load that the engine never begins leads to the error page', async () => {
+  await seconds(20);
+  expect(loaded).toEqual([ERROR]);
+});
+
 test('what goes wrong during a class is made up for after it', async () => {
   const heard = vi.fn();
   globalEventHub.on(IAppGlobalEventEnumV2.APP_OFFLINE, heard);

@@ -34,6 +34,10 @@ export function watchArrival(page: Page, tell: (what: Missing) => void): void {
     if (!(await showsSomething(page)) && !page.isDestroyed && page.url === url) tell('blank');
   };
 
+  // A load that the engine never begins announces nothing.
+  const expectLoad = () => after(LOADING_LIMIT_MS, () => tell('silent'));
+
+  expectLoad();
   page.on('did-start-loading', () => {
     if (!isThere) after(ANSWER_LIMIT_MS, () => tell('silent'));
   });
@@ -46,7 +50,7 @@ export function watchArrival(page: Page, tell: (what: Missing) => void): void {
   page.on('did-fail-load', ({ isMainFrame }) => isMainFrame && after(DRAWING_LIMIT_MS, lookAtPage));
   page.on('process-gone', () => {
     isThere = false;
-    stop();
+    expectLoad();
   });
   page.on('destroyed', stop);
 }

@@ -92,14 +92,19 @@ export class PageLoading implements LoadListener {
     return this.page.isDestroyed || this.page.hasCrashed || seat === (await this.findSeat());
   }
 
-  /** A window may close before it has a place for the page, or lose its process: then another one has, or the new one. */
+  /**
+   * A window may close before it has a place for the page: then another one has. One that loses its process starts again,
+   * however often.
+   */
   private async findSeat(): Promise<Seat> {
-    for (let attempt = 1; ; attempt++) {
+    for (let closed = 0; ; ) {
       try {
         return await this.page.whenSeated();
       } catch (error) {
-        const isGone = error instanceof ShellError && (error.kind === 'closed' || error.kind === 'crashed');
-        if (!isGone || this.page.isDestroyed || attempt === LOAD_ATTEMPTS) throw error;
+        const kind = error instanceof ShellError ? error.kind : '';
+        if (kind === 'closed') closed += 1;
+        const isGone = kind === 'closed' || kind === 'crashed';
+        if (!isGone || this.page.isDestroyed || closed === LOAD_ATTEMPTS) throw error;
       }
     }
   }
