@@ -1,3 +1,4 @@
+import { setTimeout as delay } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { EMPTY_PAGE, NO_CONTENT, RESERVED_HOST } from '../engine/reserved-addresses';
 import type { EngineRecord, EngineSession } from '../engine/session';
@@ -15,6 +16,7 @@ import { PageHistory } from './page-history';
 /** The engine asks the shell about every document long before. */
 const LOST_LIMIT = 3000;
 const LOAD_ATTEMPTS = 3;
+const LOSS_IS_TOLD_MS = 20;
 const BLANK = 'about:blank';
 /** Scripts for a page that can be read wait no longer for its last pictures, which may never come. */
 const PICTURES_LIMIT = 3000;
@@ -105,6 +107,8 @@ export class PageLoading implements LoadListener {
         if (kind === 'closed') closed += 1;
         const isGone = kind === 'closed' || kind === 'crashed';
         if (!isGone || this.page.isDestroyed || closed === LOAD_ATTEMPTS) throw error;
+        // Until the shell has heard of the loss, the window has nothing else to say.
+        if (kind === 'crashed') await delay(LOSS_IS_TOLD_MS);
       }
     }
   }

@@ -31,6 +31,8 @@ const SETTLE_LIMIT = 500;
 const PAGE_TIME = 100;
 const RETURN_ATTEMPTS = 10;
 const MOST_DOUBTS = 10;
+/** A page that is only slow has caught up by then. */
+const DOUBTS_OF_SLOW_PAGE = 4;
 
 /** Brings the engine's window to where the client wants it; of many wishes in a row only the last one is carried out. */
 export class WindowPlacer {
@@ -38,8 +40,8 @@ export class WindowPlacer {
   private last: Wanted | null = null;
   private isAtWork = false;
   private lastWork: Promise<void> = Promise.resolve();
-  /** Minimised, and not seen back since. */
-  private wasAway = false;
+  /** Minimised and not seen back since, or its page does not take its size. */
+  private mustBeSeen = false;
   /** How often in a row page and engine did not agree. */
   private doubts = 0;
   /** The engine's own bar and border; a frameless window is reckoned without them. */
@@ -86,9 +88,9 @@ export class WindowPlacer {
       await this.setBounds(host, this.toOuter(bounds));
     // Where a window cannot be hidden it is minimised instead.
     const next = isHidden ? (isDone ? 'normal' : 'minimized') : mode;
-    this.wasAway ||= next === 'minimized' || host.mode === 'minimized';
+    this.mustBeSeen ||= next === 'minimized' || host.mode === 'minimized';
     await this.bringTo(host, next, bounds);
-    if (this.wasAway && next !== 'minimized') await this.seeItBack(host, next, bounds);
+    if (this.mustBeSeen && next !== 'minimized') await this.seeItBack(host, next, bounds);
   }
 
   private async bringTo(host: Host, mode: WindowMode, bounds: Rectangle): Promise<void> {
@@ -106,8 +108,8 @@ export class WindowPlacer {
       if (this.wanted) return;
       host.mode = (await this.readState(host)).windowState;
       if (host.mode !== 'minimized') {
-        this.wasAway = !(await this.pageFits(host));
-        if (!this.wasAway) return;
+        this.mustBeSeen = !(await this.pageFits(host));
+        if (!this.mustBeSeen) return;
         await this.bringTo(host, 'normal', { ...bounds, width: bounds.width + 1 });
       }
       await this.bringTo(host, mode, bounds);
@@ -179,7 +181,14 @@ export class WindowPlacer {
     if (this.doubts >= MOST_DOUBTS) return;
     this.doubts += 1;
     await delay(PAGE_TIME * this.doubts);
+    if (this.doubts === DOUBTS_OF_SLOW_PAGE && this.last?.mode !== 'hidden') this.seeAgain();
     await host.call('report');
+  }
+
+  /** The page of a window that has lost its process may begin at a size of one pixel, and stay white. */
+  private seeAgain(): void {
+    this.mustBeSeen = true;
+    if (this.last) this.want(this.wanted ?? this.last);
   }
 
   /** True when the frame was not known yet: the window is then placed again. */
