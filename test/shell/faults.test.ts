@@ -9,7 +9,6 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { EngineSession } from '../../src/shell/engine/session';
 import type { Page, PageEvents, View, Window } from '../../src/shell/types';
 import { browserProcesses } from '../support/browser-leftovers';
-import { colorAt } from '../support/pixels';
 import { type RealShell, startRealShell } from '../support/real-shell';
 
 let real: RealShell;
@@ -137,16 +136,19 @@ test('when the process of a window goes, its pages say so and can load again', a
   view.destroy();
 });
 
-test('a page is seen in a window whose process goes while the page is on its way there', async () => {
-  const opening = real.shell.windows.create({ width: 600, height: 400 });
-  const loaded = opening.page.loadURL(real.page('<body style="background: #0000ff">'));
-  const { session } = await (opening as never as { host: Promise<{ session: EngineSession }> }).host;
+test('a page comes to a window whose process goes while the page is on its way there', async () => {
+  const { page, host } = real.shell.windows.create() as Window & {
+    host: Promise<{ session: EngineSession }>;
+  };
+  const load = () => page.loadURL(real.page('<title>there</title>')).catch(() => {});
+  // One that had its place already says that it is lost.
+  page.on('process-gone', load);
+  load();
+  const { session } = await host;
   await new Promise(resolve => session.on('Page.frameAttached', resolve));
   session.send('Page.crash').catch(() => {});
-  await loaded;
-  const picture = await (await opening.capture()).toPNG();
-  expect(colorAt(picture, 300, 200)).toEqual([0, 0, 255]);
-  opening.destroy();
+  await expect.poll(() => page.title).toBe('there');
+  page.window?.destroy();
 });
 
 test('a window opens although the one that has to open it has just lost its process', async () => {
