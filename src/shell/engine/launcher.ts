@@ -31,8 +31,22 @@ const PREFERENCES = {
   },
 };
 
-/** Starts the installed browser and answers once it talks to us. `hostPage` fills each of its windows. */
+/**
+ * Starts the installed browser and answers once it talks to us. `hostPage` fills each of its windows. Very seldom a browser
+ * ends as it begins; a second one keeps the student from having to press again.
+ */
 export async function startEngine(start: EngineStart, hostPage: string): Promise<RunningEngine> {
+  try {
+    return await launch(start, hostPage);
+  } catch (error) {
+    const hasBegun = error instanceof ShellError && error.cause instanceof ShellError;
+    if (!hasBegun) throw error;
+    console.warn('the browser is started once more:', error);
+    return launch(start, hostPage);
+  }
+}
+
+async function launch(start: EngineStart, hostPage: string): Promise<RunningEngine> {
   const program = findBrowser();
   if (!program)
     throw new ShellError('engine', 'no Chromium-family browser was found; VELMORA_BROWSER can name one');
@@ -70,6 +84,8 @@ export async function startEngine(start: EngineStart, hostPage: string): Promise
     await Promise.race([engine.browser.send('Browser.getVersion'), engine.startFailure]);
   } catch (cause) {
     engine.kill();
+    // Two browsers on one profile would damage it. A program that can't be run at all never ends.
+    if (cause instanceof ShellError) await engine.close();
     throw new ShellError('engine', `${program} did not start`, { cause });
   }
   return engine;
