@@ -21,6 +21,8 @@ const OPENINGS = 11;
 const IN_A_ROW = 200;
 const BETWEEN = 2500;
 const FILMS = 3;
+/** The processes clear away in their own time. */
+const LOOKS = 4;
 const FILMED = 2500;
 const OVERLAY = '/common-ui.html';
 const EMPTY = 'empty';
@@ -135,9 +137,13 @@ class Lesson {
       for (let opened = 0; opened < count; opened++) await this.timeOfHelp();
       // Until the next overlay's page is there, which shares their process.
       await delay(5000);
-      await this.collectGarbage();
-      await delay(1000);
-      return memoryOf(this.client.process.pid!);
+      const looks: number[] = [];
+      for (let look = 0; look < LOOKS; look++) {
+        await this.collectGarbage();
+        await delay(2500);
+        looks.push(memoryOf(this.client.process.pid!));
+      }
+      return Math.min(...looks);
     };
     const before = await open(IN_A_ROW / 10);
     return (await open(IN_A_ROW)) - before;
