@@ -200,7 +200,10 @@ function sendFromDisk(): void {
         request.setRequestHeader(name, value);
       });
       if (signal.aborted) return reject(signal.reason);
-      signal.addEventListener('abort', () => request.abort());
+      const abort = () => request.abort();
+      signal.addEventListener('abort', abort);
+      // A page may use one signal for all that it sends.
+      request.onloadend = () => signal.removeEventListener('abort', abort);
       request.send(body);
     });
   }
