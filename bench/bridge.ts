@@ -3,21 +3,53 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
 import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
 import { APP_ROOT } from '../scripts/build';
+import { startStandIn } from '../scripts/stand-in';
 import type { ShellPage } from '../src/shell/pages/page';
-import { inTurns, offerRawCall, openShell, serve, timedCalls } from './shell';
+import { openClient } from './client';
+import { inTurns, openShell, serve, timedCalls } from './shell';
 import { elsewhere, waitBeside } from './waiting';
 
 /** Times the bare call, megabytes, milliseconds. */
 export const LIMITS = { call: 1.3, growth: 2, values: 50 };
 
-const ROUNDS = 11;
+const ROUNDS = 31;
+const WARM_UP = 5000;
+const PAGE = fileURLToPath(new URL('../driver/view.html', import.meta.url));
 const READ = `EV2Client.invokeMethod.getMemoryData('isOnline')`;
 const BIG = 20 * 2 ** 20;
 
-export async function measureBridge() {
+export const measureBridge = async () => ({ ...(await measureCall()), ...(await measureLoad()) });
+
+/** In the client as it is built, since the development runner takes its share of each call, and in a page at rest. */
+async function measureCall() {
+  const folder = mkdtempSync(join(tmpdir(), 'bench-call-'));
+  const service = await startStandIn(join(folder, 'runtime.json'));
+  const client = openClient(folder);
+  try {
+    await client.page('/student/home');
+    await client.scene('openRoom', PAGE, {});
+    const { id } = await client.scene('createView', { name: 'bench', url: PAGE });
+    const timed =
+      (call: string, count = 200) =>
+      () =>
+        client.run(id, timedCalls(call, count)) as Promise<number>;
+    const raw = await client.scene('offerRawCall', id);
+    // A lesson has made so many before long.
+    for (const call of [raw, READ]) await timed(call, WARM_UP)();
+    const [rawCall, call] = await inTurns(ROUNDS, timed(raw), timed(READ));
+    return { call: call!, rawCall: rawCall! };
+  } finally {
+    await client.quit();
+    await service.close();
+    rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
+  }
+}
+
+async function measureLoad() {
   const folder = mkdtempSync(join(tmpdir(), 'bench-bridge-'));
   const { address, close } = await serve((request, response) => {
     response.setHeader('content-type', 'text/html');
@@ -43,7 +75,7 @@ export async function measureBridge() {
       for (const view of views) view.page.send('news', { text: 'of the class' });
     };
     const use = async (times: number) => {
-      await timedCalls(page, READ, times)();
+      await page.executeJavaScript(timedCalls(READ, times));
       for (let round = 0; round < times / 10; round++) push();
       await Promise.all(views.map(view => view.page.executeJavaScript('0')));
     };
@@ -52,13 +84,10 @@ export async function measureBridge() {
     await use(10_000);
     const growth = (usedMemory() - before) / 2 ** 20;
 
-    const raw = await offerRawCall(page.session!);
-    const [rawCall, call] = await inTurns(ROUNDS, timedCalls(page, raw, 200), timedCalls(page, READ, 200));
-
     const other = views[0]!.page as ShellPage;
     await other.loadURL(elsewhere(address));
     const longestWait = await waitBeside(page.session!, other.session!, saveBig(folder));
-    return { call: call!, rawCall: rawCall!, growth, longestWait, freshMemory: timeOfFreshMemory() };
+    return { growth, longestWait, freshMemory: timeOfFreshMemory() };
   } finally {
     await engine.close();
     close();

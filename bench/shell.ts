@@ -6,10 +6,10 @@ import { createServer, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { offerRawCall } from '../driver/raw-call';
 import type { RunningEngine } from '../src/shell/engine/engine-start';
 import { browserBinary, findBrowser } from '../src/shell/engine/find-browser';
 import { startEngine } from '../src/shell/engine/launcher';
-import type { EngineSession } from '../src/shell/engine/session';
 import type { ShellPage } from '../src/shell/pages/page';
 import { DesktopShell } from '../src/shell/shell';
 import { hostPage } from '../src/shell/windows/host-page';
@@ -108,22 +108,12 @@ export async function measureStart(): Promise<{ shell: number; bare: number }> {
   return { bare: bareTime!, shell: shellTime! };
 }
 
-/** Text that makes a call and gets an answer by the browser's own means, without the shell's port. */
-export async function offerRawCall(session: EngineSession): Promise<string> {
-  await session.send('Runtime.addBinding', { name: 'raw' });
-  session.on('Runtime.bindingCalled', ({ name }) => {
-    if (name === 'raw') session.send('Runtime.evaluate', { expression: 'done()' }).catch(() => {});
-  });
-  return `new Promise(resolve => { done = resolve; raw('1'); })`;
-}
-
-/** Milliseconds for each of so many calls in a row. */
-export const timedCalls = (page: ShellPage, call: string, count: number) => () =>
-  page.executeJavaScript<number>(`(async () => {
-    const start = performance.now();
-    for (let n = 0; n < ${count}; n++) await ${call};
-    return (performance.now() - start) / ${count};
-  })()`);
+/** Answers the milliseconds for each of so many calls in a row. */
+export const timedCalls = (call: string, count: number) => `(async () => {
+  const start = performance.now();
+  for (let n = 0; n < ${count}; n++) await ${call};
+  return (performance.now() - start) / ${count};
+})()`;
 
 export interface MessageTimes {
   call: number;
@@ -144,7 +134,8 @@ export async function measureMessages(): Promise<MessageTimes> {
   shell.messages.handle('echo', (_event, value) => value);
   shell.messages.handle('length', (_event, value) => value.length);
   const raw = await offerRawCall(page.session!);
-  const timed = (call: string, count: number) => timedCalls(page, call, count);
+  const timed = (call: string, count: number) => () =>
+    page.executeJavaScript<number>(timedCalls(call, count));
   await page.executeJavaScript(`big = 'x'.repeat(${MEGABYTE}); 0`);
   const [rawCall, call] = await inTurns(ROUNDS, timed(raw, 200), timed(`api.request('echo', 1)`, 200));
   const [up, both] = await inTurns(

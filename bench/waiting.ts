@@ -1,6 +1,7 @@
 /** How long one page has to wait for its calls because of another one. */
+import { offerRawCall } from '../driver/raw-call';
 import type { EngineSession } from '../src/shell/engine/session';
-import { median, offerRawCall } from './shell';
+import { median } from './shell';
 
 /** The longest of another page's calls while a page is at work, at the median of so many times (ms). */
 export async function waitBeside(

@@ -2,6 +2,7 @@
  * Situations that a student gets into later than the script that looks at them, or not at will: a classroom window with
  * views over it, courseware in the home window, the pages for what goes wrong.
  */
+import { v2ActionManager } from '../src/bridge/main/room/room-channels';
 import {
   type ClassSignal,
   type ContainerConfig,
@@ -13,6 +14,7 @@ import { Downloader } from '../src/downloads/downloader';
 import { unpackPackage } from '../src/downloads/package-store';
 import { BVInitBounds, beforeClassBvManager, windowAdapter } from '../src/home';
 import { windows } from '../src/shell';
+import type { ShellPage } from '../src/shell/pages/page';
 import type { Window } from '../src/shell/types';
 import type { DialogOptions, ToastOptions } from '../src/vocabulary/contracts/overlays';
 import type { BrowserViewInfo, ViewIdentifier } from '../src/vocabulary/contracts/second-generation';
@@ -24,6 +26,7 @@ import {
   modal,
   toast,
 } from '../src/windows';
+import { offerRawCall } from './raw-call';
 
 interface Room {
   currentWindow: Window;
@@ -48,6 +51,7 @@ export const scenes = {
   async openRoom(page: string, query: Record<string, string>): Promise<number> {
     const window = windows.create({ width: 1070, height: 680, frame: false });
     room = { currentWindow: window, browserViewManager: new BrowserViewManager(window) };
+    v2ActionManager._bootstrap();
     await loadLocalPage(window.page, page, { query });
     home().hide();
     return window.id;
@@ -56,6 +60,7 @@ export const scenes = {
   async closeRoom(): Promise<void> {
     const { currentWindow, browserViewManager } = currentRoom();
     room = undefined;
+    v2ActionManager._destroy();
     home().show();
     await browserViewManager.destroy();
     currentWindow.destroy();
@@ -89,6 +94,9 @@ export const scenes = {
   },
 
   signal: (signals: ClassSignal[]) => dispatcher._handleSignalDispatch(signals),
+
+  /** In any page, to see what the client's own calls add. */
+  offerRawCall: (page: number) => offerRawCall((windows.pageById(page) as ShellPage).session!),
 
   /** A package as the courseware of a class fetches and unpacks it. */
   async download(url: string, folder: string, digest: string): Promise<void> {

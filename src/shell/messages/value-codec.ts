@@ -166,6 +166,9 @@ export function makeValueCodec(
     return record;
   };
 
+  /** Most messages hold nothing that JSON lacks, and are there with their parsing. */
+  const read = (text: string): Transferable => (text.includes('"$"') ? unpack(parse(text)) : parse(text));
+
   /** Changes the parsed text's own records in place. */
   const unpack = (value: Transferable): Transferable => {
     if (typeof value !== 'object' || value === null) return value;
@@ -195,7 +198,7 @@ export function makeValueCodec(
         return length === 0 ? [json] : [`${WITH_TEXTS}${json.length}${WITH_TEXTS}${json}`, ...texts];
       }),
     decode(text) {
-      if (text[0] !== WITH_TEXTS) return unpack(parse(text));
+      if (text[0] !== WITH_TEXTS) return read(text);
       const start = text.indexOf(WITH_TEXTS, 1) + 1;
       const end = start + Number(text.slice(1, start - 1));
       return withTexts([text.slice(end)], () => unpack(parse(text.slice(start, end))));

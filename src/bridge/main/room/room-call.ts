@@ -57,18 +57,21 @@ export function enveloped<Args extends unknown[], Result>(
   { arg = 'request', isUnguarded = false, ...more }: Envelope = {},
 ) {
   return async (call: RoomCall, ...args: Args): Promise<V2HandleResult<DataOf<Result>>> => {
-    const repeated = arg === 'request' ? { arg: args[0] } : arg === 'empty' ? { arg: {} } : {};
-    const about = { funcName: call.channel, ...repeated };
-    const success = { ...about, errNo: 0, errMsg: 'success' };
+    // Made once and filled: pages read state by such calls many times a second.
+    const answer: Record<string, unknown> = { funcName: call.channel };
+    if (arg !== 'none') answer.arg = arg === 'request' ? args[0] : {};
     try {
       const result = await work(call, ...args);
-      if (result instanceof Members) return { ...success, ...result.members } as V2HandleResult<never>;
-      return result === undefined ? success : { ...success, data: result as DataOf<Result> };
+      answer.errNo = 0;
+      answer.errMsg = 'success';
+      if (result instanceof Members) Object.assign(answer, result.members);
+      else if (result !== undefined) answer.data = result;
     } catch (error) {
       if (isUnguarded) throw error;
-      const errMsg = error instanceof Error ? error.message : error;
-      const data = 'otherwise' in more ? { data: more.otherwise as never } : {};
-      return { ...about, errNo: 1, errMsg, ...data };
+      answer.errNo = 1;
+      answer.errMsg = error instanceof Error ? error.message : error;
+      if ('otherwise' in more) answer.data = more.otherwise;
     }
+    return answer as unknown as V2HandleResult<DataOf<Result>>;
   };
 }
