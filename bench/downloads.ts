@@ -8,7 +8,9 @@ import { once } from 'node:events';
 import { createReadStream, createWriteStream, mkdtempSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { PassThrough } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
+import { setTimeout as delay } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { ZipFile } from 'yazl';
 import type { DrivenClient } from '../driver/client';
@@ -20,6 +22,9 @@ import { inTurns, serve } from './shell';
 export const LIMITS = { curl: 1 / 0.95, unzip: 1 / 0.8, memory: 40, call: 5 };
 
 const ROUNDS = 5;
+const ROUNDS_WITH_CALLS = 2;
+/** A gigabit, more than most families have (bytes in a millisecond). The computer's own network takes the processor's time. */
+const LINE = 125_000;
 const PICTURES = 400;
 const SCRIPTS = 4000;
 const REST_MS = 5000;
@@ -29,43 +34,45 @@ export async function measureDownloads() {
   const folder = mkdtempSync(join(tmpdir(), 'bench-downloads-'));
   const at = (name: string) => join(folder, name);
   const digest = await makePackage(at('package.zip'));
-  const { address, close } = await serve((_request, response) => {
+  const { address, close } = await serve(({ url }, response) => {
     response.setHeader('content-length', statSync(at('package.zip')).size);
-    createReadStream(at('package.zip'), { highWaterMark: 256 * 1024 }).pipe(response);
+    const file = createReadStream(at('package.zip'), { highWaterMark: 256 * 1024 });
+    // A client that hangs up is its own affair.
+    pipeline(file, url === '/by-line' ? atPaceOfLine : new PassThrough(), response).catch(() => {});
   });
   const service = await startStandIn(at('runtime.json'));
   const client = openClient(folder);
   try {
     const home = await client.page('/student/home');
     await client.until(home.id, 'Boolean(globalThis.DacetClient)');
-    await new Promise(resolve => setTimeout(resolve, REST_MS));
+    await delay(REST_MS);
     const atRest = await memoryOf(client);
     let most = atRest;
     const watch = setInterval(async () => (most = Math.max(most, await memoryOf(client))), 500);
-    /** With a page in use meanwhile. */
-    const beside = (calls: number[], work: () => Promise<unknown>) =>
-      timed(async () => {
-        const slowest = client.run(home.id, callsUntilTold);
+    const ways = (from: string) => [
+      () => run('curl', '-s', '-o', at('by-curl.zip'), from),
+      () => client.scene('download', from, folder, digest),
+      () => run('unzip', '-qo', at('package.zip'), '-d', at('by-unzip')),
+      () => client.scene('unpack', at('package.zip'), at('by-client')),
+    ];
+    const [curl, download, unzip, unpack] = await inTurns(ROUNDS, ...ways(address).map(timed));
+    const calls = [[], [], [], []] as number[][];
+    for (let round = 0; round < ROUNDS_WITH_CALLS; round++) {
+      for (const [way, work] of ways(`${address}/by-line`).entries()) {
+        const times = client.run(home.id, callsUntilTold);
         await work();
         await client.run(home.id, 'stopCalls = true');
-        calls.push((await slowest) as number);
-      });
-    const calls = { client: [] as number[], others: [] as number[] };
-    const [curl, download, unzip, unpack] = await inTurns(
-      ROUNDS,
-      beside(calls.others, () => run('curl', '-s', '-o', at('by-curl.zip'), address)),
-      beside(calls.client, () => client.scene('download', address, folder, digest)),
-      beside(calls.others, () => run('unzip', '-qo', at('package.zip'), '-d', at('by-unzip'))),
-      beside(calls.client, () => client.scene('unpack', at('package.zip'), at('by-client'))),
-    );
+        calls[way]!.push(...((await times) as number[]));
+      }
+    }
+    const [besideCurl, besideDownload, besideUnzip, besideUnpack] = calls.map(oneInHundred);
     clearInterval(watch);
     return {
       download: download! / curl!,
       unpack: unpack! / unzip!,
       memory: most - atRest,
-      // Whatever else the computer does only adds.
-      call: Math.min(...calls.client),
-      callBesideOthers: Math.min(...calls.others),
+      call: Math.max(besideDownload!, besideUnpack!),
+      callBesideOthers: Math.max(besideCurl!, besideUnzip!),
     };
   } finally {
     await client.quit();
@@ -75,7 +82,20 @@ export async function measureDownloads() {
   }
 }
 
-/** One after the other, as a page that is in use; answers the slowest but one of each hundred. */
+async function* atPaceOfLine(file: AsyncIterable<Buffer>) {
+  const start = performance.now();
+  let sent = 0;
+  for await (const piece of file) {
+    yield piece;
+    sent += piece.length;
+    await delay(start + sent / LINE - performance.now());
+  }
+}
+
+const oneInHundred = (times: number[]): number =>
+  times.toSorted((a, b) => a - b)[Math.floor(times.length * 0.99)]!;
+
+/** One after the other, as a page that is in use; answers how long each has taken. */
 const callsUntilTold = `(async () => {
   globalThis.stopCalls = false;
   const times = [];
@@ -85,7 +105,7 @@ const callsUntilTold = `(async () => {
     times.push(performance.now() - start);
     await new Promise(resolve => setTimeout(resolve, 5));
   }
-  return times.sort((a, b) => a - b)[Math.floor(times.length * 0.99)];
+  return times;
 })()`;
 
 /** Pictures that can't be packed any further, and many small scripts. */
@@ -112,7 +132,7 @@ async function run(program: string, ...args: string[]): Promise<void> {
   if (code !== 0) throw new Error(`${program} has failed (${code})`);
 }
 
-const timed = (work: () => Promise<unknown>) => async () => {
+const timed = (work: () => Promise<unknown>) => async (): Promise<number> => {
   const start = performance.now();
   await work();
   return performance.now() - start;

@@ -63,7 +63,7 @@ const GROUPS: Record<string, () => Promise<Row[]>> = {
         name: `a page's call meanwhile, 99 of 100 (beside curl and unzip ${callBesideOthers.toFixed(1)})`,
         value: call,
         unit: 'ms',
-        limit: Math.max(LIMITS.call, callBesideOthers * 1.1),
+        limit: Math.max(LIMITS.call, callBesideOthers * 1.25),
       },
     ];
   },

@@ -7,6 +7,7 @@ import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { isMainThread, parentPort, Worker } from 'node:worker_threads';
 import { unzip } from '../base/files/unzip';
+import { replaceFolder } from '../base/files/whole-folders';
 import { lineOf, RemoteTasks, serveTasks, type TaskHelp } from '../base/tools/remote-tasks';
 import { digestTasks, GrowingDigest } from './digest';
 import { transfer } from './transfer';
@@ -15,6 +16,8 @@ import type { TransferReport, TransferRequest } from './transfer-records';
 const threadTasks = {
   ...digestTasks,
   unpack: ({ archive, folder }: { archive: string; folder: string }) => unzip(archive, folder),
+  /** The old folder's thousands of files go here too: their removal would hold up all others. */
+  replace: ({ from, to }: { from: string; to: string }) => replaceFolder(from, to),
 };
 
 /** Partial files that no later client could go on with. Some lie in folders of the student's own. */
@@ -33,6 +36,7 @@ function processTasks(thread: RemoteTasks<typeof threadTasks>) {
     },
     digest: (path: string) => thread.run('digest', path),
     unpack: (request: Parameters<typeof threadTasks.unpack>[0]) => thread.run('unpack', request),
+    replace: (request: Parameters<typeof threadTasks.replace>[0]) => thread.run('replace', request),
   };
 }
 export type HeavyTasks = ReturnType<typeof processTasks>;

@@ -2,7 +2,6 @@
 import { mkdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { layOver } from '../base/files/archives';
-import { replaceFolder } from '../base/files/whole-folders';
 import { Turns } from '../base/tools/keyed-queue';
 import { rm } from '../shell/tools/held-files';
 import { heavyWork } from './heavy-work';
@@ -27,7 +26,7 @@ export function unpackPackage(
       await heavyWork.run('unpack', { archive: zip, folder: beside });
       await mkdir(dirname(target), { recursive: true });
       if (isShared) await layOver(beside, target);
-      else await replaceFolder(beside, target);
+      else await heavyWork.run('replace', { from: beside, to: target });
     } finally {
       await rm(beside, { recursive: true, force: true });
     }
