@@ -44,11 +44,22 @@ export async function isHome({ client }: Road): Promise<void> {
   });
 }
 
+/** The window may still be on its way to the size of the screen. */
+export async function fillsWindow({ client }: Road, room: number): Promise<void> {
+  const window = (await client.windows()).find(({ views }) => views.some(view => view.id === room))!;
+  const sizeOf = (page: number) => client.run(page, `innerWidth + ' × ' + innerHeight`);
+  await waitFor('a classroom that fills its window', 5000, async () => {
+    const [size, whole] = await Promise.all([sizeOf(room), sizeOf(window.id)]);
+    return size === whole;
+  });
+}
+
 async function enterLiveClass(road: Road) {
   const { client, photograph } = road;
   await enter(road, 'live');
   const { id } = await client.page(CLASSROOM);
   await client.until(id, `document.body.innerText.includes('林老师')`);
+  await fillsWindow(road, id);
   await photograph('live-class');
 }
 

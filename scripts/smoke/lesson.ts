@@ -5,7 +5,7 @@ import { waitFor } from '../../driver/client';
 import { type CoursewareName, sourceTypes } from '../../service/courseware/catalogue';
 import { ask, basketQuestion, close, fenceQuestion, solve, turnTo } from '../../service/courseware/lesson';
 import { answers } from '../../service/peers/answers';
-import { enter, leaveByPage } from './classrooms';
+import { enter, fillsWindow, leaveByPage } from './classrooms';
 import { CLASSROOM, HOME_PAGE, type Road, type Step } from './road';
 import { openClass } from './signals';
 
@@ -80,7 +80,9 @@ async function closeQuestion({ client }: Road, name: CoursewareName): Promise<vo
 
 async function joinClass(road: Road): Promise<void> {
   await enter(road, 'live');
-  teacher = (await openClass(road)).room;
+  const { id, room } = await openClass(road);
+  await fillsWindow(road, id);
+  teacher = room;
   teacher.stop();
 }
 

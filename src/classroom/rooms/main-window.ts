@@ -11,11 +11,14 @@ import { ShellError } from '../../shell/tools/errors';
 import type {
   Page,
   ProcessGoneDetails,
+  Rectangle,
+  Size,
   Transferable,
   Unsubscribe,
   Window,
   WindowOptions,
 } from '../../shell/types';
+import { sameRectangle } from '../../shell/windows/geometry';
 import {
   BrowserViewNameAlias,
   ContainerFlag,
@@ -59,6 +62,8 @@ export class MainWindow {
   onRoomView: (page: Page) => void = () => {};
   private listeners: BusListener[] = [];
   private eyeModeOptions: EyeMode = { isOpen: false };
+  /** As its pages were told last. */
+  private toldSize: Size | undefined;
   private teardown: Promise<void> | undefined;
 
   /** Nothing when it can't be made. */
@@ -218,8 +223,8 @@ export class MainWindow {
   }
 
   getContentSize(): [width: number, height: number] | undefined {
-    const size = this.currentWindow?.getContentSize();
-    return size && [size.width, size.height];
+    this.toldSize = this.currentWindow?.getContentSize();
+    return this.toldSize && [this.toldSize.width, this.toldSize.height];
   }
 
   // --- post
@@ -271,11 +276,18 @@ export class MainWindow {
   }
 
   addBrowserView(options: BrowserViewOptions) {
-    const created = this.browserViewManager?.createBrowserView(options);
+    const bounding = this.upToDate(options.bounding);
+    const created = this.browserViewManager?.createBrowserView({ ...options, bounding });
     this.eyeMode();
     const room = options.name === BrowserViewNameAlias.ROOM && this.browserViews[options.name];
     if (room) this.onRoomView(room.bv.page);
     return created;
+  }
+
+  /** A slow computer makes the window fill the screen only after a page has asked how large a view of the whole is. */
+  private upToDate(bounding?: Rectangle): Rectangle | undefined {
+    const isWhole = bounding && this.toldSize && sameRectangle(bounding, { x: 0, y: 0, ...this.toldSize });
+    return isWhole && this.currentWindow ? { ...bounding, ...this.currentWindow.getContentSize() } : bounding;
   }
 
   async destroyBrowserView(view: ViewIdentifier): Promise<boolean> {

@@ -1,12 +1,13 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import {
   type FakePage,
+  type FakeWindow,
   fakeShell,
   requestFromPage,
   resetFakeShell,
 } from '../../../../test/support/fake-shell';
 import { MainWindow } from '../../../classroom/rooms/main-window';
-import { runtimeConfig } from '../../../config';
+import { runtimeConfig, studentAppConfig } from '../../../config';
 import { V2ActionManager } from './room-channels';
 
 vi.mock('../../../shell', async () => (await import('../../../../test/support/fake-shell')).fakeShell);
@@ -46,6 +47,29 @@ test('a page that asks before there is a classroom window is told so', async () 
   room.currentWindow = page.window;
   manager._setMainWindow(room);
   expect(await ask('EV2IsMax', {})).toMatchObject({ errNo: 0, isMax: true });
+});
+
+test('a view for the whole window fills it, though the window has grown since its page asked', async () => {
+  studentAppConfig._bootstrap();
+  const page = openPage();
+  const manager = new V2ActionManager(fakeShell.messages as never);
+  manager._bootstrap();
+  const ask = (channel: string, ...args: unknown[]) => requestFromPage(page, channel, ...args);
+  const room = new MainWindow();
+  const window = room.createWindow({ width: 1070, height: 680 }) as FakeWindow;
+  manager._setMainWindow(room);
+
+  const { data } = (await ask('EV2GetContentSize', {})) as { data: [number, number] };
+  const open = (name: string, [width, height]: [number, number]) =>
+    ask('EV2CreateBrowserView', { name, url: '', bounding: { x: 0, y: 0, width, height } });
+  window.setSize(1920, 1061);
+  await open('room', data);
+  await open('note', [300, 200]);
+  const sizes = window.views.map(view => view.getBounds());
+  expect(sizes).toMatchObject([
+    { width: 1920, height: 1061 },
+    { width: 300, height: 200 },
+  ]);
 });
 
 test('one channel carries many small requests, and each failure is an answer', async () => {
