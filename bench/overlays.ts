@@ -139,7 +139,7 @@ class Lesson {
       await delay(5000);
       const looks: number[] = [];
       for (let look = 0; look < LOOKS; look++) {
-        await this.collectGarbage();
+        await this.client.scene('collectGarbage');
         await delay(2500);
         looks.push(memoryOf(this.client.process.pid!));
       }
@@ -147,14 +147,6 @@ class Lesson {
     };
     const before = await open(IN_A_ROW / 10);
     return (await open(IN_A_ROW)) - before;
-  }
-
-  /** The engine leaves it until it needs the room; what stays then is kept. */
-  private async collectGarbage(): Promise<void> {
-    for (const { id, views } of await this.client.windows()) {
-      for (const page of [id, ...views.map(view => view.id)])
-        await this.client.run(page, `gc({ execution: 'async' })`);
-    }
   }
 
   private async seen(address: string) {

@@ -2,6 +2,8 @@
  * Situations that a student gets into later than the script that looks at them, or not at will: a classroom window with
  * views over it, courseware in the home window, the pages for what goes wrong.
  */
+import { setFlagsFromString } from 'node:v8';
+import { runInNewContext } from 'node:vm';
 import { v2ActionManager } from '../src/bridge/main/room/room-channels';
 import {
   type ClassSignal,
@@ -94,6 +96,14 @@ export const scenes = {
   },
 
   signal: (signals: ClassSignal[]) => dispatcher._handleSignalDispatch(signals),
+
+  /** Of the main process and of all pages: what is left then is kept. */
+  async collectGarbage(): Promise<void> {
+    setFlagsFromString('--expose-gc');
+    runInNewContext('gc')();
+    const pages = windows.all().flatMap(({ page, views }) => [page, ...views.map(view => view.page)]);
+    await Promise.all(pages.map(page => (page as ShellPage).session?.send('HeapProfiler.collectGarbage')));
+  },
 
   /** In any page, to see what the client's own calls add. */
   offerRawCall: (page: number) => offerRawCall((windows.pageById(page) as ShellPage).session!),
