@@ -49,3 +49,8 @@ export const lectureDownloads = {
   stopDownload: handOn('stopDownload'),
   downloadNotes: handOn('downloadNotes'),
 };
+
+export async function removeLessons(uid: string, ids: unknown[]): Promise<unknown[]> {
+  startOfflineLessons();
+  return manager!.remove(uid, ids);
+}

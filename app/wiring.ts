@@ -17,7 +17,6 @@ import {
 import { downloadManager } from '../src/classroom/courseware/download-manager';
 import { lectureActionBus } from '../src/classroom/lecture/update-channel';
 import { theme } from '../src/courseware/lesson-themes';
-import { removeOffLineLectureFiles } from '../src/courseware/offline/lesson-store';
 import { createTempM3U8File } from '../src/courseware/offline/playable-playlist';
 import { preDownload } from '../src/courseware/pre-download';
 import { sourceManager } from '../src/courseware/source-manager';
@@ -30,7 +29,7 @@ import { cdnRetryService, localLoadManager } from '../src/network';
 import { realTimeClient, signalNotices } from '../src/signalling';
 import { containerManager, lectureManager, preload } from './class-services';
 import type { SignInServices } from './core-listeners';
-import { lectureDownloads, startOfflineLessons } from './offline-lessons';
+import { lectureDownloads, removeLessons, startOfflineLessons } from './offline-lessons';
 
 export const appManager = new AppBusinessManager({
   goClassRoom: goClassRoomEntry,
@@ -89,7 +88,7 @@ connectBridge({
   entryHandle: (entry, args) => inBackground('class entry', appManager.entryHandle(entry, args)),
   notices: signalNotices,
   lectureDownloads,
-  removeOffLineLectureFiles,
+  removeOffLineLectureFiles: removeLessons,
   createTempM3U8File,
   exerciseBook: exerciseBusiness,
   homeContainers: beforeClassContainerManager,

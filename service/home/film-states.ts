@@ -89,4 +89,7 @@ export function pauseDownload(id: string): void {
 export async function removeDownload(uid: string, id: string): Promise<void> {
   await client.removeDownload(uid, id);
   downloads.delete(id);
+  // A folder that can't be written keeps it.
+  followed.delete(id);
+  await readDownloads(uid);
 }

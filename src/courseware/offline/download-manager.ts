@@ -29,6 +29,7 @@ import {
   cacheOfflineData2LocalData,
   getOfflineDataFromLocalData,
   isOfflineTransferDone,
+  removeOffLineLectureFiles,
   scanLocalOffLineFile,
   setOfflineTransferDone,
 } from './lesson-store';
@@ -115,6 +116,18 @@ export class LectureDownloadManager {
   async stopDownload({ id }: { id: string }): Promise<void> {
     await this.ready;
     this.handleNowPause(id);
+  }
+
+  /** Those that are coming, or wait for their turn, are given up first: they would be back. */
+  async remove(uid: string, ids: unknown[]): Promise<unknown[]> {
+    await this.ready;
+    for (const id of ids.map(String)) {
+      const lesson = this.lessons.get(id);
+      if (String(lesson?.record.extInfo?.uid) !== uid) continue;
+      this.requests.delete(id);
+      if (lesson?.status === ING) this.handleNowPause(id);
+    }
+    return removeOffLineLectureFiles(uid, ids);
   }
 
   async downloadNotes(request: NotesRequest): Promise<void> {

@@ -226,6 +226,8 @@ export class LectureDownloader {
       if (!fileName || !URL.canParse(url)) throw unreadable();
       entries.set(fileName, { url, fileName, targetPath: this.folder });
     }
+    // The lesson would count as whole, and show nothing.
+    if (entries.size === 0) throw unreadable();
     return [...entries.values()];
   }
 

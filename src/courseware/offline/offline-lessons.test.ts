@@ -11,7 +11,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { peer as films } from '../../../service/peers/films';
-import { peer as files, setFaults } from '../../../service/peers/package-files';
+import { addPackageFile, peer as files, setFaults } from '../../../service/peers/package-files';
 import { Service } from '../../../service/server';
 import { fakeShell } from '../../../test/support/fake-shell';
 import { localData } from '../../base/store/local-data';
@@ -136,6 +136,13 @@ test.each([
   await vi.waitFor(() => expect(stored(id).status).toBe(6), 15_000);
 });
 
+test('a playlist without a film is no lesson', async () => {
+  const { downloads, told } = manager();
+  const { path } = addPackageFile('empty.m3u8', Buffer.from('#EXTM3U\n#EXT-X-ENDLIST\n'));
+  await downloads.startDownload(lesson('empty', { url: service.origin + path }));
+  expect(await told('empty')).toMatchObject({ code: 202, errmsg: '解密m3u8文件出错!' });
+});
+
 test('a paused lesson ends quietly, and the next one in the queue has its turn', async () => {
   const { downloads, messages, told } = manager();
   setFaults({ '*': { speed: 20_000 } });
@@ -199,6 +206,18 @@ test('a lesson that is deleted right after its pause stays deleted', async () =>
   await downloads.stopDownload({ id: 'unwanted' });
   await told('unwanted', 'stopCallback');
   expect(stored('unwanted')).toBeUndefined();
+});
+
+test('lessons that are deleted while they come or wait stay deleted', async () => {
+  const { downloads, told } = manager();
+  setFaults({ '*': { speed: 20_000 } });
+  for (const id of ['coming', 'queued', 'kept']) await downloads.startDownload(lesson(id));
+  await told('coming', 'progressCallback');
+  expect(await downloads.remove('7', ['coming', 'queued'])).toEqual(['coming', 'queued']);
+  setFaults({});
+  expect(await told('kept')).toMatchObject({ code: 200 });
+  expect([stored('coming'), stored('queued')]).toEqual([undefined, undefined]);
+  expect([folderOf('coming'), folderOf('queued')].filter(folder => existsSync(folder))).toEqual([]);
 });
 
 test('nothing of a deleted lesson makes the next download of it look whole', async () => {
