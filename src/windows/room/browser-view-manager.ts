@@ -42,7 +42,9 @@ const OVERLAY_CLOSED = 'onCloseClick';
 const SPARE = 'spareOverlay';
 /** Of live classes. */
 const OVERLAY_PAGE = `${renderProtocol.commonUI_ENHANCED}/common-ui.html`;
-/** Overlays of these names stay in the window, also for a classroom page that loads anew. */
+/** A classroom page that loads anew opens these again, and could not while the old ones have their names. */
+const OVERLAY_PAGES = [OVERLAY_PAGE, `${renderProtocol.commonUI_AI}/common-ui.html`];
+/** Overlays of these names stay in the window: such a page takes them over. */
 const LASTING_OVERLAYS = 'COMMON_UI_RESIDENT_';
 const labelOf = ({ name, id }: ViewIdentifier) => name || id;
 const identifierOf = (view: string | ViewIdentifier): ViewIdentifier =>
@@ -160,7 +162,8 @@ export class BrowserViewManager {
   /** A classroom page that loads anew doesn't know what it had opened: a question would lie over the lesson for good. */
   private endForgottenOverlays(): void {
     for (const { id, name, bv } of this.pool.getUIViews()) {
-      if (!bv.url.startsWith(OVERLAY_PAGE) || name.startsWith(LASTING_OVERLAYS)) continue;
+      const isOverlay = OVERLAY_PAGES.some(page => bv.url.startsWith(page));
+      if (!isOverlay || name.startsWith(LASTING_OVERLAYS)) continue;
       inBackground(`forgotten overlay ${name}`, this.destroyBrowserView({ id }));
     }
   }

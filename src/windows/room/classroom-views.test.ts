@@ -72,6 +72,7 @@ test('a classroom page that loads anew finds only the overlays that it can take 
   page.emit('did-navigate', 'https://class.example/room');
   page.emit('did-finish-load');
   for (const name of ['COMMON_UI_RESIDENT_SINGLE_EnergyShow', 'dialog_7']) open(name, { type: 'UIBV', url });
+  open('feedback', { type: 'UIBV', url: `${renderProtocol.commonUI_AI}/common-ui.html` });
   page.emit('did-navigate', 'https://class.example/room');
   expect(layers()).toEqual(['room', 'COMMON_UI_RESIDENT_SINGLE_EnergyShow']);
 });
