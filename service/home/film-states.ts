@@ -24,7 +24,7 @@ const STATES: Record<number, FilmState> = {
 const DONE = 200;
 const PAUSED = 201;
 const FAULTS: Record<number, string> = {
-  202: '这节课没能存到电脑上，请家长看看电脑的磁盘',
+  202: '这节课没能存下来，请稍后再试；还是不行，请家长看看网络和电脑的磁盘',
   203: '网络不太稳定，已经下载的部分会保留，请稍后继续',
   204: '电脑空间不够了，清理一些文件后再继续',
 };

@@ -35,6 +35,19 @@ test('a failed download starts again three times, with growing pauses; then the 
   expect(reply).toHaveBeenCalledExactlyOnceWith({ id: '12', code: 203 });
 });
 
+test('a download that gets on between its failures is not given up', () => {
+  const { downloads, sent, tell, push } = start();
+  const reply = vi.fn();
+  downloads.start({ id: '12' }, reply);
+  for (let failure = 0; failure < 10; failure++) {
+    push({ event: 'return_call', data: { subEvent: 'progressCallback', data: { id: '12', code: 200 } } });
+    tell({ id: '12', code: 203 }, 1);
+    vi.runAllTimers();
+    expect(sent.splice(0).at(-1)).toEqual(['startDownload', { id: '12' }]);
+  }
+  expect(reply).not.toHaveBeenCalledWith(expect.objectContaining({ code: 203 }));
+});
+
 test('a download that the student stops does not come back', () => {
   const { downloads, sent, tell } = start({ retriesUnlessTold: true });
   downloads.start({ id: '12' }, vi.fn());

@@ -29,7 +29,7 @@ export interface DownloadHabits {
   keepsRequestId: boolean;
 }
 
-/** After these the page learns that the download has failed. */
+/** After these, and nothing new in between, the page learns that the download has failed. */
 const RESTART_PAUSES = [0, 1000, 5000];
 
 export class LectureDownloads {
@@ -80,6 +80,7 @@ export class LectureDownloads {
     if (event !== IInnerDownloadChannel.JSAPI_RECALL) return;
     const { subEvent, data: record } = data;
     const key = record.id || record._nid;
+    if (subEvent === IInnerDownloadChannel.JSAPI_SUB_PROGRESS_RECALL) this.goesOn(record.id);
     const reply =
       subEvent === IInnerDownloadChannel.JSAPI_SUB_STOP_RECALL
         ? this.replies.get(`stop_${key}`)
@@ -89,6 +90,12 @@ export class LectureDownloads {
     const mayRetry = openCdnRetry ?? this.habits.retriesUnlessTold;
     if (record.code === ILectureDownloadCodeNo.Failed && mayRetry && this.restart(record.id)) return;
     await reply(record);
+  }
+
+  /** A long lesson over a poor line breaks off many times, and still arrives. */
+  private goesOn(id: unknown): void {
+    const download = this.started.get(String(id));
+    if (download) download.restarts = 0;
   }
 
   /** A server that is down would otherwise be asked without end, and the page would never know. */
