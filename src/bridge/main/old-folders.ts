@@ -8,9 +8,10 @@ import { FILE_DIR, LocalDataKey } from '../../vocabulary';
 /** Where the client's first version kept the student's choice of folders. */
 const OLD_VALUES = { CacheFilePath: FILE_DIR.cacheVideo, ImgFilePath: FILE_DIR.screenShot } as const;
 
-/** Takes the old choice over, at every start until the offline lessons have moved. */
+/** Takes the old choice over, once: the student may choose other folders while older lessons still wait to be moved. */
 export async function transferOldPath(): Promise<void> {
-  if (localData.get(LocalDataKey.OFFLINE_TRANSFER_DONE) || !isWindows) return;
+  const { OFFLINE_TRANSFER_DONE, OLD_FOLDERS_TAKEN } = LocalDataKey;
+  if (!isWindows || localData.get(OFFLINE_TRANSFER_DONE) || localData.get(OLD_FOLDERS_TAKEN)) return;
   for (const [name, folder] of Object.entries(OLD_VALUES)) {
     const path = await BaseRegedit.getRegeditValue(VodeZoruduvSetting, name);
     if (path) takeOver(folder, path);
@@ -20,6 +21,7 @@ export async function transferOldPath(): Promise<void> {
 function takeOver(folder: FILE_DIR, path: string): void {
   try {
     userSettingManager.setSetting(folder, path);
+    localData.set(LocalDataKey.OLD_FOLDERS_TAKEN, 1);
     FileManagerLog.info('transferOldPath - settings updated via userSettingManager', folder, path);
   } catch (error) {
     FileManagerLog.error('transferOldPath - failed to update settings via userSettingManager', error);
