@@ -67,6 +67,8 @@ export class ExerciseBusiness {
   private readonly questions = new Map<number, ServerSourceItem[]>();
   private readonly queue = new DispatchQueueManager(QUEUE);
   private resetting: Promise<boolean> | undefined;
+  /** Counts how often a page has begun anew. What was under way before may still fail, and says nothing about now. */
+  private beginnings = 0;
 
   constructor(private readonly needs: ExerciseBookNeeds) {}
 
@@ -83,7 +85,7 @@ export class ExerciseBusiness {
   /** What all questions have in common, the game engine above all. */
   exerciseBookProgramList = async (_sender?: Page, request?: unknown): Promise<boolean> => {
     const { data } = request as { data: ServerSourceItem[] };
-    this.queue.clear();
+    this.beginAnew();
     return this.queued(ITASKS.PROGRAM_LIST, async () => {
       const isReady = await this.download(data);
       await this.registerGame();
@@ -134,15 +136,23 @@ export class ExerciseBusiness {
 
   /** A request that can't be read, or a disk that fails, is a failed download to the page. */
   private async queued(type: ITASKS, execute: () => Promise<boolean>): Promise<boolean> {
+    const { beginnings } = this;
+    let isReady = false;
     const task = async () => {
       try {
-        return await execute();
+        isReady = await execute();
       } catch (error) {
         BeforeClassLog.error(`_${type} error: ${messageOf(error)}`);
-        return false;
       }
+      return isReady || beginnings !== this.beginnings;
     };
-    return this.queue.addTask({ type, execute: task });
+    await this.queue.addTask({ type, execute: task });
+    return isReady;
+  }
+
+  private beginAnew(): void {
+    this.beginnings++;
+    this.queue.clear();
   }
 
   private async download(items: readonly ServerSourceItem[] | undefined): Promise<boolean> {
@@ -154,8 +164,9 @@ export class ExerciseBusiness {
       BeforeClassLog.info('_lectureDownload check all source Ready keys=', keys);
       return true;
     }
+    const { beginnings } = this;
     const isReady = await sources.commonDownload(list);
-    for (const key of keys) this.ready.set(key, isReady);
+    if (isReady || beginnings === this.beginnings) for (const key of keys) this.ready.set(key, isReady);
     return isReady;
   }
 
@@ -224,7 +235,7 @@ export class ExerciseBusiness {
   /** The next requests look at the packages afresh. */
   private forgetPackages(): void {
     this.ready.clear();
-    this.queue.clear();
+    this.beginAnew();
   }
 
   /** One reset at a time. `isAskedByPage`: the game then waits behind the home page. */
@@ -262,7 +273,7 @@ export class ExerciseBusiness {
   /** What is being fetched arrives all the same, for the next time. */
   closeAllExerciseBook = async (): Promise<true> => {
     this.questions.clear();
-    this.queue.clear();
+    this.beginAnew();
     await this.needs.game.closeCocos();
     return true;
   };

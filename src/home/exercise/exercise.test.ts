@@ -30,7 +30,7 @@ const containers = {
   containerResize: vi.fn(() => true),
 };
 const events = { on: vi.fn(), emitTo: vi.fn() };
-let arrives: boolean;
+let arrives: boolean | Promise<boolean>;
 let downloads: string[][];
 let book: ExerciseBusiness;
 
@@ -72,6 +72,23 @@ test('after a failed download the page fetches again, and then the question open
   arrives = true;
   expect(await book.exerciseBookSourceList(undefined, paper(1))).toBe(true);
   expect(await book.exerciseBookOpenCocos(undefined, show(1))).toEqual({ data: { result: 1 } });
+});
+
+test('packages of a practice that was left fail later without a word to the next one', async () => {
+  const bundle: ServerSourceItem = { sourceType: 20, url: 'u', digest: 'sounds' };
+  const withSounds = (tid: number) => ({ data: { type: 2, data: [{ ...question(tid), bundle }] } });
+  await book.exerciseBookProgramList(undefined, { data: [engine] });
+  let fail = (_: boolean) => {};
+  arrives = new Promise(resolve => (fail = resolve));
+  const left = book.exerciseBookSourceList(undefined, withSounds(1));
+  await vi.waitFor(() => expect(downloads).toHaveLength(2));
+  await book.closeAllExerciseBook();
+  arrives = true;
+  await book.exerciseBookProgramList(undefined, { data: [engine] });
+  await book.exerciseBookSourceList(undefined, withSounds(2));
+  fail(false);
+  expect(await left).toBe(false);
+  expect(await book.exerciseBookOpenCocos(undefined, show(2))).toEqual({ data: { result: 1 } });
 });
 
 test('of two questions asked for while the game starts the later one stays', async () => {
