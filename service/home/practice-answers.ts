@@ -38,7 +38,7 @@ export async function sendAnswers(uid: string): Promise<void> {
     const { uid: _, ...answer } = next;
     try {
       await ask('practice/answer', answer);
-      keep(waiting.value.filter(one => one.tid !== answer.tid));
+      keep(waiting.value.filter(one => one !== next));
     } catch {
       await new Promise(resolve => setTimeout(resolve, RETRY_MS));
     }

@@ -150,5 +150,7 @@ book.serveGame({
 });
 
 book.onLost(() => {
-  if (session.value?.stage === 'playing') void prepare(session.value);
+  const mine = session.value;
+  if (mine?.stage !== 'playing') return;
+  void (unanswered(mine).length > 0 ? prepare(mine) : leave());
 });

@@ -52,7 +52,11 @@ export const book = {
   async open(place: { tid: number; title: string; at: number; total: number }): Promise<boolean> {
     const opening = call('exerciseBookOpenCocos', { data: { ...place, viewModule: IViewModel.QUESTION } });
     const answer = (await Promise.race([opening, after(OPENING_LIMIT_MS)])) as OpenAnswer;
-    if (answer?.data?.result === IOpenCocosResultType.SUCCESS) return true;
+    if (answer?.data?.result === IOpenCocosResultType.SUCCESS) {
+      // Else keys would press what the game covers.
+      void dacet?.BeforeClassBvManager.setBVFocus(GAME);
+      return true;
+    }
     await this.takeAway();
     return false;
   },
