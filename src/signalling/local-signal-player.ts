@@ -10,6 +10,19 @@ import type { SignalWindow } from './signal-window';
 /** Of a page that doesn't know yet it may be null: as 0 that would play the lesson from its beginning. */
 const positionIn = (data: unknown) => Number.parseFloat(String(data));
 
+interface RecordedLesson {
+  store: Pick<SignalStore, 'getAllSignals' | 'getSignalsByTimeRange'>;
+  rules: IgnoreRule[];
+  thumbnails: object;
+}
+
+/** Pages of a live class ask for a recording too, and wait for what they are told. */
+export const NOTHING_RECORDED: RecordedLesson = {
+  store: { getAllSignals: () => [], getSignalsByTimeRange: () => [] },
+  rules: [],
+  thumbnails: {},
+};
+
 /** Plays the signals of a recorded lesson as the classroom page moves through its video. */
 export class LocalSignalPlayer {
   /** The video's position in milliseconds. */
@@ -18,7 +31,7 @@ export class LocalSignalPlayer {
 
   constructor(
     private readonly window: SignalWindow,
-    private readonly lesson: { store: SignalStore; rules: IgnoreRule[]; thumbnails: object },
+    private readonly lesson: RecordedLesson,
     private readonly onSignals: (signals: ClassSignal[]) => void,
   ) {
     this.stopListening = window.onMainMessage((name, data, source) => this.onMessage(name, data, source));

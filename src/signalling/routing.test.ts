@@ -80,6 +80,20 @@ test('numbered signals wait for the teacher’s picture, and those of one moment
   expect(numbers().map(([n]) => n)).toEqual([1, 2, 3, 4, 5]);
 });
 
+test('pages of a live class that ask for a recording are told that there is none', () => {
+  const { window } = student;
+  const answers: [string, unknown][] = [
+    ['SignalPlayerGetData', []],
+    ['SignalPlayerGetVideoThumbnail', {}],
+  ];
+  for (const [type, data] of answers) {
+    window.say(type, {}, 7);
+    expect(window.sent.splice(0)).toEqual([
+      { event: 'SignalPlayerReturnData', data: { type, data }, target: view(7) },
+    ]);
+  }
+});
+
 test('the next class begins with nothing of the last one', async () => {
   student.window.say('registerEvent', call(1));
   student.leave();

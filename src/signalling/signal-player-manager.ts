@@ -5,7 +5,7 @@ import { type ClassSignal, LCS_EVENT, SOCKET_CHANNEL, SP_EVENT, sourceNameNoMap 
 import type { SignalConfig } from './class-connection';
 import type { Clock } from './clock';
 import { _getREPLAYRulesV2 } from './ignore-rules';
-import { LocalSignalPlayer, readThumbnails } from './local-signal-player';
+import { LocalSignalPlayer, NOTHING_RECORDED, readThumbnails } from './local-signal-player';
 import { NOTESignalPlayer } from './note-signal-player';
 import type { DeliveryOptions } from './protocol';
 import { PureSignalManager, type TraceSignal } from './pure-signal-manager';
@@ -52,9 +52,9 @@ export class SignalPlayerManager {
     if (config.enableSocketChannel6) {
       this.note = new NOTESignalPlayer(window, clock, announce(SOCKET_CHANNEL.NOTE));
     }
-    if (config.enableLocalSignalPlayer && !config.isAI) {
-      this.local = recordedLesson(config, window, announce(SOCKET_CHANNEL.LOCAL));
-    }
+    const isRecorded = config.enableLocalSignalPlayer && !config.isAI;
+    const lesson = isRecorded ? recordedLesson(config) : NOTHING_RECORDED;
+    this.local = new LocalSignalPlayer(window, lesson, announce(SOCKET_CHANNEL.LOCAL));
     lcs.on(LCS_EVENT.LCS_ON_MESSAGE, this.onConnectionBatch);
     signals.on(SP_EVENT.SP_ON_MESSAGE, this.route);
   }
@@ -117,18 +117,14 @@ export class SignalPlayerManager {
 const describe = ({ sig_no, time_produce, sig_id, msg_id }: ClassSignal, channel: SOCKET_CHANNEL) =>
   channel === SOCKET_CHANNEL.NOTE ? `${sig_no}_${time_produce}_${sig_id}` : `${sig_no}_${msg_id}`;
 
-function recordedLesson(
-  { courseConfig, sourceConfig }: SignalConfig,
-  window: SignalWindow,
-  onSignals: (signals: ClassSignal[]) => void,
-): LocalSignalPlayer | undefined {
+function recordedLesson({ courseConfig, sourceConfig }: SignalConfig) {
   const folder = sourceConfig?.[LBP_SIGNAL]?.path;
   if (!folder) {
     SignalManagerLog.info('not found lbp path config!!');
-    return undefined;
+    return NOTHING_RECORDED;
   }
   const store = new SignalStore(join(folder, SIGNAL_FILE));
   const rules = _getREPLAYRulesV2(courseConfig?.signo_filter_blacklist);
   const thumbnails = readThumbnails(sourceConfig?.[THUMBNAIL_PLAYBACK]?.path);
-  return new LocalSignalPlayer(window, { store, rules, thumbnails }, onSignals);
+  return { store, rules, thumbnails };
 }

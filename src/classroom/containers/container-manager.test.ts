@@ -213,10 +213,14 @@ test('in an AI class the player opens questions, and signals of the line open no
   expect(host.scripts[1]).toContain('"interactId":5');
 });
 
-test('a class that has ended hears nothing any more', async () => {
+test('a class that has ended hears no signals any more, and leaves no page waiting', async () => {
   await beginClass();
   manager._stop();
   teacherSends(question(START));
   await new Promise(resolve => setTimeout(resolve, 30));
   expect(toldPages()).toEqual(['BOOTSTRAP']);
+  const request = { cbKey: 4, data: { name: 'CODE_114', type: 1 } };
+  await hearFromPage('ContainerManagerEnsureClose', request, { sourceID: 8, sourceContainer: 'browserView' });
+  const answer = { cbKey: 4, type: 'close', errno: 1, errstr: '目标容器不存在', data: '' };
+  expect(answered).toHaveBeenCalledWith('ContainerManagerReturn', answer, { targetId: 8 });
 });

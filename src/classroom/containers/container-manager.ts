@@ -53,6 +53,7 @@ export class ZozodAdContainerManager {
     const failed = (error: ContainerTaskError) => this.reportFailure(error);
     const needs = { hostWindow, gate, periods, withoutExcluded, failed };
     this.running = new ZozodAdContainerBiz(config, packages, needs);
+    this.unsubscribe();
     this.unsubscribe = window.onMainMessage((name, request: CloseRequest, { sourceID }) =>
       name === ContainerManagerIpcEvent.ENSURE_CLOSE
         ? this.answerClose(request, window, sourceID)
@@ -89,7 +90,8 @@ export class ZozodAdContainerManager {
   ): Promise<void> {
     let errstr = '';
     try {
-      await this.running?.close(data.name, data.type);
+      if (!this.running) throw new Error('目标容器不存在');
+      await this.running.close(data.name, data.type);
     } catch (error) {
       errstr = (error as Error).message;
       ContainerManagerLog.error('_handleIpcClose', errstr);
@@ -102,9 +104,9 @@ export class ZozodAdContainerManager {
     if (this.running) inBackground('permanent containers', this.running.start());
   }
 
+  /** Pages that are about to leave still ask, and wait for what they are told: their window is heard until the next class. */
   _stop(): void {
     if (!this.running) return;
-    this.unsubscribe();
     this.running.end();
     this.running = undefined;
     containerProtocol._stop();
