@@ -33,6 +33,9 @@ export type BrowserViewType = ValueOf<typeof BrowserViewType>;
 export const BEFORE_BROWSERVIEW_TYPE = named('MAIN_WINDOW', 'COMMON_BV', 'CODE_BV');
 export type BEFORE_BROWSERVIEW_TYPE = ValueOf<typeof BEFORE_BROWSERVIEW_TYPE>;
 
+/** Kinds of dialogs; the first is an alert. */
+export const MODAL_TYPE = { liveVUVShowCommonAlertView: 0, default: 1, ImgDialog: 2 } as const;
+
 /** Events between the home window, the views over it and the main process. */
 export const BEFORE_EVENT_NAME = named(
   'BEFORE_BV_OPEN',

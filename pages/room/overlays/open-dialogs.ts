@@ -1,5 +1,5 @@
 /** The dialogs that an overlay page has open. */
-export const MODAL_TYPE = { liveVUVShowCommonAlertView: 0, default: 1, ImgDialog: 2 } as const;
+import { MODAL_TYPE } from '../../../src/vocabulary/views';
 
 export interface DialogSettings {
   type?: number;

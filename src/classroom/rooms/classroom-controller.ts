@@ -1,6 +1,6 @@
 import { IPCEvent, roomControllerEvent } from '../../base/events/event-bus';
 import { inBackground } from '../../base/log/background';
-import { category } from '../../base/log/logger';
+import { EV2AppInitLog } from '../../base/log/logger';
 import { appState, STATE } from '../../base/store/state-hub';
 import { behaviorLog, performanceInstance } from '../../monitoring/reports/reports';
 import { apmTool } from '../../monitoring/senders/apm';
@@ -21,8 +21,6 @@ import { showHome } from './home-return';
 import type { MainWindow } from './main-window';
 import { coverUntilThere, reveal } from './room-reveal';
 import { openRoomWindow } from './room-window';
-
-const EV2AppInitLog = category('EV2AppInit');
 
 /** The old class is left without the next one's window after this time (ms). */
 const NEXT_ROOM_LIMIT = 3000;

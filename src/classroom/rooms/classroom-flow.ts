@@ -1,10 +1,8 @@
 import { commonData } from '../../base/class-data/common-data';
 import { inBackground } from '../../base/log/background';
-import { category } from '../../base/log/logger';
+import { PCStageLog } from '../../base/log/logger';
 import { IEntryEnum, PC_STAGE_ENUM } from '../../vocabulary';
 import { neighbours } from '../neighbours';
-
-const PCStageLog = category('PCStage');
 
 /** The first page of a way into class; also shown where a step has none of its own. */
 const INIT = 'init';

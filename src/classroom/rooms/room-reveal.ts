@@ -1,5 +1,5 @@
 import { inBackground } from '../../base/log/background';
-import { category } from '../../base/log/logger';
+import { EV2AppInitLog } from '../../base/log/logger';
 import { appState, STATE } from '../../base/store/state-hub';
 import { sleep } from '../../base/tools/tasks';
 import { DRAWING_LIMIT_MS, showsSomething } from '../../home';
@@ -8,8 +8,6 @@ import { roomLaunch, SPLASH_LIMIT } from './launch-splash';
 import { isReplaced, type MainWindow } from './main-window';
 import { ask } from './question';
 import { layOut } from './room-window';
-
-const EV2AppInitLog = category('EV2AppInit');
 
 /** A page that comes sooner needs no splash before it (ms). */
 const SOON = 700;

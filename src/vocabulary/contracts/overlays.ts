@@ -10,7 +10,7 @@ export interface DialogButton {
 export interface DialogOptions {
   title?: string;
   msg?: string;
-  /** 0 an alert, 2 a dialog with a picture and a close button in its corner. */
+  /** One of `MODAL_TYPE`; the dialog with a picture has a close button in its corner. */
   type?: number;
   mask?: boolean;
   left?: boolean;

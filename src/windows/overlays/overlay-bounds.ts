@@ -1,4 +1,5 @@
 import type { Rectangle, Size } from '../../shell/types';
+import { MODAL_TYPE } from '../../vocabulary';
 import type { ToastOptions } from '../../vocabulary/contracts/overlays';
 
 const MARGIN = 20;
@@ -7,8 +8,6 @@ const TOAST_HEIGHT = 60;
 const LOADING_TOAST = { width: 80, height: 106 };
 const TOAST_LETTER = 20;
 const TOAST_PADDING = 88;
-
-export const MODAL_TYPE = { liveVUVShowCommonAlertView: 0, default: 1, ImgDialog: 2 } as const;
 
 const rounded = (x: number, y: number, width: number, height: number): Rectangle => ({
   x: Math.round(x),

@@ -1,10 +1,8 @@
-import { category } from '../../../base/log/logger';
+import { ContainerMethodLog } from '../../../base/log/logger';
 import { messageOf } from '../../../base/tools/failures';
 import type { Unsubscribe } from '../../../shell/types';
 import { ContainerPeriod, ContainerSignalTypCode } from '../../../vocabulary';
 import type { ContainerPeriodInfo } from '../../../vocabulary/contracts/second-generation';
-
-const ContainerMethodLog = category('ContainerMethod');
 
 type PeriodListener = (period: ContainerPeriodInfo) => void;
 
