@@ -44,8 +44,12 @@ const SPARE = 'spareOverlay';
 const OVERLAY_PAGE = `${renderProtocol.commonUI_ENHANCED}/common-ui.html`;
 /** A classroom page that loads anew opens these again, and could not while the old ones have their names. */
 const OVERLAY_PAGES = [OVERLAY_PAGE, `${renderProtocol.commonUI_AI}/common-ui.html`];
+/** Their pages lie on the disk. One that isn't there by then never comes: its process may have died as the load began (ms). */
+const LOAD_LIMIT = 30_000;
 /** Overlays of these names stay in the window: such a page takes them over. */
 const LASTING_OVERLAYS = 'COMMON_UI_RESIDENT_';
+const isOwnOverlay = ({ url }: Pick<QELBrowserView, 'url'>) =>
+  OVERLAY_PAGES.some(page => url.startsWith(page));
 const labelOf = ({ name, id }: ViewIdentifier) => name || id;
 const identifierOf = (view: string | ViewIdentifier): ViewIdentifier =>
   typeof view === 'string' ? { name: view } : view;
@@ -162,8 +166,7 @@ export class BrowserViewManager {
   /** A classroom page that loads anew doesn't know what it had opened: a question would lie over the lesson for good. */
   private endForgottenOverlays(): void {
     for (const { id, name, bv } of this.pool.getUIViews()) {
-      const isOverlay = OVERLAY_PAGES.some(page => bv.url.startsWith(page));
-      if (!isOverlay || name.startsWith(LASTING_OVERLAYS)) continue;
+      if (!isOwnOverlay(bv) || name.startsWith(LASTING_OVERLAYS)) continue;
       inBackground(`forgotten overlay ${name}`, this.destroyBrowserView({ id }));
     }
   }
@@ -174,17 +177,21 @@ export class BrowserViewManager {
    * closed.
    */
   private keepLessonFree(
-    { id, name, view, page }: QELBrowserView,
+    { id, name, url, view, page }: QELBrowserView,
     { clickThrough = false }: BrowserViewOptions,
     isLoaded: boolean,
   ): void {
     view.setClickThrough(clickThrough || !isLoaded);
     page.once('did-finish-load', () => view.setClickThrough(clickThrough));
-    page.on('process-gone', () => {
+    const lost = () => {
       const source = { sourceID: id, sourceContainer: ContainerFlag.BV };
       this.operation.send2BrowserViewMessage(OVERLAY_CLOSED, { componentName: name }, source);
       inBackground(`lost overlay ${name}`, this.destroyBrowserView({ id }));
-    });
+    };
+    page.on('process-gone', lost);
+    if (isLoaded || !isOwnOverlay({ url })) return;
+    const timer = setTimeout(lost, LOAD_LIMIT);
+    for (const end of ['did-finish-load', 'destroyed'] as const) page.once(end, () => clearTimeout(timer));
   }
 
   private async onLoaded(view: QELBrowserView, parentName: string | undefined, time: number): Promise<void> {

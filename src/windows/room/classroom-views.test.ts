@@ -65,6 +65,17 @@ test('an overlay takes clicks only while its page is there; one that is lost cou
   expect(room?.page.sent).toEqual([['onCloseClick', { componentName: 'help' }, from]]);
 });
 
+test('an overlay whose page never comes makes room for the next one of its name', () => {
+  vi.useFakeTimers();
+  const overlay = { type: 'UIBV', url: `${renderProtocol.commonUI_AI}/common-ui.html` } as const;
+  open('catalogue', overlay);
+  made.views[0]!.page.emit('did-finish-load');
+  open('feedback', overlay);
+  vi.advanceTimersByTime(60_000);
+  expect(layers()).toEqual(['catalogue']);
+  vi.useRealTimers();
+});
+
 test('a classroom page that loads anew finds only the overlays that it can take over', () => {
   const url = `${renderProtocol.commonUI_ENHANCED}/common-ui.html`;
   open('room');
