@@ -52,7 +52,7 @@ async function recoverLesson({ client, photograph }: Road) {
   const { id } = await client.page(HOME_PAGE);
   setFaults({ 'seg-3.ts': { status: 404 } });
   await client.click(id, `${CARD(2)} .button`);
-  await client.until(id, stateIs(2, 'failed'), 40_000);
+  await client.until(id, stateIs(2, 'failed'), 90_000);
   await photograph('lesson-failed');
   setFaults({});
   await client.click(id, `${CARD(2)} .button`);

@@ -21,11 +21,11 @@ function start(habits: Partial<DownloadHabits> = {}) {
   return { downloads, sent, tell, push: (message: object) => push(message) };
 }
 
-test('a failed download starts again three times, with growing pauses; then the page is told', () => {
+test('a failed download starts again some times, with growing pauses; then the page is told', () => {
   const { downloads, sent, tell } = start();
   const reply = vi.fn();
   downloads.start({ id: '12' }, reply);
-  for (const pause of [0, 1000, 5000]) {
+  for (const pause of [0, 1000, 5000, 20_000]) {
     tell({ id: '12', code: 203 }, 1);
     vi.advanceTimersByTime(pause);
     expect(sent.splice(0).at(-1)).toEqual(['startDownload', { id: '12' }]);

@@ -29,8 +29,11 @@ export interface DownloadHabits {
   keepsRequestId: boolean;
 }
 
-/** After these, and nothing new in between, the page learns that the download has failed. */
-const RESTART_PAUSES = [0, 1000, 5000];
+/**
+ * After these, and nothing new in between, the page learns that the download has failed. A home network may need half a
+ * minute to come back.
+ */
+const RESTART_PAUSES = [0, 1000, 5000, 20_000];
 
 export class LectureDownloads {
   private readonly started = new Map<string, { params: DownloadParams; restarts: number }>();
