@@ -160,7 +160,8 @@ test('who turns to a downloaded film while the service is slow gets it', async (
   await vi.advanceTimersByTimeAsync(6000);
   const film = 'vedozeroz://static/film?f=a.m3u8';
   await manager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, film]);
-  await vi.advanceTimersByTimeAsync(0);
+  // Meanwhile the service has answered for the class.
+  await vi.advanceTimersByTimeAsync(3000);
   expect(openRooms().map(({ page }) => page.url)).toEqual([film]);
   openRooms()[0]!.close();
 });

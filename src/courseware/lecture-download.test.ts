@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { FileFaults } from '../../service/file-faults';
 import { addPackageFile, packageFiles, peer, setFaults } from '../../service/peers/package-files';
 import { Service } from '../../service/server';
@@ -10,7 +10,12 @@ import { APP_USER_LOCAL_TEMP_PATH } from '../config';
 import { heavyWork } from '../downloads/heavy-work';
 import type * as files from '../shell/tools/held-files';
 import { rm } from '../shell/tools/held-files';
-import { IFEDownloadEventType, type LectureDownloadEvent, type ServerSourceItem } from '../vocabulary';
+import {
+  DownloadErrorEnum,
+  IFEDownloadEventType,
+  type LectureDownloadEvent,
+  type ServerSourceItem,
+} from '../vocabulary';
 import { LectureDownload, type LectureDownloadConfig } from './lecture-download';
 import { sourceManager } from './source-manager';
 
@@ -41,6 +46,7 @@ afterAll(async () => {
   await service.close();
   rmSync(APP_USER_LOCAL_TEMP_PATH, { recursive: true, force: true });
 });
+afterEach(() => void vi.useRealTimers());
 beforeEach(() => {
   setFaults({});
   service.requests.length = 0;
@@ -101,6 +107,25 @@ test('sizes that come as text are added up like others', async () => {
   const resourceSize = '90000' as never;
   const { of } = await run([await item(9, { resourceSize }), await item(112, { resourceSize })]);
   expect(of('downloadError')).toEqual([]);
+});
+
+test('a disk without room for the unpacked lesson is told before anything is fetched', async () => {
+  vi.spyOn(sourceManager, 'getCacheDiskSpace').mockResolvedValueOnce(300);
+  const { of } = await run([await item(112, { resourceSize: 50_000 })], { whenErrorStop: true });
+  expect(of('downloadError')[0]).toMatchObject({ errType: DownloadErrorEnum.DISKError });
+  expect(asked()).toEqual([]);
+});
+
+test('a package that has fallen silent is asked for again after a minute', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
+  const items = [await item(112)];
+  setFaults({ '112.zip': { silentAfter: 10 } });
+  const ended = run(items);
+  await vi.waitFor(() => expect(asked()).toHaveLength(1));
+  setFaults({});
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect((await ended).of('finish')).toHaveLength(1);
+  expect(asked()).toHaveLength(2);
 });
 
 test('what is on the disk is not fetched again', async () => {

@@ -1,5 +1,13 @@
 import { randomBytes } from 'node:crypto';
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
@@ -8,6 +16,7 @@ import { addPackageFile, peer, setFaults } from '../../service/peers/package-fil
 import { Service } from '../../service/server';
 import { Downloader, type FileDownloadOptions } from './downloader';
 import { heavyWork } from './heavy-work';
+import { connectDownloads, neighbours } from './neighbours';
 
 vi.mock('./heavy-work', async () => {
   const { sourceProcess } = await import('./testing');
@@ -35,7 +44,11 @@ beforeEach(() => {
   setFaults({});
   service.requests.length = 0;
 });
-afterEach(() => rmSync(folder, { recursive: true, force: true }));
+const { cdn } = neighbours;
+afterEach(() => {
+  connectDownloads({ cdn });
+  rmSync(folder, { recursive: true, force: true });
+});
 
 const download = (options: FileDownloadOptions = {}) => new Downloader(url, folder, options);
 const fails = (faults: FileFaults) => setFaults({ 'big.zip': faults });
@@ -71,6 +84,27 @@ test.each<[string, FileFaults, string]>([
   expect(existsSync(join(folder, 'big.zip'))).toBe(false);
 });
 
+test.skipIf(process.platform === 'win32')('a full disk is told as one', async () => {
+  symlinkSync('/dev/full', join(folder, `${digest}.part`));
+  await expect(download({ digest }).start()).rejects.toMatchObject({ kind: 'diskFull' });
+});
+
+test('a line that falls silent again and again is asked for the rest for as long as something comes', async () => {
+  fails({ silentAfter: 300_000 });
+  const job = download({ fileName: 'big.zip', reconnectAfter: 300, timeout: 2000 });
+  expect(readFileSync((await job.start())!.filePath).equals(CONTENT)).toBe(true);
+});
+
+test('when a host has failed, the next download may come from another one', async () => {
+  let chosen = 'http://127.0.0.1:1/big.zip';
+  const clean = () => {
+    chosen = url;
+  };
+  connectDownloads({ cdn: { query: async () => chosen, clean } });
+  await expect(download().start()).rejects.toMatchObject({ kind: 'network' });
+  expect(await download().start()).toMatchObject({ totalSize: CONTENT.length });
+});
+
 test('with a digest, the next download goes on where the last broke off', async () => {
   fails({ cutAfter: 1_000_000 });
   await expect(download({ digest }).start()).rejects.toThrow();
@@ -103,8 +137,8 @@ test('a file that was whole but had no name yet gets it without another byte', a
 });
 
 test.each([
-  ['the same', false, 'bytes='],
-  ['another one', true, 'bytes='],
+  ['the same', false],
+  ['another one', true],
 ])('paused and resumed, it is whole also when the file has become %s', async (_, changes) => {
   fails({ speed: 2_000_000, changes });
   const job = download({ fileName: 'big.zip', progressThrottle: 50 });

@@ -1,7 +1,17 @@
 import { expect, test, vi } from 'vitest';
+import type { RoomHost } from '../kernel/host';
 
-await vi.hoisted(async () => (await import('../../../test/support/page-globals')).stubPage());
-const { besideOf, NOWHERE } = await import('./areas');
+const resized = await vi.hoisted(async () => {
+  (await import('../../../test/support/page-globals')).stubPage();
+  const listeners: (() => void)[] = [];
+  vi.stubGlobal('addEventListener', (name: string, listener: () => void) => {
+    if (name === 'resize') listeners.push(listener);
+  });
+  return () => {
+    for (const listener of listeners) listener();
+  };
+});
+const { besideOf, getDefaultBounding, NOWHERE } = await import('./areas');
 
 const BOARD = { x: 0, y: 184, width: 230, height: 300 };
 
@@ -13,4 +23,13 @@ test.each([
 ])('a tip %s begins where it can be read', (_, board, y, x) => {
   const tip = { x: 26, y, width: 500, height: 120 };
   expect(besideOf(board, tip)).toEqual({ ...tip, x });
+});
+
+test('the next overlay fills a window that has changed its size', async () => {
+  let data = [1070, 680];
+  const host = { invokeMethod: { getContentSize: async () => ({ data }) } } as unknown as RoomHost;
+  expect(await getDefaultBounding(host)).toMatchObject({ width: 1070, height: 680 });
+  data = [1920, 1080];
+  resized();
+  expect(await getDefaultBounding(host)).toMatchObject({ width: 1920, height: 1080 });
 });

@@ -83,8 +83,12 @@ test('an overlay that closes ends its own view, and only the page in that view c
 
 test('an overlay that is closed before its view is there leaves no view behind', async () => {
   const { host, views } = fakeHost();
-  const hub = new CommonUIHub(host, room);
-  const view = await hub.instance(request('bigSkill_2'), 'BigSkill');
+  const { createBrowserView } = host.bvManager;
+  host.bvManager.createBrowserView = async view => {
+    await new Promise(setImmediate);
+    return createBrowserView(view);
+  };
+  const view = await new CommonUIHub(host, room).instance(request('bigSkill_2'), 'BigSkill');
   await view!.destroy();
   await settled();
   expect(views.size).toBe(0);

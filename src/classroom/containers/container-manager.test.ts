@@ -132,7 +132,10 @@ test('a signal whose package does not come is held, and the next one goes on', a
   expect(host.scripts[1]).toContain('"tid":6');
 });
 
-test('a question that was closed while its package came does not open any more', async () => {
+test.each([
+  ['comes', true],
+  ['fails, and comes at the second try', false],
+])('a question that was closed before its package %s does not open any more', async (_what, hasCome) => {
   await beginClass();
   let packageComes = (_: boolean) => {};
   gate.mockReturnValueOnce(
@@ -143,7 +146,10 @@ test('a question that was closed while its package came does not open any more',
   teacherSends(question(START, { tid: 5 }));
   teacherSends(question(CLOSE));
   await vi.waitFor(() => expect(gate).toHaveBeenCalledTimes(2));
-  packageComes(true);
+  packageComes(hasCome);
+  await new Promise(setImmediate);
+  hearFromRoomPage({ event: 'RETRY_TID_RESOURCE_INTERCEPT', data: { tid: 5 } });
+  await new Promise(setImmediate);
   teacherSends(question(START, { tid: 6 }));
   await vi.waitFor(() => expect(toldPages()).toEqual(['BOOTSTRAP', 'BOOTSTRAP']));
   expect(host.scripts[1]).toContain('"tid":6');
@@ -189,6 +195,24 @@ test.each([
   const answer = { cbKey: 3, type: 'close', errno: errstr ? 1 : 0, errstr, data: '' };
   expect(answered).toHaveBeenCalledWith('ContainerManagerReturn', answer, { targetId: 8 });
   expect(toldPages()).toEqual(expected);
+});
+
+test('a question whose page dies comes back once, and not again when it dies of that', async () => {
+  await beginClass();
+  teacherSends(question(START, { interactId: 5 }));
+  const opened = () => host.scripts.filter(script => script.includes('"interactId":5')).length;
+  const die = () => {
+    host.views.get('CODE_114')!.emit('process-gone', { reason: 'crashed' });
+    roomControllerEvent.emit('render-process-gone', { name: 'CODE_114' });
+  };
+  await vi.waitFor(() => expect(opened()).toBe(1));
+  await new Promise(setImmediate);
+  die();
+  await vi.waitFor(() => expect(opened()).toBe(2));
+  await new Promise(setImmediate);
+  die();
+  await new Promise(resolve => setTimeout(resolve, 50));
+  expect(opened()).toBe(2);
 });
 
 test('a question that the room page has closed does not come back when its page dies', async () => {
