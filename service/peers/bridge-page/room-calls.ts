@@ -394,7 +394,11 @@ export function roomCalls(client: EV2Client, folder: string): Call[] {
       success('EV2DestroyBrowserView', { ...ids, name: 'child' }),
     ),
     view('destroyAllBrowserView', [], success('EV2DestroyAllBrowserView', ids)),
-    view('getTopBrowserView', [], { ...success('EV2GetTopBrowserView', undefined), data: null }),
+    {
+      name: 'bvManager.getTopBrowserView with a value that nobody asked for',
+      run: () => Promise.resolve(() => {}).then(client.bvManager.getTopBrowserView),
+      expected: { ...success('EV2GetTopBrowserView', undefined), data: null },
+    },
   ];
 }
 

@@ -17,9 +17,10 @@ export function asking<Table extends Channels>(port: TypedPort<Table>, ids: () =
       <N extends Name>(channel: N) =>
       (options?: Given<Table[N]>[0]): Answered<Table, N> =>
         ask(channel, { ...ids(), ...(options as object) }),
+    /** No more values than the channel takes: whoever is handed such a method, as `then` is, adds some of his own. */
     asGiven:
-      <N extends Name>(channel: N) =>
+      <N extends Name>(channel: N, count = 1) =>
       (...args: Given<Table[N]>): Answered<Table, N> =>
-        ask(channel, ...args),
+        ask(channel, ...args.slice(0, count)),
   };
 }

@@ -83,7 +83,7 @@ function createRequests(room: ReturnType<typeof typedPort<typeof roomRequests>>,
     deletePic: withOptions('EV2DeletePic'),
     screenShot: withOptions('EV2ScreenShot'),
     saveImg: asGiven('EV2SaveImg'),
-    readFileAsBase64: asGiven('EV2ReadFileAsBase64'),
+    readFileAsBase64: asGiven('EV2ReadFileAsBase64', 2),
     videoSaveFromRoom: (recording: Omit<RecordingRequest, 'ids'>) =>
       room.request('videoSaveFromRoom', { ids: ids(), ...recording }),
 
@@ -97,8 +97,8 @@ function createRequests(room: ReturnType<typeof typedPort<typeof roomRequests>>,
     getFeedbackData: asGiven('EV2GetFeedbackData'),
 
     // windows of the media engine
-    getNativeWindowHandleID: asGiven('Ev2GetNativeWindowHandleID'),
-    setRenderD3DException: asGiven('Ev2SetRenderD3DException'),
+    getNativeWindowHandleID: asGiven('Ev2GetNativeWindowHandleID', 0),
+    setRenderD3DException: asGiven('Ev2SetRenderD3DException', 0),
     createD3DChildWindow: asGiven('Ev2CreateD3DChildWindow'),
     changeD3DChildWindow: asGiven('Ev2ChangeD3DChildWindow'),
     changeD3DChildWindowVisible: asGiven('Ev2ChangeD3DChildWindowVisible'),

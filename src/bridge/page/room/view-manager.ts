@@ -19,7 +19,7 @@ export function createViewManager(port: TypedPort<typeof viewRequests>, ids: () 
   const { withIds, withOptions, asGiven } = asking(port, ids);
   const layer = (channel: Layer) => (options: string | ViewIdentifier) =>
     port.request(channel, { ...ids(), options });
-  const getBrowserViewIdNameMap = asGiven('EV2GetBrowserViewIdNameMap');
+  const getBrowserViewIdNameMap = asGiven('EV2GetBrowserViewIdNameMap', 0);
   const getBrowserViewInfo = asGiven('EV2GetBrowserViewInfo');
   const updateBrowserView = withOptions('EV2UpdateBrowserView');
   const existing = async ({ id, name }: ViewIdentifier) => {
@@ -40,8 +40,8 @@ export function createViewManager(port: TypedPort<typeof viewRequests>, ids: () 
     /** Answers the names by their ids, whatever its own name promises. */
     getBrowserViews: getBrowserViewIdNameMap,
     getBrowserViewIdNameMap,
-    getTopBrowserView: asGiven('EV2GetTopBrowserView'),
-    getBottomBrowserView: asGiven('EV2GetBottomBrowserView'),
+    getTopBrowserView: asGiven('EV2GetTopBrowserView', 0),
+    getBottomBrowserView: asGiven('EV2GetBottomBrowserView', 0),
     getBrowserViewInfo,
     setBrowserViewStatus: withOptions('EV2SetBrowserViewStatus'),
     insertCssToBrowserView: asGiven('EV2InsertCssToBrowserView'),
