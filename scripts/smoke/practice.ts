@@ -109,7 +109,8 @@ async function answerWithoutNetwork(road: Road) {
     await findQuestion(road, id, text);
     await jumpTo(road, id, right);
   }
-  await client.click(id, '[role=dialog] .button');
+  // He is across, and doesn't wait until the game says that it was the last one.
+  await client.run(id, `document.querySelector('.back').click()`);
   const home = await client.page(HOME_PAGE);
   await client.until(
     home.id,
