@@ -132,6 +132,19 @@ test('a host that never answers the first question leads to the error page; a la
   expect(loaded).toEqual([ERROR, ONLINE]);
 });
 
+test('a page that lost its process as it came is loaded again, but not one that another has replaced', async () => {
+  const abort = () =>
+    home.page.emit('did-fail-load', { code: -3, description: 'ERR_ABORTED', url: '', isMainFrame: true });
+  const first = home.page.url;
+  abort();
+  home.page.emit('did-start-loading');
+  await seconds(1);
+  expect(loaded).toEqual([]);
+  abort();
+  await seconds(1);
+  expect(loaded).toEqual([first]);
+});
+
 test('a load that the engine never begins leads to the error page', async () => {
   await seconds(20);
   expect(loaded).toEqual([ERROR]);
@@ -155,20 +168,25 @@ test('what goes wrong during a class is made up for after it', async () => {
   expect(loaded).toEqual([OFFLINE, ONLINE]);
 });
 
-test('a lost page is loaded again; after a second loss in front of the student there is a notice', () => {
-  const lose = () => home.page.emit('process-gone', { reason: 'crashed' });
-  lose();
-  expect(loaded).toEqual(['https://home.example/']);
+test('a lost page is loaded again; after a second loss in front of the student there is a notice', async () => {
+  const lose = async (pause = 3) => {
+    home.page.emit('process-gone', { reason: 'crashed' });
+    await seconds(pause);
+  };
+  // The window's own process follows the page's: that is one loss.
+  await lose(0.1);
+  await lose();
+  expect(loaded.splice(0)).toEqual(['https://home.example/', 'https://home.example/']);
   openClassroom();
-  lose();
-  lose();
-  expect(loaded).toHaveLength(1);
+  await lose();
+  await lose();
+  expect(loaded).toEqual([]);
   made.windows.at(-1)!.destroy();
   home.show();
-  expect(loaded).toEqual(['https://home.example/', ONLINE]);
-  lose();
-  lose();
-  expect(loaded.slice(2)).toEqual([ONLINE, ERROR]);
+  expect(loaded).toEqual([ONLINE]);
+  await lose();
+  await lose();
+  expect(loaded.slice(1)).toEqual([ONLINE, ERROR]);
 });
 
 test('a view that cannot be loaded does not take the home page with it', () => {

@@ -18,6 +18,8 @@ const LOAD_FAILED = '页面加载失败';
 const ANSWER_LIMIT_MS = 10_000;
 /** A page whose process is lost again within this time will not do better the next time. */
 const LOST_AGAIN_MS = 60_000;
+/** The window's own process may go with the page's, and takes the page's next load along. */
+const SAME_LOSS_MS = 2000;
 
 /** The home page could not be loaded while a classroom lay over it: that is made up for afterwards. */
 let isMissing: boolean;
@@ -36,7 +38,10 @@ export function followHomePage(window: Window): void {
   isMissing = false;
   isGivenUp = false;
   lostAt = Number.NEGATIVE_INFINITY;
-  watchArrival(page, what => showLoadFailure(page, what === 'blank' && !isStandIn(page.url)));
+  watchArrival(page, what => {
+    if (what === 'lost') replaceLostPage(window);
+    else showLoadFailure(page, what === 'blank' && !isStandIn(page.url));
+  });
   page.on('did-navigate', url => (isStandIn(url) && !isGivenUp ? wayBack.begin() : wayBack.end()));
   page.on('process-gone', () => replaceLostPage(window));
   page.on('destroyed', () => wayBack.end());
@@ -104,8 +109,9 @@ export function showLoadFailure(page: Page, hostAnswers = false): void {
 
 /** An empty window helps nobody. During a class the computer is left to the class after a second loss. */
 function replaceLostPage(window: Window): void {
-  const isRepeated = Date.now() - lostAt < LOST_AGAIN_MS;
-  lostAt = Date.now();
+  const since = Date.now() - lostAt;
+  const isRepeated = since >= SAME_LOSS_MS && since < LOST_AGAIN_MS;
+  if (since >= SAME_LOSS_MS) lostAt = Date.now();
   if (!isRepeated) windowAdapter.beforeClassLoadURL(appState.getState(STATE.HOME.BEFORE_CLASS_BW_URL));
   else if (window.isVisible()) showErrorPage(true);
   else isMissing = true;

@@ -1,4 +1,5 @@
 import { withinLimit } from '../base/log/within-limit';
+import { LOAD_ABORTED } from '../shell/tools/errors';
 import { within } from '../shell/tools/time-limit';
 import type { Page } from '../shell/types';
 import { isErrorPage, isStandIn } from './home-address';
@@ -12,8 +13,14 @@ export const DRAWING_LIMIT_MS = 3000;
 /** A weak computer may be busy with the page's scripts for a while. */
 const BUSY_LIMIT_MS = 10_000;
 
-/** "silent": the host sends no document. "blank": the document shows nothing, as one without its script does. */
-export type Missing = 'silent' | 'blank';
+/** Another load begins at once where it takes the place of the last one. */
+const REPLACED_WITHIN_MS = 500;
+
+/**
+ * "silent": the host sends no document. "blank": the document shows nothing, as one without its script does. "lost": the
+ * page's process has ended as the document came, which the engine tells by an aborted load alone.
+ */
+export type Missing = 'silent' | 'blank' | 'lost';
 
 const SHOWS_SOMETHING = `Boolean(document.body?.innerText.trim()) ||
   [...document.querySelectorAll('img, svg, canvas, video, iframe, embed')].some(one => one.clientWidth > 50)`;
@@ -46,8 +53,12 @@ export function watchArrival(page: Page, tell: (what: Missing) => void): void {
     after(LOADING_LIMIT_MS, lookAtPage);
   });
   page.on('did-finish-load', () => after(DRAWING_LIMIT_MS, lookAtPage));
-  // The host went down in the middle of the document, which is shown as far as it has come.
-  page.on('did-fail-load', ({ isMainFrame }) => isMainFrame && after(DRAWING_LIMIT_MS, lookAtPage));
+  page.on('did-fail-load', ({ isMainFrame, code }) => {
+    if (!isMainFrame) return;
+    if (code === LOAD_ABORTED && !isThere) after(REPLACED_WITHIN_MS, () => page.isLoading || tell('lost'));
+    // The host went down in the middle of the document, which is shown as far as it has come.
+    else after(DRAWING_LIMIT_MS, lookAtPage);
+  });
   page.on('process-gone', () => {
     isThere = false;
     expectLoad();

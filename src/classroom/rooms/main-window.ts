@@ -7,7 +7,7 @@ import { behaviorLog, performanceInstance } from '../../monitoring/reports/repor
 import { apmTool } from '../../monitoring/senders/apm';
 import { classifyAddress, doubleCloud } from '../../network';
 import { windows } from '../../shell';
-import { ShellError } from '../../shell/tools/errors';
+import { LOAD_ABORTED, ShellError } from '../../shell/tools/errors';
 import type {
   Page,
   ProcessGoneDetails,
@@ -49,9 +49,7 @@ export type BusListener = (eventName: string, data: Transferable, source: Messag
 export type BusTarget = string | { targetId?: number; targetName?: string };
 
 const DEFAULT_SIZE = { width: 1070, height: 680 };
-/** The engine's number for a load that another one has replaced. */
-const REPLACED = -3;
-export const isReplaced = (error: unknown) => error instanceof ShellError && error.code === REPLACED;
+export const isReplaced = (error: unknown) => error instanceof ShellError && error.code === LOAD_ABORTED;
 
 /** One classroom window with its views, and the post between its pages and the services of the class. */
 export class MainWindow {

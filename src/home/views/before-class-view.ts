@@ -4,6 +4,7 @@ import { runtimeConfig, studentAppConfig } from '../../config';
 import { apmTool } from '../../monitoring/senders/apm';
 import { classifyAddress } from '../../network';
 import { windows } from '../../shell';
+import { LOAD_ABORTED } from '../../shell/tools/errors';
 import type { LoadFileOptions, Page, Rectangle, View, Window } from '../../shell/types';
 import {
   BEFORE_BROWSERVIEW_TYPE,
@@ -23,9 +24,6 @@ import type { MainEventsCenter } from './events-center';
 const HEADER_HEIGHT = 48;
 /** Where a container's view begins over the home window, and where one that is not in front is parked. */
 export const BVInitBounds: Readonly<Rectangle> = { x: 0, y: 47, width: 0, height: 0 };
-
-/** The code of a load that another one, a redirect for instance, has taken the place of. */
-const REPLACED = -3;
 
 /** How a view over the home window is asked for. */
 export interface BeforeClassBVConfig {
@@ -158,7 +156,8 @@ export class BVInstance {
     page.on('did-fail-load', ({ code, isMainFrame }) => {
       this.report(IStatus.BV_FAIL_LOAD);
       BvmLog.info('[课前_BV] did-fail-load');
-      if (isMainFrame && code !== REPLACED) this.hasFailed = true;
+      // A redirect, for instance, is another load in its place.
+      if (isMainFrame && code !== LOAD_ABORTED) this.hasFailed = true;
     });
     page.on('did-navigate', () => this.onNavigated());
     page.on('did-finish-load', () => {

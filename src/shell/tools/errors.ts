@@ -27,3 +27,6 @@ export class ShellError extends Error {
   readonly code: number;
   readonly url: string;
 }
+
+/** The code of a load that ended without a page: another one has taken its place, or its process has gone. */
+export const LOAD_ABORTED = -3;

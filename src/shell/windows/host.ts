@@ -22,6 +22,8 @@ export type HostEvents = {
 const ICON_SIZE = 64;
 /** Each further one is twice as long: a computer that is slower still gets there too (ms). */
 const FIRST_LOAD_LIMIT = 10_000;
+/** The engine may lose a load that it gets right after a crash, and somebody is looking at the empty window. */
+const LOAD_LIMIT_AFTER_CRASH = 3000;
 /** Between a page's wish to navigate the window and the engine's question. */
 const NAVIGATION_TIME = 1000;
 
@@ -86,7 +88,7 @@ export class Host extends Events<HostEvents> implements FrameHost {
     inBackground(this.ready);
   }
 
-  private async load(isUnderway: boolean): Promise<void> {
+  private async load(isUnderway: boolean, limit = FIRST_LOAD_LIMIT): Promise<void> {
     for (let attempt = 0; ; attempt++) {
       const begun = new Promise<true>((resolve, reject) => {
         this.begun = error => (error ? reject(error) : resolve(true));
@@ -100,7 +102,7 @@ export class Host extends Events<HostEvents> implements FrameHost {
         if (!isUnderway) inBackground(this.navigate());
         inBackground(this.prepare());
       }
-      if (await within(begun, FIRST_LOAD_LIMIT * 2 ** attempt)) return this.begin();
+      if (await within(begun, limit * 2 ** attempt)) return this.begin();
       console.warn('the page of a window did not begin in time, it is loaded again');
     }
   }
@@ -178,7 +180,7 @@ export class Host extends Events<HostEvents> implements FrameHost {
     const error = new ShellError('crashed', 'the process of the window has gone');
     this.begun(error);
     this.newFrames.fail(error);
-    this.ready = this.load(false);
+    this.ready = this.load(false, LOAD_LIMIT_AFTER_CRASH);
     inBackground(this.ready);
     this.emit('crashed');
   }
