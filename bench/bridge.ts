@@ -10,14 +10,13 @@ import { APP_ROOT } from '../scripts/build';
 import { startStandIn } from '../scripts/stand-in';
 import type { ShellPage } from '../src/shell/pages/page';
 import { openClient } from './client';
-import { inTurns, openShell, serve, timedCalls } from './shell';
+import { inTurns, openShell, serve, timedCalls, WARM_UP } from './shell';
 import { elsewhere, waitBeside } from './waiting';
 
 /** Times the bare call, megabytes, milliseconds. */
 export const LIMITS = { call: 1.3, growth: 2, values: 50 };
 
 const ROUNDS = 31;
-const WARM_UP = 5000;
 const PAGE = fileURLToPath(new URL('../driver/view.html', import.meta.url));
 const READ = `EV2Client.invokeMethod.getMemoryData('isOnline')`;
 const BIG = 20 * 2 ** 20;
@@ -38,7 +37,6 @@ async function measureCall() {
       () =>
         client.run(id, timedCalls(call, count)) as Promise<number>;
     const raw = await client.scene('offerRawCall', id);
-    // A lesson has made so many before long.
     for (const call of [raw, READ]) await timed(call, WARM_UP)();
     const [rawCall, call] = await inTurns(ROUNDS, timed(raw), timed(READ));
     return { call: call!, rawCall: rawCall! };

@@ -17,6 +17,8 @@ import { hostPage } from '../src/shell/windows/host-page';
 export const LIMITS = { start: 1.15, call: 1.3, megabyte: 60 };
 
 const ROUNDS = 11;
+/** A page has made so many calls before long. */
+export const WARM_UP = 5000;
 const MEGABYTE = 2 ** 20;
 
 export const median = (times: number[]) => times.toSorted((a, b) => a - b)[times.length >> 1]!;
@@ -137,7 +139,9 @@ export async function measureMessages(): Promise<MessageTimes> {
   const timed = (call: string, count: number) => () =>
     page.executeJavaScript<number>(timedCalls(call, count));
   await page.executeJavaScript(`big = 'x'.repeat(${MEGABYTE}); 0`);
-  const [rawCall, call] = await inTurns(ROUNDS, timed(raw, 200), timed(`api.request('echo', 1)`, 200));
+  const echo = `api.request('echo', 1)`;
+  for (const way of [raw, echo]) await timed(way, WARM_UP)();
+  const [rawCall, call] = await inTurns(ROUNDS, timed(raw, 200), timed(echo, 200));
   const [up, both] = await inTurns(
     ROUNDS,
     timed(`api.request('length', big)`, 1),
