@@ -18,7 +18,6 @@ import type {
   Window,
   WindowOptions,
 } from '../../shell/types';
-import { sameRectangle } from '../../shell/windows/geometry';
 import {
   BrowserViewNameAlias,
   ContainerFlag,
@@ -284,8 +283,10 @@ export class MainWindow {
 
   /** A slow computer makes the window fill the screen only after a page has asked how large a view of the whole is. */
   private upToDate(bounding?: Rectangle): Rectangle | undefined {
-    const isWhole = bounding && this.toldSize && sameRectangle(bounding, { x: 0, y: 0, ...this.toldSize });
-    return isWhole && this.currentWindow ? { ...bounding, ...this.currentWindow.getContentSize() } : bounding;
+    const { toldSize: told, currentWindow: window } = this;
+    const isAtCorner = bounding?.x === 0 && bounding.y === 0;
+    const isWhole = isAtCorner && bounding.width === told?.width && bounding.height === told.height;
+    return isWhole && window ? { ...bounding, ...window.getContentSize() } : bounding;
   }
 
   async destroyBrowserView(view: ViewIdentifier): Promise<boolean> {

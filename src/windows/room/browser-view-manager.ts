@@ -44,10 +44,10 @@ const SPARE = 'spareOverlay';
 const OVERLAY_PAGE = `${renderProtocol.commonUI_ENHANCED}/common-ui.html`;
 /** A classroom page that loads anew opens these again, and could not while the old ones have their names. */
 const OVERLAY_PAGES = [OVERLAY_PAGE, `${renderProtocol.commonUI_AI}/common-ui.html`];
-/** Their pages lie on the disk. One that isn't there by then never comes: its process may have died as the load began (ms). */
-const LOAD_LIMIT = 30_000;
 /** Overlays of these names stay in the window: such a page takes them over. */
 const LASTING_OVERLAYS = 'COMMON_UI_RESIDENT_';
+/** An overlay's page lies on the disk. When it isn't there by then, its process has died as the load began (ms). */
+const LOAD_LIMIT = 30_000;
 const isOwnOverlay = ({ url }: Pick<QELBrowserView, 'url'>) =>
   OVERLAY_PAGES.some(page => url.startsWith(page));
 const labelOf = ({ name, id }: ViewIdentifier) => name || id;
