@@ -2,6 +2,7 @@
  * Situations that a student gets into later than the script that looks at them, or not at will: a classroom window with
  * views over it, courseware in the home window, the pages for what goes wrong.
  */
+import { dirname } from 'node:path';
 import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
 import { v2ActionManager } from '../src/bridge/main/room/room-channels';
@@ -15,7 +16,7 @@ import {
 import { Downloader } from '../src/downloads/downloader';
 import { unpackPackage } from '../src/downloads/package-store';
 import { BVInitBounds, beforeClassBvManager, windowAdapter } from '../src/home';
-import { windows } from '../src/shell';
+import { network, windows } from '../src/shell';
 import type { ShellPage } from '../src/shell/pages/page';
 import type { Window } from '../src/shell/types';
 import type { DialogOptions, ToastOptions } from '../src/vocabulary/contracts/overlays';
@@ -54,6 +55,8 @@ export const scenes = {
     const window = windows.create({ width: 1070, height: 680, frame: false });
     room = { currentWindow: window, browserViewManager: new BrowserViewManager(window) };
     v2ActionManager._bootstrap();
+    // It lies beside the client, where pages have no files otherwise.
+    network.allowFiles(dirname(page));
     await loadLocalPage(window.page, page, { query });
     home().hide();
     return window.id;

@@ -3,7 +3,7 @@ import { inBackground } from '../base/log/background';
 import type { MessageEvent, Messages, Unsubscribe } from '../shell/types';
 import type { Asker, Channel, Channels } from '../vocabulary/contracts/channel';
 import { isClientPage } from './service-pages';
-import { isServicePage, isTrusted, logRefusal, mayFile } from './trusted-senders';
+import { isServicePage, isTrusted, logRefusal, mayFile, mayUse } from './trusted-senders';
 
 /** What of the shell's messages a table needs. */
 interface RegistryMethods {
@@ -32,10 +32,15 @@ const MAY_ASK: Readonly<Record<Asker, (sender: Sender) => boolean>> = {
   client: ({ frame }) => isClientPage(frame.url),
 };
 
-/** Whether the sender is one of those; a refusal is logged. */
-export function mayAsk(asker: Asker, channel: string, sender: Sender): boolean {
-  const isAllowed = MAY_ASK[asker](sender);
-  if (!isAllowed) logRefusal(channel, sender);
+/** Whether the sender is one of those whom the channel serves, for the files that he names; a refusal is logged. */
+export function mayAsk(
+  { from, files }: Channel,
+  name: string,
+  sender: Sender,
+  args: readonly unknown[],
+): boolean {
+  const isAllowed = MAY_ASK[from](sender) && (!files || mayUse(sender, files(...args)));
+  if (!isAllowed) logRefusal(name, sender);
   return isAllowed;
 }
 
@@ -55,21 +60,16 @@ export function serve<Table extends Channels>(
 
 type AnyHandler = (event: MessageEvent, ...args: unknown[]) => unknown;
 
-function register(
-  messages: Messages,
-  name: string,
-  { kind, from }: Channel,
-  handler: AnyHandler,
-): Unsubscribe {
-  if (kind === 'message') {
-    return messages.on(name, (event, ...args) => {
-      if (mayAsk(from, name, event)) inBackground(name, (async () => handler(event, ...args))());
-    });
+function register(messages: Messages, name: string, channel: Channel, handler: AnyHandler): Unsubscribe {
+  if (channel.kind === 'message') {
+    return messages.on(name, (event, ...args) =>
+      inBackground(name, (async () => mayAsk(channel, name, event, args) && handler(event, ...args))()),
+    );
   }
   const answer: AnyHandler = (event, ...args) => {
     // To a stranger it looks as if there were no such channel.
-    if (!mayAsk(from, name, event)) throw new Error(`nobody answers "${name}"`);
+    if (!mayAsk(channel, name, event, args)) throw new Error(`nobody answers "${name}"`);
     return handler(event, ...args);
   };
-  return kind === 'request' ? messages.handle(name, answer) : messages.handleSync(name, answer);
+  return channel.kind === 'request' ? messages.handle(name, answer) : messages.handleSync(name, answer);
 }

@@ -3,7 +3,8 @@
  * only for the main frame of pages that belong to the service or to the client itself.
  */
 import { IpcLog } from '../base/log/logger';
-import type { MessageEvent } from '../shell/types';
+import type { MessageEvent, Page } from '../shell/types';
+import { isLessonFile } from './lesson-files';
 import {
   isClientPage,
   isOwnPage,
@@ -18,9 +19,19 @@ type Sender = Pick<MessageEvent, 'frame'>;
 export const isTrusted = ({ frame }: Sender): boolean =>
   frame.isMainFrame && (isClientPage(frame.url) || trustedOrigins().includes(originOf(frame.url)));
 
-/** May read and write files. Courseware saves what the student has drawn, and has come from the service. */
+/** May read and write files. Courseware saves what the student has drawn. */
 export const mayFile = (sender: Sender): boolean =>
   isTrusted(sender) || (sender.frame.isMainFrame && isOwnPage(sender.frame.url));
+
+/** Courseware has files of its own; nothing stands for a file that the page leaves to the client. */
+export const mayUse = (sender: Sender, files: readonly unknown[]): boolean =>
+  isTrusted(sender) || files.every(file => !file || isLessonFile(file));
+
+/** May do something to another page. Who reached one that may do more than himself would get that through it. */
+export function mayReach(sender: Sender, { url }: Pick<Page, 'url'>): boolean {
+  const other = { frame: { url, isMainFrame: true } };
+  return [isTrusted, mayFile].every(may => may(sender) || !may(other as Sender));
+}
 
 /** May use the host object at all: any frame with a page of the service's, the client's, or that the client has fetched. */
 export const isServicePage = ({ frame }: Sender): boolean => isPageOfService(frame.url);

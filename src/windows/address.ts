@@ -1,7 +1,9 @@
 import { dirname, normalize } from 'node:path';
-import { fileURLToPath } from 'node:url';
+import { fileURLToPath, pathToFileURL } from 'node:url';
 import { studentAppConfig } from '../config';
 import { classifyAddress } from '../network';
+import { isLessonFile } from '../network/lesson-files';
+import { isClientPage } from '../network/service-pages';
 import { network } from '../shell';
 import type { LoadFileOptions, Page } from '../shell/types';
 import { BEFORE_REVIEW_KEY, TIPS } from '../vocabulary';
@@ -14,10 +16,10 @@ export function localPath(address: string): string {
   return fileURLToPath(address);
 }
 
-/** Shows a local page. It reaches the files beside and below its own. */
+/** Shows a local page. It reaches the files beside and below its own; any page may have asked for it. */
 export async function loadLocalPage(page: Page, address: string, options?: LoadFileOptions): Promise<void> {
   const path = localPath(address);
-  network.allowFiles(dirname(path));
+  if (isLessonFile(path) || isClientPage(pathToFileURL(path).href)) network.allowFiles(dirname(path));
   await page.loadFile(path, options);
 }
 

@@ -129,7 +129,8 @@ test("the client's own pages see their query and fragment, reach the service, an
 });
 
 test('container files are read by pages of the service and of the client, and by no road by others', async () => {
-  const path = join(shell.folder, 'data/lecture.html');
+  const { APP_USER_LOCAL_TEMP_PATH } = await import('../../src/config');
+  const path = join(APP_USER_LOCAL_TEMP_PATH, 'lecture.html');
   await mkdir(dirname(path), { recursive: true });
   await writeFile(path, '<!doctype html><title>lecture</title><script>title = document.title</script>');
   const file = client.protocolConvert._localFile2ProtocolUrl(path, 'qelliveprotocol');

@@ -132,9 +132,10 @@ test('a dialog covers all of its window, also when that grows, and whatever is d
 });
 
 test('a piece of courseware that hangs holds up no other one, and finds again what it has stored', async () => {
-  const packages = ['one', 'two'].map(name => join(shell.folder, name));
+  const { APP_USER_LOCAL_TEMP_PATH } = await import('../../src/config');
+  const packages = ['one', 'two'].map(name => join(APP_USER_LOCAL_TEMP_PATH, name));
   for (const folder of packages) {
-    await mkdir(folder);
+    await mkdir(folder, { recursive: true });
     await writeFile(join(folder, 'index.html'), '<!doctype html><title>course</title>');
   }
   const openPackage = async (name: string, folder: string) => {

@@ -22,9 +22,10 @@ export function dispatch(event: MessageEvent, message: DelegateMessage): void {
   actionReport.mark('v1', name);
   const method = delegateMethods[name as Method];
   if (!method) return;
-  const from = METHODS_FOR_FEWER[name as Method];
-  if (from && !mayAsk(from, name, event)) return;
-  void runMethod(name, method, createCall(event, asker, argumentsOf(message)), DELEGATE_TEXTS);
+  const row = METHODS_FOR_FEWER[name as Method];
+  const args = argumentsOf(message);
+  if (row && !mayAsk(row, name, event, args)) return;
+  void runMethod(name, method, createCall(event, asker, args), DELEGATE_TEXTS);
 }
 
 function argumentsOf([name, , ...payload]: DelegateMessage): unknown[] {

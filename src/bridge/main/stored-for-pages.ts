@@ -1,8 +1,13 @@
 /** What pages keep in the client's persisted store. */
 import { localData } from '../../base/store/local-data';
+import { STATE } from '../../base/store/state-hub';
+import { isTrusted } from '../../network/trusted-senders';
+import type { MessageEvent } from '../../shell/types';
 import { CloudRulesKey, FILE_DIR, LocalDataKey } from '../../vocabulary';
 import type { DacetClientListenMethod } from '../../vocabulary/first-generation';
 import { readRecord } from './page-call';
+
+type Sender = Pick<MessageEvent, 'frame'>;
 
 /** The client's own entries: a page file of such a name would take the place of settings. */
 const OWN_ENTRIES = new Set<string>([
@@ -10,13 +15,33 @@ const OWN_ENTRIES = new Set<string>([
   ...Object.values(FILE_DIR),
   CloudRulesKey.CloudRules,
 ]);
+/** Of these, what pages of a class tell each other. */
+const SHARED_ENTRIES = new Set<string>([
+  LocalDataKey.SHARED_DATA,
+  LocalDataKey.USE_D3D,
+  LocalDataKey.USE_D3D_AI,
+  LocalDataKey.USE_D3D_REPLAY,
+  LocalDataKey.USE_D3D_LIVE,
+]);
+/** In memory: who the student is, where his pictures go, what the home window shows, and the hosts of the service. */
+const OWN_STATES = /^(user|home|app\.cloudRules)\b/;
+
+const isOwnEntry = (name: string): boolean =>
+  OWN_ENTRIES.has(name.split('.', 1)[0]!) || name.startsWith(LocalDataKey.LCS_CONNECT_ID_PREFIX);
 
 const isPageFile = (name: unknown): name is string =>
-  typeof name === 'string' &&
-  name !== '' &&
-  !OWN_ENTRIES.has(name.split('.', 1)[0]!) &&
-  !name.startsWith(LocalDataKey.LCS_CONNECT_ID_PREFIX) &&
-  !name.startsWith('LocalCommonData_');
+  typeof name === 'string' && name !== '' && !isOwnEntry(name) && !name.startsWith('LocalCommonData_');
+
+/** The client does what its own entries say: they are for pages that may do as much themselves. */
+export const mayStore = (sender: Sender, key: string): boolean =>
+  isTrusted(sender) || !isOwnEntry(key) || SHARED_ENTRIES.has(key.split('.', 1)[0]!);
+
+export const mayRemember = (sender: Sender, key: string): boolean =>
+  isTrusted(sender) || !OWN_STATES.test(key);
+
+/** With the session anybody is the student, anywhere. Some keys stand for all that begin like them. */
+export const mayRecall = (sender: Sender, key: string): boolean =>
+  isTrusted(sender) || !STATE.USER.COOKIE.startsWith(key);
 
 /** Files that are entries of the store. Answers what the page is told, or nothing. */
 export function usePageFile(argument: unknown): [DacetClientListenMethod, unknown] | undefined {

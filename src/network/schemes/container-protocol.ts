@@ -5,10 +5,13 @@
 import { stat } from 'node:fs/promises';
 import { inBackground } from '../../base/log/background';
 import { MainLog } from '../../base/log/logger';
+import { STATIC_PATH } from '../../config';
 import { apmTool } from '../../monitoring/senders/apm';
 import { grayControl } from '../../settings/gray-control';
 import { IAPMToolPointName, OSKAL_KEY, qelliveprotocol, qelliveprotocolIgnoreExt } from '../../vocabulary';
 import { classifyAddress } from '../address';
+import { isLessonFile } from '../lesson-files';
+import { isWithin } from '../local-files';
 import { type ProtocolConvert, protocolConvert } from './protocol-convert';
 import { protocolInstance } from './protocol-service';
 
@@ -108,5 +111,10 @@ export const containerProtocol = new ContainerProtocol({
   convert: protocolConvert,
   readSwitch: () => grayControl.queryGrayConfig(OSKAL_KEY.PC_CONTAINER_PROTOCOL),
   report: point => apmTool._log2APM(point),
-  intercept: (scheme, handler) => protocolInstance.interceptCustomFileProtocol(scheme, handler),
+  // Every page of the service reaches this scheme, and courseware too.
+  intercept: (scheme, handler) =>
+    protocolInstance.interceptCustomFileProtocol(scheme, url => {
+      const file = handler(url);
+      return isLessonFile(file.path) || isWithin(STATIC_PATH, file.path) ? file : null;
+    }),
 });

@@ -15,12 +15,14 @@ const filing = askedBy('filing');
 export const beforeClassRequests = prefixed('PC_BEFORECLASS_V2:', {
   /** A game has finished a step of its life. */
   hookFinished: request<(report: HookReport) => true>(),
-  AssetsCheck: filing.request<(path: string) => { path: string; children: string[] }[]>(),
+  AssetsCheck: filing.request<(path: string) => { path: string; children: string[] }[]>(path => [path]),
   HttpRequest:
     request<(form: ProxiedForm) => V2HandleResult<{ errorTips: string; errNo?: unknown; data?: unknown }>>(),
   CoreHttpRequest:
     request<(request: ProxiedRequest) => { errorTips: string; errCode: number; data: unknown }>(),
-  FileReader: filing.request<(file: TextReading) => V2HandleResult<{ content: string }>>(),
+  FileReader: filing.request<(file: TextReading) => V2HandleResult<{ content: string }>>(({ filePath }) => [
+    filePath,
+  ]),
 });
 
 /** The channel of the named event centre, both ways. */

@@ -1,7 +1,7 @@
 /**
  * Channels between pages and the main process stand in typed tables: a channel's name, what travels on it, what comes
- * back, and who may use it. Both ends take their types from the table, and the main process serves a channel only to
- * those whom the table names.
+ * back, and who may use it for which files. Both ends take their types from the table, and the main process serves a
+ * channel only to those whom the table names.
  */
 
 /** Who may use a channel. */
@@ -21,9 +21,14 @@ type Shape = (...args: any[]) => unknown;
 /** A request has one answer; a message has none, or many; a question blocks the page until it is answered. */
 type Kind = 'request' | 'message' | 'question';
 
+/** Which files a request names: pages that may not act on the student's machine use those of lessons only. */
+// biome-ignore lint/suspicious/noExplicitAny: the parameters of any function
+type Files<Of extends Shape = (...args: any[]) => unknown> = (...args: Parameters<Of>) => unknown[];
+
 export interface Channel<K extends Kind = Kind, Of extends Shape = Shape> {
   readonly kind: K;
   readonly from: Asker;
+  readonly files?: Files;
   /** For the types alone: there never is a value. */
   readonly shape?: Of;
 }
@@ -35,9 +40,21 @@ export type Channels = Readonly<Record<string, Channel>>;
  * on the channel of the same name.
  */
 export const askedBy = (from: Asker) => ({
-  request: <Of extends Shape>(): Channel<'request', Of> => ({ kind: 'request', from }),
-  message: <Of extends Shape>(): Channel<'message', Of> => ({ kind: 'message', from }),
-  question: <Of extends Shape>(): Channel<'question', Of> => ({ kind: 'question', from }),
+  request: <Of extends Shape>(files?: Files<Of>): Channel<'request', Of> => ({
+    kind: 'request',
+    from,
+    files,
+  }),
+  message: <Of extends Shape>(files?: Files<Of>): Channel<'message', Of> => ({
+    kind: 'message',
+    from,
+    files,
+  }),
+  question: <Of extends Shape>(files?: Files<Of>): Channel<'question', Of> => ({
+    kind: 'question',
+    from,
+    files,
+  }),
 });
 
 type Prefixed<Prefix extends string, Table> = {

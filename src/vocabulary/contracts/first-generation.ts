@@ -9,7 +9,7 @@ import {
   type LectureDownloadMethod,
 } from '../first-generation';
 import { tableOf } from '../table';
-import { type Asker, askedBy, prefixed } from './channel';
+import { askedBy, type Channel, prefixed } from './channel';
 
 const { request, message, question } = askedBy('service');
 const acting = askedBy('trusted');
@@ -39,24 +39,29 @@ export const sharedPageMessages = {
 };
 
 /** Of the methods on the common channel, those that not every page of the service may call. */
-export const METHODS_FOR_FEWER: Readonly<Partial<Record<DacetClientInvokeMethod, Asker>>> = {
-  PCTrySpawn: 'trusted',
-  PCTryExec: 'trusted',
-  PCTryExecFile: 'trusted',
-  endUpdate: 'trusted',
-  ScreenShot: 'filing',
-  savePic: 'filing',
-  DeletePic: 'filing',
-  UploadFile: 'filing',
-  StartUpload: 'filing',
-  uploadPhotoToCDN: 'filing',
+export const METHODS_FOR_FEWER: Readonly<Partial<Record<DacetClientInvokeMethod, Channel>>> = {
+  PCTrySpawn: acting.message(),
+  PCTryExec: acting.message(),
+  PCTryExecFile: acting.message(),
+  endUpdate: acting.message(),
+  /** Who signs in decides whose lessons and answers these are. */
+  Login: acting.message(),
+  ScreenShot: filing.message((path: unknown) => [path]),
+  savePic: filing.message((_picture: unknown, path: unknown) => [path]),
+  DeletePic: filing.message((path: unknown) => [path]),
+  UploadFile: filing.message((path: unknown) => [path]),
+  StartUpload: filing.message((path: unknown) => [path]),
+  uploadPhotoToCDN: filing.message(),
 };
 
 /** Events of that bus that the main process hears. */
 export const busMessages = {
-  FileManagerChannel:
-    filing.message<(request: BusRequest<FILE_METHOD, { options: FileParams }>) => unknown>(),
-  IpcLectureDownloadChannel: message<(request: BusRequest<LectureDownloadMethod>) => unknown>(),
+  FileManagerChannel: filing.message<(request: BusRequest<FILE_METHOD, { options: FileParams }>) => unknown>(
+    ({ data }) => [data.options.path],
+  ),
+  IpcLectureDownloadChannel: message<(request: BusRequest<LectureDownloadMethod>) => unknown>(({ data }) => [
+    (data as { path?: unknown } | undefined)?.path,
+  ]),
 };
 interface BusRequest<Method, Data = unknown> {
   event: Method;
@@ -139,7 +144,7 @@ export interface V3Response {
 type V3Call = (params?: Record<string, unknown>) => V3Response;
 export const v3Requests = prefixed('invoke_v3_', {
   ...tableOf(V3_METHODS, () => request<V3Call>()),
-  readFile: filing.request<V3Call>(),
+  readFile: filing.request<V3Call>(params => [params?.filePath]),
 });
 
 /** A page and the window that shows it. */

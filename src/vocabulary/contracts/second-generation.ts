@@ -45,7 +45,7 @@ export interface HookReport {
 }
 
 const { request, message } = askedBy('service');
-/** They start programs. */
+/** They start programs, and put scripts into other pages. */
 const acting = askedBy('trusted');
 /** They read and write files. */
 const filing = askedBy('filing');
@@ -83,7 +83,9 @@ export const systemRequests = {
   /** A container's page has finished a step of its life. */
   hookFinished: request<(report: HookReport) => void>(),
   recoverFinished: request<() => void>(),
-  EV2ExecuteMethod: request<(call: { method: string; options: unknown }) => Answer<unknown>>(),
+  EV2ExecuteMethod: request<(call: { method: string; options: unknown }) => Answer<unknown>>(
+    ({ options }) => [(options as { path?: unknown } | undefined)?.path],
+  ),
 };
 
 // ---------------------------------------------------------------------------------------------------------------
@@ -142,23 +144,29 @@ export type ProgramRequest = string | { cmd: string; args?: string[]; options?: 
 export const fileRequests = {
   videoSaveFromRoom:
     filing.request<(recording: RecordingRequest) => Answer<{ filename: string }> | undefined>(),
-  EV2ScreenShot: filing.request<(options: Options<ScreenShotRequest>) => ScreenShotAnswer>(),
-  EV2SaveImg:
-    filing.request<
-      (picture: PictureTarget & { data: string }) => Answer<{ filePath: string; base64: string }>
-    >(),
+  EV2ScreenShot: filing.request<(options: Options<ScreenShotRequest>) => ScreenShotAnswer>(({ saveTo }) => [
+    saveTo,
+  ]),
+  EV2SaveImg: filing.request<
+    (picture: PictureTarget & { data: string }) => Answer<{ filePath: string; base64: string }>
+  >(({ saveTo }) => [saveTo]),
   EV2GetScreenShotPath: request<() => Answer<string>>(),
-  EV2DeletePic: filing.request<(options: Options<{ path: string }>) => Answer>(),
+  EV2DeletePic: filing.request<(options: Options<{ path: string }>) => Answer>(({ path }) => [path]),
   EV2GetAppDataTempDirectory: request<(ids: CallerIds) => Answer<{ path: string }>>(),
-  GetChildrenPath: filing.request<(folder: { parentPath: string; desc?: boolean }) => Answer<FolderTime[]>>(),
-  PCDownloadFile: filing.request<(options: { config: PackageRequest }) => Answer<string>>(),
-  EV2FileReader: filing.request<(file: TextReading) => Answer<{ content: string }>>(),
-  AssetsCheck: filing.request<(path: string) => { path: string; children: string[] }[]>(),
-  EV2ReadFileAsBase64: filing.request<(path: string, options?: object) => string | null>(),
-  EV2UploadFile:
-    filing.request<
-      (options: Options<{ filePath: string; fileType: string }>) => Answer<unknown> | undefined
-    >(),
+  GetChildrenPath: filing.request<(folder: { parentPath: string; desc?: boolean }) => Answer<FolderTime[]>>(
+    ({ parentPath }) => [parentPath],
+  ),
+  PCDownloadFile: filing.request<(options: { config: PackageRequest }) => Answer<string>>(
+    ({ config: { tempDirectory, filename, directory } }) => [`${tempDirectory}/${filename}`, directory],
+  ),
+  EV2FileReader: filing.request<(file: TextReading) => Answer<{ content: string }>>(({ filePath }) => [
+    filePath,
+  ]),
+  AssetsCheck: filing.request<(path: string) => { path: string; children: string[] }[]>(path => [path]),
+  EV2ReadFileAsBase64: filing.request<(path: string, options?: object) => string | null>(path => [path]),
+  EV2UploadFile: filing.request<
+    (options: Options<{ filePath: string; fileType: string }>) => Answer<unknown> | undefined
+  >(({ filePath }) => [filePath]),
   EV2Explorer: acting.request<(options: Options<{ url: string }>) => void>(),
   PCTrySpawn: acting.request<(program: ProgramRequest) => true>(),
   PCTryExec: acting.request<(command: string) => true>(),
@@ -272,9 +280,10 @@ export const viewRequests = {
   EV2JudgeTopBrowserView: request<(views: (string | ViewIdentifier)[]) => AnswerWith<{ topName: string }>>(),
   EV2SetBrowserViewStatus: request<(view: OneView & { status: BrowserViewStatus }) => Answer>(),
   EV2InsertCssToBrowserView:
-    request<(sheet: ViewIdentifier & { cssCode: string }) => AnswerWith<{ insertedKey: string }>>(),
-  EV2RemoveBrowserViewInsertedCss: request<(sheet: ViewIdentifier & { key: string }) => Answer>(),
-  EV2ExecuteJavaScript: request<(script: ViewIdentifier & { code: string }) => Answer>(),
+    acting.request<(sheet: ViewIdentifier & { cssCode: string }) => AnswerWith<{ insertedKey: string }>>(),
+  EV2RemoveBrowserViewInsertedCss: acting.request<(sheet: ViewIdentifier & { key: string }) => Answer>(),
+  /** By the time the script runs, the view may show any page. */
+  EV2ExecuteJavaScript: acting.request<(script: ViewIdentifier & { code: string }) => Answer>(),
   EV2CallbackNative: request<(notice: Options<{ name: string; data: unknown }>) => Answer | undefined>(),
 
   // Windows in which the media engine draws by itself
@@ -324,7 +333,7 @@ export const roomMessages = {
   EV2StartIdleDownload: message<(settings: object) => unknown[]>(),
   EV2Courseware2: message<(order: StreamRequest) => unknown>(),
   EV2CoursewareAI: message<(order: StreamRequest) => unknown>(),
-  EV2GeneralGetFile: filing.message<(folder: { path: string }) => unknown>(),
+  EV2GeneralGetFile: filing.message<(folder: { path: string }) => unknown>(({ path }) => [path]),
   EV2BeforeBwClose: message<() => void>(),
   EV2ContainerPeriod: message<() => ContainerPeriodInfo>(),
   EV2Notice: message<() => string>(),

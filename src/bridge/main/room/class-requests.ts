@@ -9,25 +9,39 @@ import { leaveClass } from '../class-and-quit';
 import { neighbours } from '../neighbours';
 import { enveloped, type RoomCall, type RoomHandlers } from './room-call';
 
+/** Where the class leads is for pages that may do as much as the one in its window. */
+const leading =
+  <Args extends unknown[], Result>(work: (call: RoomCall, ...args: Args) => Result) =>
+  (call: RoomCall, ...args: Args): Result => {
+    call.reach(call.room?.currentWindow?.page);
+    return work(call, ...args);
+  };
+
 export const classHandlers: RoomHandlers<typeof classRequests> = {
-  EV2GoClassRoom: (_, args) => {
+  EV2GoClassRoom: leading((_, args) => {
     IpcLog.info('v2', '进入教室');
     neighbours.entryHandle(IEntryEnum.GoClassRoomEntry, args);
-  },
+  }),
   EV2ExitClassRoom: ({ room }, config) => {
     IpcLog.info('v2', '退出教室');
     leaveClass(ExitRoomType.fromActionV2, { config, v2MainWindow: room });
   },
 
-  EV2RegEnterRoomFlowConfig: (_, config) => classroomV2._regEnterRoomIngPageRouter(config as string[]),
-  EV2RegEnterRoomPageConfig: (_, config) =>
+  EV2RegEnterRoomFlowConfig: leading((_, config) =>
+    classroomV2._regEnterRoomIngPageRouter(config as string[]),
+  ),
+  EV2RegEnterRoomPageConfig: leading((_, config) =>
     classroomV2._regEnterRoomIngPageConfig(config as Record<string, string>),
-  EV2PageSwitch: (call, { from, to = '', config = {} }) =>
+  ),
+  EV2PageSwitch: leading((call, { from, to = '', config = {} }) =>
     classroomV2._pageSwitch(from, to, config, call.room ?? call.event.page),
-  PCStageSwitch: (_, { stage, options = {} }) =>
+  ),
+  PCStageSwitch: leading((_, { stage, options = {} }) =>
     classroomV2._pcStageSwitch(stage, options as Record<string, unknown>),
-  EV2jumpUrl: (call, { to, config }) =>
+  ),
+  EV2jumpUrl: leading((call, { to, config }) =>
     to ? classroomV2._jumpUrl(to, config as object, call.room ?? call.event.page) : false,
+  ),
 
   LectureBootstrap: lecture((room, options) => neighbours.lectures._lectureBootstrap(options, room)),
   LectureStart: lecture((room, options) => neighbours.lectures._lectureStart(options, room)),
@@ -51,6 +65,7 @@ function lecture(step: (room: MainWindow, options: object) => unknown) {
   return enveloped(async (call: RoomCall, options: object) => {
     IpcLog.debug(call.channel, options);
     if (!call.room) throw new Error('no classroom window is open');
+    call.reach(call.room.currentWindow?.page);
     await step(call.room, options);
   });
 }

@@ -1,8 +1,9 @@
 /** One call of a classroom's page, and the record that answers most of them. */
 import type { MainWindow } from '../../../classroom';
-import type { MessageEvent, Window } from '../../../shell/types';
+import { logRefusal, mayReach } from '../../../network/trusted-senders';
+import type { MessageEvent, Page, Window } from '../../../shell/types';
 import type { Channel, Channels, Given, Gotten } from '../../../vocabulary/contracts/channel';
-import type { V2HandleResult } from '../../../vocabulary/contracts/second-generation';
+import type { V2HandleResult, ViewIdentifier } from '../../../vocabulary/contracts/second-generation';
 import type { BrowserViewManager } from '../../../windows';
 
 export class RoomCall {
@@ -21,6 +22,17 @@ export class RoomCall {
   get views(): BrowserViewManager {
     if (!this.room?.browserViewManager) throw new Error('no classroom window is open');
     return this.room.browserViewManager;
+  }
+
+  /** Fails for a page that may do more than the asking one. */
+  reach(page: Page | undefined): void {
+    if (!page || mayReach(this.event, page)) return;
+    logRefusal(this.channel, this.event);
+    throw new Error('this page is not for the asking one');
+  }
+
+  reachView(view: ViewIdentifier): void {
+    this.reach(this.views.getBrowserViewPageContents(view));
   }
 }
 

@@ -1,8 +1,10 @@
 /** The views of the classroom window, as its pages make, place and ask for them. */
 import { endianness } from 'node:os';
+import { inBackground } from '../../../base/log/background';
 import { localData } from '../../../base/store/local-data';
 import { runtimeConfig } from '../../../config';
 import { apmTool } from '../../../monitoring/senders/apm';
+import { isTrusted } from '../../../network/trusted-senders';
 import { LocalDataKey } from '../../../vocabulary';
 import type { viewRequests } from '../../../vocabulary/contracts/second-generation';
 import { enveloped, Members, type RoomCall, type RoomHandlers } from './room-call';
@@ -10,17 +12,29 @@ import { enveloped, Members, type RoomCall, type RoomHandlers } from './room-cal
 const fail = (errMsg: string, errNo = 1) => new Members({ errNo, errMsg });
 
 export const viewHandlers: RoomHandlers<typeof viewRequests> = {
-  EV2CreateBrowserView: enveloped(({ views, room }, options) => {
+  EV2CreateBrowserView: enveloped(({ views, room, event }, options) => {
     const made = views && room?.addBrowserView(options);
     if (!made) return fail('fail');
+    // Nobody else would end what courseware has opened, and it would lie over the lesson for good.
+    if ('id' in made && !isTrusted(event)) {
+      const { id } = made;
+      event.page.once('destroyed', () => inBackground('view of a view', views.destroyBrowserView({ id })));
+    }
     const { errNo, errMsg } =
       'errMsg' in made ? { errNo: 1, errMsg: 'fail' } : { errNo: 0, errMsg: 'success' };
     return new Members({ errNo, errMsg, data: { bvId: 'id' in made ? made.id : undefined, ...made } });
   }),
-  EV2DestroyBrowserView: enveloped(({ views }, view) => void views.destroyBrowserView(view)),
-  EV2DestroyAllBrowserView: enveloped(({ views }) => void views.destroyAllBrowserView()),
-  EV2UpdateBrowserView: enveloped(({ views }, update) => {
-    const view = views.updateBrowserView(update);
+  EV2DestroyBrowserView: enveloped((call, view) => {
+    call.reachView(view);
+    void call.views.destroyBrowserView(view);
+  }),
+  EV2DestroyAllBrowserView: enveloped(call => {
+    for (const { id } of call.views.getBrowserViews()) call.reachView({ id });
+    void call.views.destroyAllBrowserView();
+  }),
+  EV2UpdateBrowserView: enveloped((call, update) => {
+    call.reachView(update);
+    const view = call.views.updateBrowserView(update);
     const errMsg = view ? 'success' : '未找到更新的bv';
     return new Members({ errMsg, data: { bvId: view?.id, name: view?.name } });
   }),
@@ -31,8 +45,14 @@ export const viewHandlers: RoomHandlers<typeof viewRequests> = {
     await views.setBottomBrowserView(options);
   }),
   EV2ShowBrowserView: enveloped(({ views }, view) => views.showOneBrowserView(view)),
-  EV2HideBrowserView: enveloped(({ views }, view) => views.hideOneBrowserView(view)),
-  EV2SetBrowserViewStatus: enveloped(({ views }, change) => views.setBrowserViewStatus(change)),
+  EV2HideBrowserView: enveloped((call, view) => {
+    call.reachView(view);
+    call.views.hideOneBrowserView(view);
+  }),
+  EV2SetBrowserViewStatus: enveloped((call, change) => {
+    call.reachView(change);
+    call.views.setBrowserViewStatus(change);
+  }),
 
   EV2GetTopBrowserView: enveloped(({ views }) => views.getTopBrowserView() ?? null),
   EV2GetBottomBrowserView: enveloped(({ views }) => views.getBottomBrowserView() ?? null),
