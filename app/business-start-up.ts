@@ -1,9 +1,11 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { removeOthers } from '../src/base/files/resource-archive';
 import { time } from '../src/base/http/server-time';
 import { inBackground } from '../src/base/log/background';
 import { APPInitLog } from '../src/base/log/logger';
 import { withinLimit } from '../src/base/log/within-limit';
 import { appState, STATE } from '../src/base/store/state-hub';
+import { PROJECT_PATH } from '../src/config';
 import { windowAdapter } from '../src/home';
 import { home } from '../src/home/home-entry';
 import { crashReport } from '../src/monitoring/reports/crash-report';
@@ -77,6 +79,7 @@ const STEPS: readonly Step[] = [
   ),
   start('process information', () => systemAdapter.show()),
   start('old installer', removeOldInstaller),
+  start('older programs', () => removeOthers(PROJECT_PATH)),
   start('start report', () => performanceInstance.metricsReport({ hi: 5 })),
   start('performance points', () => apmTool._bootstrap().finally(() => apmTool._log2APM({ perf_apptag: 1 }))),
 ];

@@ -1,12 +1,9 @@
-import { spawn } from 'node:child_process';
+import { fork } from 'node:child_process';
 import { existsSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { ChildProcessLog } from '../src/base/log/logger';
+import { PROJECT_PATH } from '../src/config';
 import { renameSync } from '../src/shell/tools/held-files';
-
-// The scanner of a Windows computer, or the browser that has just ended, may still hold some of the files.
-const REMOVE =
-  "require('node:fs').rmSync(process.argv[1], { recursive: true, force: true, maxRetries: 10, retryDelay: 200 })";
 
 /**
  * Lets the next start load the service's pages afresh. Called when the browser has ended and the client still holds
@@ -21,7 +18,12 @@ export function clearCache(cacheFolder: string): void {
       const folder = join(cacheFolder, 'Default', name);
       if (existsSync(folder)) renameSync(folder, join(aside, `${name} ${Date.now()}`));
     }
-    spawn(process.execPath, ['--eval', REMOVE, aside], { detached: true, stdio: 'ignore' }).unref();
+    const remover = fork(join(PROJECT_PATH, 'child/remover.js'), [aside], {
+      detached: true,
+      stdio: 'ignore',
+    });
+    remover.disconnect();
+    remover.unref();
   } catch (error) {
     ChildProcessLog.error('清理缓存错误', error);
   }

@@ -115,4 +115,4 @@ for (const name of Object.values(IAppGlobalEventEnumV2)) {
 }
 
 // After the listeners: loading the client starts it.
-await import('../app/main');
+void import('../app/main');

@@ -180,7 +180,7 @@ async function staticFiles(target: string): Promise<void> {
 }
 
 /** Paths from the project's root, of the files below `folder` whose path matches. */
-async function filesOf(folder: string, pattern: RegExp): Promise<string[]> {
+export async function filesOf(folder: string, pattern: RegExp): Promise<string[]> {
   const all = await readdir(join(root, folder), { recursive: true });
   return all
     .map(path => `${folder}/${path.replaceAll('\\', '/')}`)

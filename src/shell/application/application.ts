@@ -208,7 +208,9 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
   }
 
   relaunch(options: { args?: string[] } = {}): void {
-    scheduleRelaunch(options.args ?? this.argv.slice(1));
+    const [, script = '', ...args] = this.argv;
+    // An installed program brings its script.
+    scheduleRelaunch(options.args ?? (this.isPackaged ? args : [script, ...args]));
   }
 
   /** Without its engine the client shows nothing and can't get its windows back: it saves its work and ends. */
