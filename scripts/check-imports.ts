@@ -43,7 +43,7 @@ const ORDER = [
 /** Everything else that ships: where it runs, little of the client is there. */
 const OUTSIDE: Readonly<Record<string, readonly string[]>> = {
   // Animations are drawn while pages are built.
-  pages: ['pages', 'sdk', 'src/vocabulary', 'src/config/pages', 'src/bridge/page', 'scripts/artwork'],
+  pages: ['pages', 'sdk', 'src/vocabulary', 'src/config/pages', 'src/bridge/page', 'artwork'],
   sdk: ['sdk', 'src/vocabulary'],
 };
 

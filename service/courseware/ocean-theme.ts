@@ -1,8 +1,8 @@
 /** A look that the service gives to a lesson: packages with colours, pictures and animations, one for each part of it. */
-import { rewardPanel } from '../../scripts/artwork/feedback-panel';
-import { light } from '../../scripts/artwork/light';
-import { animation, type Key, type Layer, type Point, picture, repeated } from '../../scripts/artwork/lottie';
-import { actor, popping, RIBBONS, ribbon } from '../../scripts/artwork/stage';
+import { rewardPanel } from '../../artwork/feedback-panel';
+import { light } from '../../artwork/light';
+import { animation, type Key, type Layer, type Point, picture, repeated } from '../../artwork/lottie';
+import { actor, popping, RIBBONS, ribbon } from '../../artwork/stage';
 import { sourceNameNoMap } from '../../src/vocabulary';
 
 type Files = Record<string, string | Buffer>;

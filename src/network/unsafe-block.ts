@@ -23,7 +23,7 @@ interface Verdict {
 
 type Navigation = Pick<RequestDetails, 'url' | 'resourceType' | 'page'>;
 
-export interface UnSafeBlockNeighbours {
+export interface UnSafeBlockNeeds {
   isOn(): boolean;
   showsPage(): boolean;
   safeDomains: readonly string[];
@@ -37,7 +37,7 @@ export class UnSafeBlock {
   /** For each host that is being looked up, the addresses that asked meanwhile. */
   private readonly followers = new Map<string, string[]>();
 
-  constructor(private readonly neighbours: UnSafeBlockNeighbours) {}
+  constructor(private readonly neighbours: UnSafeBlockNeeds) {}
 
   /** `url` is where the request goes; what is looked up is the address that the page asked for. */
   async detectURL(request: Navigation, url: string): Promise<void> {

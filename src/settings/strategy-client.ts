@@ -22,7 +22,7 @@ const REQUEST_FAILED = "[baseVantorRequest][策略开关]请求错误',";
 
 type Settings = Record<string, unknown>;
 
-export interface StrategyClientNeighbours {
+export interface StrategyClientNeeds {
   store: { get(key: string): unknown; set(key: string, value: unknown): void };
   post: PostForm;
   uid(): unknown;
@@ -45,7 +45,7 @@ const FETCHED_SETTINGS: Record<string, { read(val: unknown): unknown; failureTex
 export class VantorConfig {
   private readonly table = new Map<string, unknown>();
 
-  constructor(private readonly neighbours: StrategyClientNeighbours) {}
+  constructor(private readonly neighbours: StrategyClientNeeds) {}
 
   _queryVantorConfig(key: string): unknown {
     return this.table.get(key) || this.neighbours.store.get(`${LocalDataKey.VANTOR_CONFIG}.${key}`);

@@ -27,7 +27,7 @@ export interface SwitchQuery {
   lessonId?: unknown;
 }
 
-export interface SwitchClientNeighbours {
+export interface SwitchClientNeeds {
   store: { get(key: string): unknown; set(key: string, value: unknown): void };
   post: PostForm;
   uid(): unknown;
@@ -37,7 +37,7 @@ export interface SwitchClientNeighbours {
 export class OskalConfig {
   private table: SwitchTable = {};
 
-  constructor(private readonly neighbours: SwitchClientNeighbours) {}
+  constructor(private readonly neighbours: SwitchClientNeeds) {}
 
   _queryGrayConfig(key: string): unknown {
     const { forced, store } = this.neighbours;

@@ -42,7 +42,7 @@ export interface Entry<Args> {
   execute(args: Args, context: StageContext): unknown;
 }
 
-export interface StageNeighbours {
+export interface StageNeeds {
   goClassRoom: Entry<unknown[]>;
   exitRoom: Entry<ExitRoomRequest>;
   /** The student's class has ended by accident, and he isn't led back into it. */
@@ -81,7 +81,7 @@ export class AppBusinessManager {
   };
   private currentStage: IAPPStageEnum = IAPPStageEnum.NORMAL;
 
-  constructor(private readonly neighbours: StageNeighbours) {}
+  constructor(private readonly neighbours: StageNeeds) {}
 
   bindEvent(): void {
     for (const event of TIMED_EVENTS) globalEventHub.on(event, () => this.passed(event));

@@ -23,13 +23,13 @@ interface AlternativeDomainResponse {
   };
 }
 
-export interface CdnTableNeighbours {
+export interface CdnTableNeeds {
   store: { get(key: string): unknown; set(key: string, value: unknown): void };
   request(): Promise<unknown>;
 }
 
 export class CDNRetryRequest {
-  constructor(private readonly neighbours: CdnTableNeighbours) {}
+  constructor(private readonly neighbours: CdnTableNeeds) {}
 
   /** Once a start: a table that gets old during the run stays in use. */
   bootstrap(): void {

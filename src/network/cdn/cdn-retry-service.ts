@@ -12,7 +12,7 @@ import { checkDomain } from './probe';
 const WRITE_AT_ONCE_AFTER = 30_000;
 const WRITE_DELAY = 5000;
 
-export interface CdnServiceNeighbours {
+export interface CdnServiceNeeds {
   readSwitch(): unknown;
   table(): CdnRetryCache;
   probe(url: string): Promise<boolean>;
@@ -26,7 +26,7 @@ export class CDNRetryService {
   private lastWriteTime = 0;
   private writeTimer: NodeJS.Timeout | undefined;
 
-  constructor(private readonly neighbours: CdnServiceNeighbours) {}
+  constructor(private readonly neighbours: CdnServiceNeeds) {}
 
   /** The address to download from. Never fails. */
   async query(url: string): Promise<string> {

@@ -3,7 +3,7 @@ import type { RequestDetails, ResourceType } from '../../shell/types';
 
 const PAGE_PARTS: readonly ResourceType[] = ['stylesheet', 'script', 'subFrame', 'mainFrame'];
 
-export interface CacheRecoveryNeighbours {
+export interface CacheRecoveryNeeds {
   /** Settles when nothing of the damaged cache is left. */
   clearCaches(): Promise<unknown>;
   showErrorBox(title: string, text: string): Promise<void>;
@@ -14,7 +14,7 @@ export interface CacheRecoveryNeighbours {
 export class CacheRecovery {
   private isRunning = false;
 
-  constructor(private readonly neighbours: CacheRecoveryNeighbours) {}
+  constructor(private readonly neighbours: CacheRecoveryNeeds) {}
 
   async cacheError({
     error,

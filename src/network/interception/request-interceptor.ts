@@ -14,7 +14,7 @@ import { LocalPackageStep } from './local-package-step';
 import { isForbidden, withoutCookies } from './strangers';
 import { NEED_REDIRECT, rewrittenUrl, type UrlStep, urlSteps } from './url-steps';
 
-export interface InterceptorNeighbours {
+export interface InterceptorNeeds {
   network: Pick<Network, 'hooks' | 'cookies'>;
   steps: readonly UrlStep[];
   headerSettings(): { appId: string; openPreview: boolean };
@@ -29,7 +29,7 @@ export class RequestInterceptor {
   /** Where requests that are on their way again were sent, by request id: they pass untouched, once. */
   private readonly redirects = new Map<string, string>();
 
-  constructor(private readonly neighbours: InterceptorNeighbours) {
+  constructor(private readonly neighbours: InterceptorNeeds) {
     const { httpLogType } = neighbours;
     this.logType = ['mainFrame', 'subFrame', 'xhr', ...(Array.isArray(httpLogType) ? httpLogType : [])];
   }

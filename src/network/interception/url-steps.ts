@@ -13,7 +13,7 @@ import { checkHost } from '../rules/rule-sets';
 export type ChainRequest = Pick<RequestDetails, 'url' | 'resourceType' | 'page' | 'frame'>;
 export type UrlStep = (url: string, request: ChainRequest) => string | undefined;
 
-export interface UrlStepNeighbours {
+export interface UrlStepNeeds {
   appHost(): string;
   appId(): string;
   /** Port of the local HTTP server. */
@@ -29,7 +29,7 @@ export const SOURCE_KEY = 'na__qel_source__';
 export const NEED_REDIRECT = '*needredirect*';
 const LOOPBACK = '127.0.0.1';
 
-export function urlSteps(neighbours: UrlStepNeighbours): readonly UrlStep[] {
+export function urlSteps(neighbours: UrlStepNeeds): readonly UrlStep[] {
   const localToOnline: UrlStep = (url, { resourceType }) => {
     if (!url.includes(NEED_REDIRECT)) return undefined;
     HttpLog.debug(`[requestInterceptor - needredirect] - [${url} ${resourceType}]`);

@@ -36,7 +36,7 @@ export interface ModuleCachedInfo {
   pageCached: boolean;
 }
 
-export interface LocalLoadNeighbours {
+export interface LocalLoadNeeds {
   appId: string;
   /** Domains of the service. */
   safeDomains: readonly string[];
@@ -61,7 +61,7 @@ export class LocalLoadManager {
   private refreshTimer: NodeJS.Timeout | undefined;
   private readonly reported = new Set<string>();
 
-  constructor(private readonly neighbours: LocalLoadNeighbours) {}
+  constructor(private readonly neighbours: LocalLoadNeeds) {}
 
   /** The shell is ready. */
   _initProtocol(): void {

@@ -15,7 +15,7 @@ import type { LorqDownloadTask } from './tasks';
 
 const REFRESH_PERIOD = 1_800_000;
 
-export interface PreloadNeighbours {
+export interface PreloadNeeds {
   /** Root of the local packages. */
   dest: string;
   /** Where the service lists the modules. */
@@ -41,7 +41,7 @@ export class PreloadHelper {
   private scan: Promise<void> | undefined;
   private reportModule: (() => void) | undefined;
 
-  constructor(private readonly neighbours: PreloadNeighbours) {
+  constructor(private readonly neighbours: PreloadNeeds) {
     this.tree = new PackageTree(neighbours.dest);
     this.prefixFile = join(neighbours.dest, 'prefix.json');
     this.fileList = neighbours.fileList ?? getModuleLRUCache();

@@ -30,7 +30,7 @@ interface RulesAnswer {
 /** What a go-to-class call brings: [asking window, options], or the ids themselves. */
 export type CourseOptions = unknown[] | { lessonId: string | number; courseId: string | number };
 
-export interface DoubleCloudNeighbours {
+export interface DoubleCloudNeeds {
   store: RuleStore;
   file: RulesFile;
   request(url: string, fields?: Fields): Promise<unknown>;
@@ -45,7 +45,7 @@ export class DoubleCloudRules {
   private lastBeforeClassStart = Number.NEGATIVE_INFINITY;
   private lastCourseStart = Number.NEGATIVE_INFINITY;
 
-  constructor(private readonly neighbours: DoubleCloudNeighbours) {}
+  constructor(private readonly neighbours: DoubleCloudNeeds) {}
 
   async initLocalRules(): Promise<unknown> {
     try {

@@ -26,7 +26,7 @@ const PATH_KEYS = [
 
 type Params = Record<string, unknown>;
 
-export interface ContainerProtocolNeighbours {
+export interface ContainerProtocolNeeds {
   convert: ProtocolConvert;
   readSwitch(): unknown;
   report(point: Params): void;
@@ -37,7 +37,7 @@ export class ContainerProtocol {
   private _isGray: unknown;
   private _count = { query_root_count: 0, resp_succ_count: 0 };
 
-  constructor(private readonly neighbours: ContainerProtocolNeighbours) {}
+  constructor(private readonly neighbours: ContainerProtocolNeeds) {}
 
   /** A class begins. */
   _bootstrap(): void {

@@ -1,7 +1,7 @@
-import { answerScene, cloud, swaying } from '../../../../scripts/artwork/answer-scene';
-import { animation, type Placing, type Point, picture } from '../../../../scripts/artwork/lottie';
-import { clock } from '../../../../scripts/artwork/props';
-import { COLORS, star } from '../../../../scripts/artwork/stage';
+import { answerScene, cloud, swaying } from '../../../../artwork/answer-scene';
+import { animation, type Placing, type Point, picture } from '../../../../artwork/lottie';
+import { clock } from '../../../../artwork/props';
+import { COLORS, star } from '../../../../artwork/stage';
 
 const size: Point = [720, 720];
 const loop = { from: 0, until: 15 };

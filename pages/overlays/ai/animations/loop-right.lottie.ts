@@ -1,6 +1,6 @@
-import { answerScene, balloon, cloud, swaying } from '../../../../scripts/artwork/answer-scene';
-import { animation, type Point } from '../../../../scripts/artwork/lottie';
-import { COLORS } from '../../../../scripts/artwork/stage';
+import { answerScene, balloon, cloud, swaying } from '../../../../artwork/answer-scene';
+import { animation, type Point } from '../../../../artwork/lottie';
+import { COLORS } from '../../../../artwork/stage';
 
 const size: Point = [715, 715];
 const loop = { from: 12, until: 24 };

@@ -1,6 +1,6 @@
-import { answerScene, balloon, swaying } from '../../../../scripts/artwork/answer-scene';
-import { animation, type Point, picture } from '../../../../scripts/artwork/lottie';
-import { COLORS, star } from '../../../../scripts/artwork/stage';
+import { answerScene, balloon, swaying } from '../../../../artwork/answer-scene';
+import { animation, type Point, picture } from '../../../../artwork/lottie';
+import { COLORS, star } from '../../../../artwork/stage';
 
 const size: Point = [720, 720];
 const loop = { from: 0, until: 25 };

@@ -1,7 +1,7 @@
-import { answerScene, swaying } from '../../../../scripts/artwork/answer-scene';
-import { letters } from '../../../../scripts/artwork/letters';
-import { animation, type Placing, type Point, picture } from '../../../../scripts/artwork/lottie';
-import { COLORS } from '../../../../scripts/artwork/stage';
+import { answerScene, swaying } from '../../../../artwork/answer-scene';
+import { letters } from '../../../../artwork/letters';
+import { animation, type Placing, type Point, picture } from '../../../../artwork/lottie';
+import { COLORS } from '../../../../artwork/stage';
 
 const size: Point = [583, 590];
 const loop = { from: 12, until: 28 };

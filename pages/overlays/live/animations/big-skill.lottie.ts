@@ -1,6 +1,6 @@
-import { letters } from '../../../../scripts/artwork/letters';
-import { animation, type Layer, type Point, picture } from '../../../../scripts/artwork/lottie';
-import { dice } from '../../../../scripts/artwork/stage';
+import { letters } from '../../../../artwork/letters';
+import { animation, type Layer, type Point, picture } from '../../../../artwork/lottie';
+import { dice } from '../../../../artwork/stage';
 
 const PILLAR: Point = [250, 470];
 const BLAST: Point = [550, 470];

@@ -1,12 +1,5 @@
-import {
-  animation,
-  type Key,
-  type Layer,
-  type Point,
-  picture,
-  repeated,
-} from '../../../../scripts/artwork/lottie';
-import { PARTY } from '../../../../scripts/artwork/stage';
+import { animation, type Key, type Layer, type Point, picture, repeated } from '../../../../artwork/lottie';
+import { PARTY } from '../../../../artwork/stage';
 
 const FLAGS = 9;
 

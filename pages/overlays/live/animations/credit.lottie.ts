@@ -1,6 +1,6 @@
-import { animation, type Key, type Layer, type Point, picture } from '../../../../scripts/artwork/lottie';
-import { coin } from '../../../../scripts/artwork/props';
-import { popping, sparkles } from '../../../../scripts/artwork/stage';
+import { animation, type Key, type Layer, type Point, picture } from '../../../../artwork/lottie';
+import { coin } from '../../../../artwork/props';
+import { popping, sparkles } from '../../../../artwork/stage';
 
 const COIN: Point = [100, 100];
 const drawing = coin(50, 50);

@@ -1,6 +1,6 @@
-import { light } from '../../../../scripts/artwork/light';
-import { animation, type Layer, type Point, pixels } from '../../../../scripts/artwork/lottie';
-import { PARTY } from '../../../../scripts/artwork/stage';
+import { light } from '../../../../artwork/light';
+import { animation, type Layer, type Point, pixels } from '../../../../artwork/lottie';
+import { PARTY } from '../../../../artwork/stage';
 
 const SIZE = 320;
 

@@ -1,6 +1,6 @@
-import { animation, type Key, repeated } from '../../../../scripts/artwork/lottie';
-import { thumb } from '../../../../scripts/artwork/props';
-import { actor, beams, confetti, popping, RIBBONS, ribbon } from '../../../../scripts/artwork/stage';
+import { animation, type Key, repeated } from '../../../../artwork/lottie';
+import { thumb } from '../../../../artwork/props';
+import { actor, beams, confetti, popping, RIBBONS, ribbon } from '../../../../artwork/stage';
 
 const turning: Key<number>[] = [
   [2, 0, 'linear'],

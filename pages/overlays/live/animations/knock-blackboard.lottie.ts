@@ -1,6 +1,6 @@
-import { letters } from '../../../../scripts/artwork/letters';
-import { animation, type Key, type Point, picture, scene } from '../../../../scripts/artwork/lottie';
-import { actor, popping, star } from '../../../../scripts/artwork/stage';
+import { letters } from '../../../../artwork/letters';
+import { animation, type Key, type Point, picture, scene } from '../../../../artwork/lottie';
+import { actor, popping, star } from '../../../../artwork/stage';
 
 /** The pointer comes down on these frames; the sound begins with the first. */
 const KNOCKS = [28, 37, 46];

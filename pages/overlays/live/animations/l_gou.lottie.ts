@@ -1,5 +1,5 @@
-import { animation, picture } from '../../../../scripts/artwork/lottie';
-import { notebook } from '../../../../scripts/artwork/props';
+import { animation, picture } from '../../../../artwork/lottie';
+import { notebook } from '../../../../artwork/props';
 
 export default animation({ size: [100, 100], rate: 15, frames: [20, 30] }, [
   picture(notebook(50, 50), [100, 100], {

@@ -1,5 +1,5 @@
-import { animation, picture } from '../../../../scripts/artwork/lottie';
-import { loudspeaker } from '../../../../scripts/artwork/props';
+import { animation, picture } from '../../../../artwork/lottie';
+import { loudspeaker } from '../../../../artwork/props';
 
 export default animation({ size: [100, 100], rate: 15, frames: [20, 30] }, [
   picture(loudspeaker(44, 50, 0.84), [100, 100], {

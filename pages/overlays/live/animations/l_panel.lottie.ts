@@ -1,5 +1,5 @@
-import { animation, type Key, picture, text } from '../../../../scripts/artwork/lottie';
-import { sparkles } from '../../../../scripts/artwork/stage';
+import { animation, type Key, picture, text } from '../../../../artwork/lottie';
+import { sparkles } from '../../../../artwork/stage';
 
 const board = `<defs><linearGradient id="panel"><stop offset="0" stop-color="#2a777c"/><stop offset="1" stop-color="#1f6168"/></linearGradient></defs>
   <rect x="2" y="6" width="462" height="100" rx="50" fill="#7ed8bb"/><rect x="8" y="12" width="450" height="88" rx="44" fill="url(#panel)"/>`;

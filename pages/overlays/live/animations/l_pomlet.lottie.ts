@@ -1,5 +1,5 @@
-import { animation, repeated } from '../../../../scripts/artwork/lottie';
-import { actor, popping } from '../../../../scripts/artwork/stage';
+import { animation, repeated } from '../../../../artwork/lottie';
+import { actor, popping } from '../../../../artwork/stage';
 
 /** The bird waves: the class is waiting for an answer. */
 export default animation({ size: [224, 174], rate: 15, frames: [0, 30] }, [

@@ -1,6 +1,6 @@
-import { animation, repeated } from '../../../../scripts/artwork/lottie';
-import { notebook } from '../../../../scripts/artwork/props';
-import { actor, popping } from '../../../../scripts/artwork/stage';
+import { animation, repeated } from '../../../../artwork/lottie';
+import { notebook } from '../../../../artwork/props';
+import { actor, popping } from '../../../../artwork/stage';
 
 /** The bird has his notebook with it. */
 export default animation({ size: [224, 174], rate: 15, frames: [0, 60] }, [

@@ -1,5 +1,5 @@
-import { animation, type Layer, type Point, picture } from '../../../../scripts/artwork/lottie';
-import { popping } from '../../../../scripts/artwork/stage';
+import { animation, type Layer, type Point, picture } from '../../../../artwork/lottie';
+import { popping } from '../../../../artwork/stage';
 
 const plate = picture(
   `<rect width="206" height="46" rx="23" fill="#2a777c"/><rect x="3" y="3" width="200" height="40" rx="20" fill="#47c6a2"/><rect x="22" y="8" width="90" height="6" rx="3" fill="#fff" opacity=".4"/>`,

@@ -1,3 +1,3 @@
-import { titleAward } from '../../../../scripts/artwork/title-award';
+import { titleAward } from '../../../../artwork/title-award';
 
 export default titleAward(3);

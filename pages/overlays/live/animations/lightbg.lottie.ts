@@ -1,5 +1,5 @@
-import { light } from '../../../../scripts/artwork/light';
-import { animation, pixels } from '../../../../scripts/artwork/lottie';
+import { light } from '../../../../artwork/light';
+import { animation, pixels } from '../../../../artwork/lottie';
 
 const BRIGHTEST = 0.62;
 const RING = light(

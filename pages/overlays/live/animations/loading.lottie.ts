@@ -1,6 +1,6 @@
-import { bird, MINT } from '../../../../scripts/artwork/bird';
-import { animation, picture } from '../../../../scripts/artwork/lottie';
-import { clock } from '../../../../scripts/artwork/props';
+import { bird, MINT } from '../../../../artwork/bird';
+import { animation, picture } from '../../../../artwork/lottie';
+import { clock } from '../../../../artwork/props';
 
 const PICTURES = 8;
 

@@ -1,6 +1,6 @@
-import { letters } from '../../../../scripts/artwork/letters';
-import { animation, empty, picture, text } from '../../../../scripts/artwork/lottie';
-import { popping, star } from '../../../../scripts/artwork/stage';
+import { letters } from '../../../../artwork/letters';
+import { animation, empty, picture, text } from '../../../../artwork/lottie';
+import { popping, star } from '../../../../artwork/stage';
 
 const MAGENTA = [0.92, 0.13, 0.45] as const;
 const WHITE = [1, 1, 1] as const;

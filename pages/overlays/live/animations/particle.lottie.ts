@@ -1,4 +1,4 @@
-import { animation, type Key, type Layer, type Point, picture } from '../../../../scripts/artwork/lottie';
+import { animation, type Key, type Layer, type Point, picture } from '../../../../artwork/lottie';
 
 const SPARK =
   '<path transform="translate(12 12)" d="M0-12C1-3 3-1 12 0 3 1 1 3 0 12-1 3-3 1-12 0-3-1-1-3 0-12z" fill="#fffbe0"/>';

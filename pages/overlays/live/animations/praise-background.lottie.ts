@@ -1,4 +1,4 @@
-import { animation, type Layer, type Point, picture } from '../../../../scripts/artwork/lottie';
+import { animation, type Layer, type Point, picture } from '../../../../artwork/lottie';
 
 /** Ribbons of colour wave behind the bird; the lowest carries the words. */
 const BARS: readonly [color: string, y: number, width: number][] = [

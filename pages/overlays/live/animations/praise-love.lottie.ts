@@ -1,6 +1,6 @@
-import { heart } from '../../../../scripts/artwork/bird';
-import { animation, type Layer, picture } from '../../../../scripts/artwork/lottie';
-import { actor } from '../../../../scripts/artwork/stage';
+import { heart } from '../../../../artwork/bird';
+import { animation, type Layer, picture } from '../../../../artwork/lottie';
+import { actor } from '../../../../artwork/stage';
 
 /** Hearts come out one after another; each is back at its place when the round begins anew. */
 const hearts = [

@@ -1,6 +1,6 @@
-import { animation } from '../../../../scripts/artwork/lottie';
-import { thumb } from '../../../../scripts/artwork/props';
-import { actor, sparkles } from '../../../../scripts/artwork/stage';
+import { animation } from '../../../../artwork/lottie';
+import { thumb } from '../../../../artwork/props';
+import { actor, sparkles } from '../../../../artwork/stage';
 
 export default animation({ size: [361, 281], rate: 20, frames: [0, 40] }, [
   ...sparkles(

@@ -1,6 +1,6 @@
-import { animation, picture } from '../../../../scripts/artwork/lottie';
-import { pattingHand } from '../../../../scripts/artwork/props';
-import { actor, sparkles } from '../../../../scripts/artwork/stage';
+import { animation, picture } from '../../../../artwork/lottie';
+import { pattingHand } from '../../../../artwork/props';
+import { actor, sparkles } from '../../../../artwork/stage';
 
 /** A hand strokes the bird's head. */
 export default animation({ size: [361, 281], rate: 20, frames: [0, 30] }, [

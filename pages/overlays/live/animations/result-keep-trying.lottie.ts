@@ -1,5 +1,5 @@
-import { flag } from '../../../../scripts/artwork/props';
-import { resultCard } from '../../../../scripts/artwork/result-card';
+import { flag } from '../../../../artwork/props';
+import { resultCard } from '../../../../artwork/result-card';
 
 export default resultCard(
   { headline: '继续加油', mood: 'smiling', look: 'coral', card: '#fff3d6', with: flag(30, 110, 0.9, -8) },

@@ -1,5 +1,5 @@
-import { dreams } from '../../../../scripts/artwork/props';
-import { resultCard } from '../../../../scripts/artwork/result-card';
+import { dreams } from '../../../../artwork/props';
+import { resultCard } from '../../../../artwork/result-card';
 
 export default resultCard(
   { headline: '没有作答', mood: 'asleep', look: 'mint', card: '#e6f6f2', with: dreams(196, 50) },

@@ -1,4 +1,4 @@
-import { resultCard } from '../../../../scripts/artwork/result-card';
+import { resultCard } from '../../../../artwork/result-card';
 
 export default resultCard(
   { headline: '积极参与', mood: 'smiling', look: 'sun', card: '#fff3d6', isParty: true },

@@ -1,5 +1,5 @@
-import { pencil } from '../../../../scripts/artwork/props';
-import { resultCard } from '../../../../scripts/artwork/result-card';
+import { pencil } from '../../../../artwork/props';
+import { resultCard } from '../../../../artwork/result-card';
 
 export default resultCard(
   { headline: '没答对哦', mood: 'thinking', look: 'sky', card: '#eaf4ff', with: pencil(196, 168, 1, 18) },

@@ -1,3 +1,3 @@
-import { plainPanel } from '../../../../scripts/artwork/feedback-panel';
+import { plainPanel } from '../../../../artwork/feedback-panel';
 
 export default plainPanel({ headline: '回答正确', mood: 'cheering', look: 'sun', isParty: true }, 53);

@@ -1,5 +1,5 @@
-import { plainPanel } from '../../../../scripts/artwork/feedback-panel';
-import { pencil } from '../../../../scripts/artwork/props';
+import { plainPanel } from '../../../../artwork/feedback-panel';
+import { pencil } from '../../../../artwork/props';
 
 export default plainPanel(
   { headline: '没答对哦', mood: 'thinking', look: 'sky', with: pencil(196, 168, 1, 18) },

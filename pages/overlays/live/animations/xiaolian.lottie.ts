@@ -1,14 +1,7 @@
-import { heart } from '../../../../scripts/artwork/bird';
-import {
-  animation,
-  type Key,
-  type Layer,
-  type Point,
-  picture,
-  repeated,
-} from '../../../../scripts/artwork/lottie';
-import { flower } from '../../../../scripts/artwork/props';
-import { actor, beams, confetti, popping, RIBBONS, ribbon } from '../../../../scripts/artwork/stage';
+import { heart } from '../../../../artwork/bird';
+import { animation, type Key, type Layer, type Point, picture, repeated } from '../../../../artwork/lottie';
+import { flower } from '../../../../artwork/props';
+import { actor, beams, confetti, popping, RIBBONS, ribbon } from '../../../../artwork/stage';
 
 const END = 80;
 

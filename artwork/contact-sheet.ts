@@ -1,5 +1,5 @@
 /**
- * Photographs moments of an animation side by side: `npx tsx scripts/artwork/contact-sheet.ts OUT.png FILE.lottie.ts ...`.
+ * Photographs moments of an animation side by side: `npx tsx artwork/contact-sheet.ts OUT.png FILE.lottie.ts ...`.
  * Twelve moments each, on the dimmed lesson that they lie over.
  */
 import { execFileSync } from 'node:child_process';
@@ -8,7 +8,7 @@ import { createRequire } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { findBrowser } from '../../src/shell/engine/find-browser';
+import { findBrowser } from '../src/shell/engine/find-browser';
 import type { animation } from './lottie';
 
 const MOMENTS = 12;

@@ -1,6 +1,6 @@
 /**
  * Writes the sounds of the pages, each from its notes. Run by hand after a change here:
- * `npx tsx scripts/artwork/sounds.ts [part of a name ...]`, all of them when none is named. Needs ffmpeg.
+ * `npx tsx artwork/sounds.ts [part of a name ...]`, all of them when none is named. Needs ffmpeg.
  */
 import { execFileSync } from 'node:child_process';
 import { mkdirSync } from 'node:fs';
@@ -106,7 +106,7 @@ const TUNES: Readonly<Record<string, Tune>> = {
   },
 };
 
-const pages = fileURLToPath(new URL('../../pages/', import.meta.url));
+const pages = fileURLToPath(new URL('../pages/', import.meta.url));
 const named = process.argv.slice(2);
 for (const [place, { notes, seconds }] of Object.entries(TUNES)) {
   if (named.length > 0 && !named.some(name => place.includes(name))) continue;

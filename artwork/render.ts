@@ -1,14 +1,14 @@
 /**
  * Draws the pictures that the pages show from `drawings.ts`. Run by hand after a change there:
- * `npx tsx scripts/artwork/render.ts [edition ...]`, all editions when none is named. Needs ImageMagick for the moving pictures.
+ * `npx tsx artwork/render.ts [edition ...]`, all editions when none is named. Needs ImageMagick for the moving pictures.
  */
 import { execFileSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { FIGURE_FILES } from '../../pages/overlays/ai/figure-files';
-import { findBrowser } from '../../src/shell/engine/find-browser';
+import { FIGURE_FILES } from '../pages/overlays/ai/figure-files';
+import { findBrowser } from '../src/shell/engine/find-browser';
 import { MINT, type Palette } from './bird';
 import {
   caption,
@@ -45,7 +45,7 @@ const LOADING_PALETTES: Record<string, Palette> = {
 /** The edition whose pages call the product by its own name. */
 const PRODUCT_NAMES: Record<string, string> = { Orvane: 'Velmora', OrvaneAPP: 'Velmora' };
 
-const pages = fileURLToPath(new URL('../../pages/', import.meta.url));
+const pages = fileURLToPath(new URL('../pages/', import.meta.url));
 const work = mkdtempSync(join(tmpdir(), 'artwork-'));
 
 mkdirSync(join(pages, 'kit/pictures'), { recursive: true });
