@@ -16,6 +16,9 @@ import {
   ILectureDownloadCodeNo,
   ILectureDownloadListStatus,
   LectureDownloadType,
+  type LessonInfo,
+  type OfflineLectureRecord,
+  type OfflineLectureRequest,
 } from '../../vocabulary';
 import {
   LectureDownloader,
@@ -35,7 +38,6 @@ import {
 } from './lesson-store';
 import { DISK_MIN_SIZE, offlinePaths } from './offline-paths';
 import { compatibleSanLiveFiles } from './old-lessons';
-import type { LessonInfo, OfflineLectureRecord, OfflineLectureRequest } from './records';
 import { NotesDownload, type NotesRequest, saveFile } from './single-files';
 
 type Answer = Record<string, unknown>;

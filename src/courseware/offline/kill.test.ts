@@ -11,9 +11,8 @@ import { peer as files, setFaults } from '../../../service/peers/package-files';
 import { Service } from '../../../service/server';
 import { saying } from '../../../test/support/saying';
 import { bundle } from '../../downloads/testing';
-import { ILectureDownloadListStatus } from '../../vocabulary';
+import { ILectureDownloadListStatus, type OfflineLectureRecord } from '../../vocabulary';
 import { decodeM3u8, getTsList } from './playlists';
-import type { OfflineLectureRecord } from './records';
 
 const ROUNDS = Number(process.env.KILL_ROUNDS ?? 6);
 const service = new Service([films, files]);

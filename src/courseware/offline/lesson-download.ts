@@ -9,7 +9,7 @@ import { type Throttled, throttle } from '../../base/tools/throttle';
 import { BatchDownload, type BatchEntry } from '../../downloads/batch-download';
 import { Downloader } from '../../downloads/downloader';
 import { rm } from '../../shell/tools/held-files';
-import { ILectureDownloadCodeNo } from '../../vocabulary';
+import { ILectureDownloadCodeNo, type LessonInfo, type OfflineLectureRequest } from '../../vocabulary';
 import { folderSize, makeVideoPathByData } from './lesson-store';
 import { DISK_MIN_SIZE } from './offline-paths';
 import {
@@ -20,7 +20,6 @@ import {
   replaceTSList,
   segmentName,
 } from './playlists';
-import type { LessonInfo, OfflineLectureRequest } from './records';
 import { justDownloadUIConfig, justDownloadUITheme } from './side-packages';
 
 export interface LessonProgress {

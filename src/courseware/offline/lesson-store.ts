@@ -6,9 +6,13 @@ import { isPlainName } from '../../base/files/plain-names';
 import { removeFolder } from '../../base/files/whole-folders';
 import { OfflineLog } from '../../base/log/logger';
 import { localData } from '../../base/store/local-data';
-import { ILectureDownloadListStatus, LectureDownloadType, LocalDataKey } from '../../vocabulary';
+import {
+  ILectureDownloadListStatus,
+  LectureDownloadType,
+  LocalDataKey,
+  type OfflineLectureRecord,
+} from '../../vocabulary';
 import { offlinePaths } from './offline-paths';
-import type { OfflineLectureRecord } from './records';
 
 type Lessons = Record<string, OfflineLectureRecord>;
 type Change = Partial<OfflineLectureRecord> & Pick<OfflineLectureRecord, 'id' | 'extInfo'>;

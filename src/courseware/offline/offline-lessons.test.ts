@@ -17,14 +17,13 @@ import { fakeShell } from '../../../test/support/fake-shell';
 import { localData } from '../../base/store/local-data';
 import { StoreDocument } from '../../base/store/store-document';
 import { heavyWork } from '../../downloads/heavy-work';
-import { LocalDataKey } from '../../vocabulary';
+import { LocalDataKey, type OfflineLectureRecord, type OfflineLectureRequest } from '../../vocabulary';
 import { LectureDownloadManager } from './download-manager';
 import { makeVideoPathByData, removeOffLineLectureFiles, scanLocalOffLineFile } from './lesson-store';
 import { offlinePaths } from './offline-paths';
 import { compatibleSanLiveFiles } from './old-lessons';
 import { createTempM3U8File } from './playable-playlist';
 import { getM3U8FileNameFromURL, segmentName } from './playlists';
-import type { OfflineLectureRecord, OfflineLectureRequest } from './records';
 
 vi.mock('../../downloads/heavy-work', async () => {
   const { sourceProcess } = await import('../../downloads/testing');

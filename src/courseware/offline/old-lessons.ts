@@ -5,10 +5,14 @@ import { copyPath, existenceKind } from '../../base/files/file-system';
 import { OfflineLog } from '../../base/log/logger';
 import { messageOf } from '../../base/tools/failures';
 import { rm } from '../../shell/tools/held-files';
-import { ILectureDownloadListStatus, LectureDownloadType } from '../../vocabulary';
+import {
+  ILectureDownloadListStatus,
+  LectureDownloadType,
+  type LessonInfo,
+  type OfflineLectureRecord,
+} from '../../vocabulary';
 import { cacheOfflineData2LocalData, makeVideoPathByData } from './lesson-store';
 import { OLD_OFFLINE_DATA_PATH } from './offline-paths';
-import type { LessonInfo, OfflineLectureRecord } from './records';
 
 const DESCRIPTION = 'prop';
 const isFilm = (name: string) => name.includes('.m3u8') || name.includes('.ts');

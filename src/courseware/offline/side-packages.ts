@@ -9,8 +9,7 @@ import { APP_USER_LOCAL_TEMP_PATH } from '../../config';
 import { Downloader } from '../../downloads/downloader';
 import { unpackPackage, withPackage } from '../../downloads/package-store';
 import { rm } from '../../shell/tools/held-files';
-import { sourceNameNoMap, sourceTypeConfig } from '../../vocabulary';
-import type { SidePackage } from './records';
+import { type SidePackage, sourceNameNoMap, sourceTypeConfig } from '../../vocabulary';
 
 const { UI_CONFIG, THEME_ROOM } = sourceNameNoMap;
 /** The lesson goes on without a package that takes longer (ms). */
