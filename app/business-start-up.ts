@@ -21,8 +21,8 @@ import {
 } from '../src/network';
 import { RULES_LIMIT_MS } from '../src/network/rules/double-cloud';
 import { grayControl } from '../src/settings/gray-control';
+import { removeOldInstaller } from '../src/update/installer-by-page';
 import { CrashType } from '../src/vocabulary';
-import { removeOldInstaller } from './old-installer';
 import { shellCore } from './shell-core';
 
 /** Shorter than the limit of a step, which has to learn the outcome (ms). */

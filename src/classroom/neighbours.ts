@@ -1,5 +1,11 @@
 /** What the classroom is given by those beside and above it. `app` hands it over when it joins the parts. */
-import type { IAPPStageEnum, IEntryEnum, ILectureUpdateEventName } from '../vocabulary';
+import type {
+  IAPPStageEnum,
+  IEntryEnum,
+  ILectureUpdateEventName,
+  UpdateAnswer,
+  UpdateEvent,
+} from '../vocabulary';
 import type { PreDownloadKind, RoomOptions, RoomUrlArguments } from './entry/room-request';
 import type { StageContext } from './entry/stage-machine';
 import type { MainWindow } from './rooms/main-window';
@@ -14,6 +20,8 @@ export interface ClassroomNeighbours {
   serveOlderPages(): void;
   /** Starts with the lesson's courseware before the room's page asks for it. */
   preDownload(kind: PreDownloadKind, options: RoomOptions, urlArguments: RoomUrlArguments): Promise<void>;
+  /** Before a class: answers 1 when an update has to come first, whose window is then open. */
+  checkUpdate(event: UpdateEvent): Promise<UpdateAnswer>;
   /** Themes belong to a lesson. */
   resetThemes(): void;
   /** Tells the room's page what happened to its class. */
@@ -30,6 +38,7 @@ export const neighbours: ClassroomNeighbours = {
   pageChannels: { _bootstrap: () => {}, _setMainWindow: () => {}, _destroy: () => {} },
   serveOlderPages: () => {},
   preDownload: async () => {},
+  checkUpdate: async () => ({ IS_UPDATE: 0 }),
   resetThemes: () => {},
   tellRoom: () => {},
   aiCrash: { saveAiCrash: () => {}, removeAiCrash: () => {} },

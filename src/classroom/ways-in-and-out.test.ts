@@ -11,7 +11,7 @@ import { toast } from '../windows';
 import { exitRoomEntry } from './entry/exit-room';
 import { goClassRoomEntry } from './entry/go-class-room';
 import { AppBusinessManager } from './entry/stage-machine';
-import { connectClassroom } from './neighbours';
+import { type ClassroomNeighbours, connectClassroom } from './neighbours';
 import { EV2AppInit } from './rooms/classroom-controller';
 
 const blockers = vi.hoisted(() => ({ active: 0 }));
@@ -32,6 +32,7 @@ const LIVE = 'https://class.example/room?lessonId=7&courseId=8';
 const AI = 'https://class.example/room?lessonId=9&ai=1&isTeacher=1';
 
 const classLost = vi.fn();
+const checkUpdate = vi.fn<ClassroomNeighbours['checkUpdate']>();
 const manager = new AppBusinessManager({
   goClassRoom: goClassRoomEntry,
   exitRoom: exitRoomEntry,
@@ -43,6 +44,7 @@ manager.bindEvent();
 connectClassroom({
   entryHandle: (...request) => manager.entryHandle(...request),
   stage: (...change) => manager.stage(...change),
+  checkUpdate,
 });
 
 let home: FakeWindow;
@@ -55,7 +57,7 @@ beforeEach(() => {
   home = new FakeWindow();
   made.windows.push(home);
   vi.spyOn(windowAdapter, 'beforeClassMainWindow').mockReturnValue(home);
-  vi.spyOn(windowAdapter, 'checkUpdate').mockResolvedValue({ IS_UPDATE: 0 });
+  checkUpdate.mockResolvedValue({ IS_UPDATE: 0 });
   vi.spyOn(doubleCloud, 'getCourseRules').mockResolvedValue(true);
   vi.spyOn(doubleCloud, 'removeCourseRules').mockReturnValue();
 });
@@ -137,7 +139,7 @@ test.each<[string, (room: FakeWindow) => unknown]>([
 function slowService(): void {
   const late = <T>(answer: T) => new Promise<T>(resolve => setTimeout(resolve, 4000, answer));
   vi.mocked(doubleCloud.getCourseRules).mockImplementation(() => late(true));
-  vi.mocked(windowAdapter.checkUpdate).mockImplementation(() => late({ IS_UPDATE: 0 }));
+  checkUpdate.mockImplementation(() => late({ IS_UPDATE: 0 }));
 }
 
 test('who clicks again while the service is slow gets one room, and keeps it', async () => {

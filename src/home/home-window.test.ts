@@ -4,7 +4,8 @@ import { appState, STATE } from '../base/store/state-hub';
 import { apis, renderProtocol, runtimeConfig, studentAppConfig } from '../config';
 import { launchWindow } from '../windows/launch-window';
 import { getOnlineURL, pageListURL } from './home-address';
-import { BeforeClassWindow, connectHomeWindow } from './home-window';
+import { BeforeClassWindow } from './home-window';
+import { connectHomeWindow } from './neighbours';
 
 vi.mock('../shell', async () => (await import('../../test/support/fake-shell')).fakeShell);
 vi.mock('../monitoring/reports/reports');

@@ -17,6 +17,7 @@ import { endLaunchWindow } from '../windows/launch-window';
 import { WindowController } from '../windows/window-controller';
 import { getOnlineURL, isErrorPage, isLaunchLink, launchQuery, pageListURL, swapHost } from './home-address';
 import { injectDragText, injectNetworkText, injectPPApiText, injectResetHash } from './home-scripts';
+import { neighbours } from './neighbours';
 import { whenDrawn } from './page-arrival';
 
 const SHOW_ANYWAY_AFTER = 5000;
@@ -25,23 +26,6 @@ const FULL_SCREEN_DELAY = 100;
 const UPGRADE_NOTICE_DELAY = 1000;
 /** Nothing waits longer for the last picture of a page that can be read. */
 const PICTURES_LIMIT_MS = 3000;
-
-/** What the home window sets off in higher layers. */
-export interface HomeNeighbours {
-  /** Serves the calls of the home page; called for every window that is made, before its page can call. */
-  startPageActions(window: Window): void;
-  /** The first document of the home page is ready: the classroom controller prepares itself. */
-  classroomReady(): void;
-}
-
-const neighbours: HomeNeighbours = {
-  startPageActions: () => {},
-  classroomReady: () => {},
-};
-
-export function connectHomeWindow(others: Partial<HomeNeighbours>): void {
-  Object.assign(neighbours, others);
-}
 
 /** The two generations of the window manager give the same window another host object. */
 const GENERATIONS = {

@@ -1,10 +1,7 @@
 export { getOnlineURL, type HomePageList, isLaunchLink, launchQuery, pageListURL } from './home-address';
-export {
-  BeforeClassWindow,
-  connectHomeWindow,
-  type HomeNeighbours,
-  type WindowGeneration,
-} from './home-window';
+export { BeforeClassWindow, type WindowGeneration } from './home-window';
+export { BwManager, bwManager, type NamedWindows, WindowAdapter, windowAdapter } from './home-windows';
+export { connectHomeWindow, type HomeNeighbours } from './neighbours';
 export { DRAWING_LIMIT_MS, showsSomething, whenDrawn } from './page-arrival';
 export {
   type BeforeClassBVConfig,
@@ -13,14 +10,3 @@ export {
   BVInstance,
 } from './views/before-class-view';
 export { BeforeClassBvManager, beforeClassBvManager } from './views/before-class-view-manager';
-export {
-  BwManager,
-  bwManager,
-  type NamedWindows,
-  olderUpdateFlow,
-  type UpdateCheck,
-  type UpdateEvent,
-  type UpdateWindowController,
-  WindowAdapter,
-  windowAdapter,
-} from './window-adapter';

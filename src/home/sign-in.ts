@@ -14,7 +14,7 @@ import { network, windows } from '../shell';
 import type { Page } from '../shell/types';
 import { LocalDataKey, TIPS } from '../vocabulary';
 import { offlineStorage } from './home-page';
-import { windowAdapter } from './index';
+import { neighbours } from './neighbours';
 import { handleSameSite, sessionHandle, setDefaultTips } from './session-cookies';
 
 /** [window id, [telephone, uid, value of the session cookie]] */
@@ -59,7 +59,7 @@ export async function handleLogin(
   if (isOver()) return;
 
   const trigger = IAppGlobalEventEnumV2.APP_LOGIN;
-  windowAdapter.updateWindow({ trigger, uid }).catch(error => {
+  neighbours.checkUpdate({ trigger, uid }).catch(error => {
     MainLog.error('windowAdapter.updateWindow error:', messageOf(error));
   });
   globalEventHub.emit(trigger, { uid });

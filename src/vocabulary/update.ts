@@ -1,5 +1,19 @@
 import { named, type ValueOf } from './table';
 
+/** What a check for updates is told: the lifecycle event that asks for it, and the user or the lesson. */
+export interface UpdateEvent {
+  trigger: string;
+  uid?: unknown;
+  lessonId?: unknown;
+  courseId?: unknown;
+}
+
+/** 1: an update is offered, or its window is open. */
+export interface UpdateAnswer {
+  IS_UPDATE: 0 | 1;
+  data?: unknown;
+}
+
 /** File name of a downloaded installer. */
 export const DownLoadFileName = { WIN: 'Update1.exe', MAC: 'lastapp.dmg' } as const;
 

@@ -2,7 +2,7 @@ export { _isTips_, formatUnCode, loadLocalPage } from './address';
 export { bridgeScript } from './bridge-scripts';
 export { closeMode, hideTintText, openMode, showTintText } from './eye-protection';
 export { globalBwController, LaunchWindow } from './launch-window';
-export { modifyUpdateConfig, setMenu } from './mac';
+export { setMenu } from './mac';
 export { modal } from './overlays/dialog';
 export type { RoomWindow } from './overlays/overlay-hub';
 export { toast } from './overlays/toast';

@@ -1,9 +1,6 @@
-/** What only macOS has: a menu bar, and an updater of its own that reads where to look from a file. */
-import { readFile, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
 import { application } from '../shell';
 
-/** The menu bar. Without it the usual keys for copying and undoing do nothing. */
+/** The menu bar, which only macOS has. Without it the usual keys for copying and undoing do nothing. */
 export function setMenu(): void {
   application.setMenu([
     {
@@ -25,16 +22,4 @@ export function setMenu(): void {
       ],
     },
   ]);
-}
-
-/** Points the updater at the folder of an installer. It reads the file as it is when that fails. */
-export async function modifyUpdateConfig(url: string): Promise<void> {
-  const file = join(application.getPath('resources'), 'app-update.yml');
-  try {
-    // Its library is large, and needed here alone.
-    const { withAddress } = await import('./update-feed');
-    await writeFile(file, withAddress(await readFile(file, 'utf8'), url));
-  } catch (error) {
-    console.error('app-update.yml', error);
-  }
 }

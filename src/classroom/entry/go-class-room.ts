@@ -3,7 +3,6 @@ import { GoClassRoomLog } from '../../base/log/logger';
 import { withinLimit } from '../../base/log/within-limit';
 import { localData } from '../../base/store/local-data';
 import { appState, STATE } from '../../base/store/state-hub';
-import { windowAdapter } from '../../home';
 import { goClassTrackingInstance, performanceInstance } from '../../monitoring/reports/reports';
 import { doubleCloud, HttpServer, localLoadManager } from '../../network';
 import { grayControl } from '../../settings/gray-control';
@@ -106,7 +105,8 @@ export class GoClassRoomEntry {
     GoClassRoomLog.debug('goClassRoomEntry handle beforeCheck 课中双云规则检测结果: ', hasRules);
     if (!hasRules) return 'rules';
     const event = { ...urlArguments, trigger: IAppGlobalEventEnumV2.APP_BEFORE_CLASSENTER };
-    const update = await withinLimit('update', () => windowAdapter.checkUpdate(event), {}, PATIENCE);
+    const none = { IS_UPDATE: 0 } as const;
+    const update = await withinLimit('update', () => neighbours.checkUpdate(event), none, PATIENCE);
     if (update.IS_UPDATE === 1) return 'update';
     await withinLimit('gray', () => grayControl.whenGoClass(urlArguments.lessonId), undefined, PATIENCE);
     return undefined;

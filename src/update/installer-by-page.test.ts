@@ -1,11 +1,11 @@
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { fakeShell } from '../../../test/support/fake-shell';
-import { localData } from '../../base/store/local-data';
-import { LocalDataKey } from '../../vocabulary';
-import { chooseInstallerPath, storedInstaller } from './installer';
+import { fakeShell } from '../../test/support/fake-shell';
+import { localData } from '../base/store/local-data';
+import { LocalDataKey } from '../vocabulary';
+import { chooseInstallerPath, storedInstaller } from './installer-by-page';
 
-vi.mock('../../shell', async () => (await import('../../../test/support/fake-shell')).fakeShell);
+vi.mock('../shell', async () => (await import('../../test/support/fake-shell')).fakeShell);
 
 const downloads = fakeShell.application.getPath('downloads');
 

@@ -2,10 +2,10 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { fakeShell } from '../../test/support/fake-shell';
-import { modifyUpdateConfig } from './mac';
+import { fakeShell } from '../../../test/support/fake-shell';
+import { modifyUpdateConfig } from './feed';
 
-vi.mock('../shell', async () => (await import('../../test/support/fake-shell')).fakeShell);
+vi.mock('../../shell', async () => (await import('../../../test/support/fake-shell')).fakeShell);
 
 test('the feed file gets its address and keeps the rest; a broken one stays as it is', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'feed-'));

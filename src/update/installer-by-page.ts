@@ -1,11 +1,12 @@
 /** The older way to update: the page downloads the installer, the client starts it and ends. */
 import { existsSync } from 'node:fs';
 import { dirname, join, normalize } from 'node:path';
-import { IpcLog } from '../../base/log/logger';
-import { localData } from '../../base/store/local-data';
-import { runtimeConfig } from '../../config';
-import { application, desktop } from '../../shell';
-import { LocalDataKey } from '../../vocabulary';
+import { APPInitLog, IpcLog } from '../base/log/logger';
+import { localData } from '../base/store/local-data';
+import { runtimeConfig } from '../config';
+import { application, desktop } from '../shell';
+import { rm } from '../shell/tools/held-files';
+import { LocalDataKey } from '../vocabulary';
 
 const ENDING = 'Update.exe';
 
@@ -30,4 +31,19 @@ export async function startInstaller(): Promise<void> {
   const error = path && existsSync(path) ? await desktop.openPath(path) : 'no installer';
   if (error) IpcLog.error('v1', '下载完成, 安装包无法打开', path, error);
   else application.quit();
+}
+
+/** The installer of an earlier update has done its work. */
+export async function removeOldInstaller(): Promise<void> {
+  const stored = localData.get(LocalDataKey.INSTALLER);
+  if (!stored) return;
+  try {
+    const path = storedInstaller();
+    if (!path) throw new Error('not the place of an installer');
+    await rm(path, { force: true });
+    APPInitLog.info('删除上次下载的更新包', path);
+  } catch (error) {
+    APPInitLog.info('删除上次下载的更新包', stored, error);
+  }
+  localData.del(LocalDataKey.INSTALLER);
 }

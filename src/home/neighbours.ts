@@ -1,0 +1,22 @@
+/** What the home sets off in higher layers. `app` hands it over when it joins the parts. */
+import type { Window } from '../shell/types';
+import type { UpdateAnswer, UpdateEvent } from '../vocabulary';
+
+export interface HomeNeighbours {
+  /** Serves the calls of the home page; called for every window that is made, before its page can call. */
+  startPageActions(window: Window): void;
+  /** The first document of the home page is ready: the classroom controller prepares itself. */
+  classroomReady(): void;
+  /** After a sign-in: an update that is due is offered in a window of its own, and the home window waits. */
+  checkUpdate(event: UpdateEvent): Promise<UpdateAnswer>;
+}
+
+export const neighbours: HomeNeighbours = {
+  startPageActions: () => {},
+  classroomReady: () => {},
+  checkUpdate: async () => ({ IS_UPDATE: 0 }),
+};
+
+export function connectHomeWindow(others: Partial<HomeNeighbours>): void {
+  Object.assign(neighbours, others);
+}
