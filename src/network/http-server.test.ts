@@ -14,6 +14,7 @@ beforeAll(async () => {
   root = await mkdtemp(join(tmpdir(), 'http-'));
   await mkdir(join(root, 'Cocos'));
   await writeFile(join(root, 'Cocos/课 件.css'), '0123456789');
+  await writeFile(join(root, 'other.json'), '{}');
   await new Promise<void>(resolve => taken.listen(0, '127.0.0.1', resolve));
   const { port } = taken.address() as AddressInfo;
   server = new LocalHttpServer(root, port);
@@ -56,12 +57,17 @@ test('serves files beside a taken port, whole and in parts', async () => {
   expect(await ask(FILE, { range: 'bytes=10-' })).toMatchObject({ status: 416 });
 });
 
-test.each(['/../../etc/passwd', '/%2e%2e/%2e%2e/etc/passwd', '/Cocos/none.js', '/Cocos'])(
-  '%s is not found',
-  async path => {
-    expect(await ask(path)).toMatchObject({ status: 404, body: '' });
-  },
-);
+test.each([
+  ['/../../etc/passwd'],
+  ['/%2e%2e/%2e%2e/etc/passwd'],
+  ['/Cocos/none.js'],
+  ['/Cocos'],
+  ['/other.json'],
+  ['/Cocos/../other.json'],
+  [FILE, { host: 'rebound.example:8889' }],
+])('%s is not found %j', async (path, headers = {}) => {
+  expect(await ask(path, headers)).toMatchObject({ status: 404, body: '' });
+});
 
 test('a restart stays on the port and goes on serving', async () => {
   const port = server.getDefaultPort();

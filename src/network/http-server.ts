@@ -1,17 +1,22 @@
 /**
  * Serves downloaded courseware to online pages over loopback: the request chain sends their requests here. Stands on
- * the first free port from 8889 on.
+ * the first free port from 8889 on. Whatever runs on this computer can ask too, the student's ordinary browser included.
  */
 import { createReadStream } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { inBackground } from '../base/log/background';
 import { APP_USER_LOCAL_TEMP_PATH } from '../config';
 import { readRange } from '../shell/network/byte-range';
-import { coursewareHeaders, findFile } from './local-files';
+import { TEMP_SUB_PATH_ENUM } from '../vocabulary';
+import { coursewareHeaders, findFile, isWithin, LOCAL_RESOURCE_FOLDERS } from './local-files';
 
 const LOOPBACK = '127.0.0.1';
+/** A website whose name leads to this computer would be taken for the owner of the files. */
+const LOOPBACK_HOST = /^(127\.0\.0\.1|localhost)(:\d+)?$/i;
+const SERVED_FOLDERS = [...LOCAL_RESOURCE_FOLDERS.map(([, folder]) => folder), TEMP_SUB_PATH_ENUM.LECTURE];
 const LAST_PORT = 65_535;
 const RESTART_DELAY = 200;
 
@@ -71,8 +76,9 @@ export class LocalHttpServer {
 async function answer(root: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
   const url = request.url ?? '/';
   for (const [name, value] of Object.entries(coursewareHeaders(url))) response.setHeader(name, value);
-  const file = findFile(root, url.split('?', 1)[0]!);
-  if (!file) return void response.writeHead(404).end();
+  const file = LOOPBACK_HOST.test(request.headers.host ?? '') && findFile(root, url.split('?', 1)[0]!);
+  if (!file || !SERVED_FOLDERS.some(folder => isWithin(join(root, folder), file)))
+    return void response.writeHead(404).end();
   const { size } = await stat(file);
   const range = readRange(request.headers.range, size);
   if (range === 'none') return void response.writeHead(416, { 'Content-Range': `bytes */${size}` }).end();
