@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { netRequest } from '../../base/http/net-request';
 import { inBackground } from '../../base/log/background';
 import { appState, STATE } from '../../base/store/state-hub';
-import { APP_USER_LOCAL_TEMP_PATH } from '../../config';
+import { APP_USER_DATA_PATH } from '../../config';
 import { application } from '../../shell';
 import { rm } from '../../shell/tools/held-files';
 import type { Page, ProcessGoneDetails } from '../../shell/types';
@@ -27,8 +27,8 @@ export class CrashMonitor {
   private stopListening: (() => void)[] = [];
   private sending = Promise.resolve();
 
-  /** Node's reports wait here. They hold the whole environment, which must not get into the logs that are sent. */
-  constructor(private readonly reports = join(APP_USER_LOCAL_TEMP_PATH, 'crashes')) {}
+  /** Node's reports wait here. They may hold the whole environment: neither the logs that are sent nor courseware reach it. */
+  constructor(private readonly reports = join(APP_USER_DATA_PATH, 'crashes')) {}
 
   async initCrash(parameters: CrashParameters): Promise<number> {
     if (this.parameters) return CRASH_EXITS;
@@ -40,8 +40,9 @@ export class CrashMonitor {
       throw error;
     }
     if (process.report) {
-      process.report.directory = this.reports;
-      process.report.reportOnFatalError = true;
+      // Node 20 doesn't know the last one: there the next start takes the environment out.
+      const settings = { directory: this.reports, reportOnFatalError: true, excludeEnv: true };
+      Object.assign(process.report, settings);
     }
     this.stopListening = [
       application.on('page-process-gone', (page, details) =>

@@ -183,11 +183,17 @@ test('old archives go after a week, and all earlier ones when they take too much
 });
 
 test('after a class everything is sent with the stored settings, and the logs stay where they are', async () => {
+  localData.set(
+    'LocalCommonData_initRoomData',
+    JSON.stringify({ longConnSign: { connSign: 'whole-class' } }),
+  );
   const helper = await startRun({ duringStart: () => write('logs/now-simple.log', 'in class') });
   await helper._exit();
   const [[path = '', zip] = []] = stored;
   expect(path).toMatch(/-exitClassRoom\.zip$/);
   const sent = await unpack(zip!);
-  expect(await readFile(join(sent, 'config.json'), 'utf8')).toContain('1001');
+  const settings = await readFile(join(sent, 'config.json'), 'utf8');
+  expect(JSON.parse(settings)).toMatchObject({ appInfo: { uid: 1001 } });
+  expect(settings).not.toContain('whole-class');
   expect((await stat(join(root, 'logs/now-simple.log'))).size).toBeGreaterThan(0);
 });

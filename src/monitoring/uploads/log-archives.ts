@@ -5,6 +5,7 @@ import { EventName, logEvent } from '../../base/events/event-bus';
 import { compress } from '../../base/files/archives';
 import { inBackground } from '../../base/log/background';
 import { LogLogger } from '../../base/log/logger';
+import { masked } from '../../base/log/masked';
 import { localData } from '../../base/store/local-data';
 import { retry } from '../../base/tools/attempts';
 import { logDateFormat } from '../../base/tools/dates';
@@ -119,7 +120,7 @@ export class LoggerHelper {
     try {
       await mkdir(folder, { recursive: true });
       await copyEntries(await readdir(this.places.logs), this.places.logs, folder);
-      await writeFile(join(folder, 'config.json'), JSON.stringify(localData));
+      await writeFile(join(folder, 'config.json'), masked(localData));
       const zip = await this.compressAndValidate(folder, uid);
       if (zip) await this.tryUpload(zip);
     } catch (error) {
