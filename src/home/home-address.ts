@@ -35,7 +35,7 @@ export function pageListURL(argv: readonly string[] = application.argv): HomePag
 
 export function isLaunchLink(argument: string): boolean {
   const scheme = runtimeConfig.appUrlScheme;
-  return Boolean(scheme) && argument.includes(scheme);
+  return Boolean(scheme) && argument.startsWith(`${scheme}:`);
 }
 
 /** What a launch link adds to the home address: "&" and its query, or nothing. */

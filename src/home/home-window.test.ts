@@ -132,16 +132,18 @@ test('closing the home window ends the client', () => {
 
 test('launch links lead to the home page with their query', () => {
   const link = `${runtimeConfig.appUrlScheme}://open?lessonId=7&from=web`;
-  fakeShell.application.argv = ['client', link, '--flag'];
+  // The folder that the client lies in may have the scheme's name.
+  const program = `/opt/${runtimeConfig.appUrlScheme}/client`;
+  fakeShell.application.argv = [program, link, '--flag'];
   expect(pageListURL().online).toMatch(/&timestamp=\d+&lessonId=7&from=web$/);
   home.bootstrap();
   const window = homeWindow();
   window.minimize();
-  home.secondInstance(['client', link.replace('7', '8')]);
+  home.secondInstance([program, link.replace('7', '8')]);
   expect(window.page.url).toMatch(/&lessonId=8&from=web$/);
   expect([window.isMinimized(), window.isFocused()]).toEqual([false, true]);
   const before = window.page.url;
-  home.secondInstance(['client']);
+  home.secondInstance([program]);
   expect(window.page.url).toBe(before);
   expect(getOnlineURL()).toMatch(/\?os=(stuwin|macos)&versionCode=[^&]*&isVuv=1&timestamp=\d+$/);
 });

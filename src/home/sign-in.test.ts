@@ -67,7 +67,7 @@ test('signed in, out and in again at once, a student is announced once; nobody a
   await Promise.all([first, signIn('7')]);
   expect(happened.filter(what => what.startsWith('LOGIN'))).toEqual(['LOGIN 7']);
   const late = signIn('8');
-  globalEventHub.emit(IAppGlobalEventEnumV2.APP_WILL_QUIT, { prevent: () => {}, waitFor: () => {} });
+  globalEventHub.emit(IAppGlobalEventEnumV2.APP_BEFORE_QUIT, { prevent: () => {}, waitFor: () => {} });
   await late;
   expect(happened).not.toContain('LOGIN 8');
 });

@@ -26,7 +26,7 @@ export type SignInArgs = [
 /** Rises with each sign-in and with whatever ends one, so that a sign-in on its way knows that it has been overtaken. */
 let latest = 0;
 
-globalEventHub.on(IAppGlobalEventEnumV2.APP_WILL_QUIT, () => {
+globalEventHub.on(IAppGlobalEventEnumV2.APP_BEFORE_QUIT, () => {
   latest++;
 });
 

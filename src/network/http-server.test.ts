@@ -65,7 +65,7 @@ test.each([
   ['/other.json'],
   ['/Cocos/../other.json'],
   [FILE, { host: 'rebound.example:8889' }],
-])('%s is not found %j', async (path, headers = {}) => {
+])('%s is not found %j', async (path, headers?: object) => {
   expect(await ask(path, headers)).toMatchObject({ status: 404, body: '' });
 });
 

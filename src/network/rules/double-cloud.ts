@@ -77,7 +77,7 @@ export class DoubleCloudRules {
     if (this.isWithin(MIN_TIME_INTERVAL, this.lastBeforeClassStart)) return undefined;
     this.lastBeforeClassStart = this.neighbours.now();
     const { uid } = this.neighbours.appInfo();
-    const answer = await this.doubleCouldRequest(url, uid ? { uid: String(uid) } : undefined);
+    const answer = await this.doubleCouldRequest(url, Number(uid) ? { uid: String(uid) } : undefined);
     if (answer.errNo !== 0) {
       DoubleCloudLog.error('获取课前规则_失败_res:', JSON.stringify(answer));
       return false;

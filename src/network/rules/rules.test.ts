@@ -100,12 +100,14 @@ describe('fetching rules', () => {
   const course: CloudRuleSet = { cfg: [{ domain: 'course', patterns: ['/c/'] }] };
   let now: number;
   let offline: boolean;
+  let uid: string;
   let answer: (url: string) => unknown;
   let asked: { url: string; fields?: Record<string, string> }[];
 
   beforeEach(() => {
     now = 1_000_000;
     offline = false;
+    uid = '1001';
     asked = [];
     answer = url => ({ errNo: 0, data: url.includes('front') ? front : course });
   });
@@ -120,7 +122,7 @@ describe('fetching rules', () => {
         return answer(url);
       },
       isOffline: () => offline,
-      appInfo: () => ({ uid: 'u1', version: '1' }),
+      appInfo: () => ({ uid, version: '1' }),
       now: () => now,
     });
 
@@ -137,6 +139,15 @@ describe('fetching rules', () => {
     expect(asked).toHaveLength(2);
   });
 
+  test.each([
+    ['0', undefined],
+    ['1001', { uid: '1001' }],
+  ])('the rules of student "%s" are asked for with %j', async (student, fields) => {
+    uid = student;
+    await start().initLocalRules();
+    expect(asked).toMatchObject([{ fields }]);
+  });
+
   test('a class has its rules until it ends, whatever came before', async () => {
     offline = true;
     const rules = start();
@@ -146,7 +157,7 @@ describe('fetching rules', () => {
     expect(asked[0]!.fields).toMatchObject({
       lessonId: '5',
       courseId: '6',
-      uid: 'u1',
+      uid: '1001',
       platfromId: '1',
       appId: '',
     });
