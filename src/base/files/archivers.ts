@@ -7,6 +7,7 @@ import { createGunzip, createGzip } from 'node:zlib';
 import * as tar from 'tar';
 import { openPromise } from 'yauzl';
 import { ZipFile } from 'yazl';
+import { roomIn } from './unpacking-room';
 import { unzip } from './unzip';
 import { nameOfEntry } from './zip-names';
 
@@ -36,13 +37,20 @@ async function packTar(source: string, archive: string, ignoreBase: boolean, gzi
 
 /** Links could lead out of the folder, and no package of the service has any: an archive with one is refused. */
 async function unpackTar(archive: string, folder: string): Promise<void> {
-  let link = '';
-  const filter = (path: string, entry: object) => {
-    if ('type' in entry && entry.type === 'SymbolicLink') link = path;
-    return !link;
+  const takeRoom = roomIn(folder);
+  let refusal: unknown;
+  const filter = (path: string, entry: tar.ReadEntry | Stats) => {
+    try {
+      if ('type' in entry && entry.type === 'SymbolicLink')
+        throw new Error(`"${path}" is a link, which archives may not hold`);
+      takeRoom(entry.size);
+    } catch (error) {
+      refusal ??= error;
+    }
+    return !refusal;
   };
   await tar.extract({ file: archive, cwd: folder, strict: true, filter });
-  if (link) throw new Error(`"${link}" is a link, which archives may not hold`);
+  if (refusal) throw refusal;
 }
 
 async function packGzip(source: string, archive: string): Promise<void> {
@@ -51,7 +59,14 @@ async function packGzip(source: string, archive: string): Promise<void> {
 
 async function unpackGzip(archive: string, folder: string): Promise<void> {
   const target = join(folder, basename(archive, extname(archive)));
-  await pipeline(createReadStream(archive), createGunzip(), createWriteStream(target));
+  const takeRoom = roomIn(folder);
+  const limited = async function* (pieces: AsyncIterable<Buffer>) {
+    for await (const piece of pieces) {
+      takeRoom(piece.length);
+      yield piece;
+    }
+  };
+  await pipeline(createReadStream(archive), createGunzip(), limited, createWriteStream(target));
 }
 
 async function packZip(source: string, archive: string, ignoreBase: boolean): Promise<void> {

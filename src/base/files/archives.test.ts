@@ -11,12 +11,20 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { crc32 } from 'node:zlib';
 import * as tar from 'tar';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { namesInZip } from './archivers';
 import { compress, decompress } from './archives';
 
+/** On the disk that everything is unpacked to. */
+let freeBytes: number;
+vi.mock('node:fs', async original => ({
+  ...(await original<object>()),
+  statfsSync: () => ({ bavail: freeBytes, bsize: 1 }),
+}));
+
 let folder: string;
 beforeEach(() => {
+  freeBytes = 1e12;
   folder = mkdtempSync(join(tmpdir(), 'velmora-archive-'));
 });
 afterEach(() => rmSync(folder, { recursive: true }));
@@ -176,5 +184,14 @@ test.each(['zip', 'tar', 'tgz'])('a %s that was cut off fails and changes nothin
   const whole = readFileSync(at(`p.${kind}`));
   writeFileSync(at(`p.${kind}`), whole.subarray(0, whole.length / 2));
   await expect(decompress(at(`p.${kind}`), at('target'))).rejects.toThrow();
+  expect(read('target')).toEqual({ old: '1' });
+});
+
+test.each(['zip', 'tar', 'tgz', 'gzip'])('a %s that holds more than the disk does is refused', async kind => {
+  write({ a: '0'.repeat(100_000), 'target/old': '1' });
+  await compress(at('a'), at(`p.${kind}`), kind);
+  freeBytes = 150_000;
+  await expect(decompress(at(`p.${kind}`), at('target'))).rejects.toMatchObject({ code: 'ENOSPC' });
+  expect(readdirSync(folder).sort()).toEqual(['a', `p.${kind}`, 'target']);
   expect(read('target')).toEqual({ old: '1' });
 });

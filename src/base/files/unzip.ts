@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { InflateRaw, type ZlibOptions } from 'minizlib';
 import { type Entry, fromRandomAccessReaderPromise, RandomAccessReader } from 'yauzl';
+import { roomIn } from './unpacking-room';
 import { nameOfEntry } from './zip-names';
 
 /** Small pieces stay in the processor's cache, and the system needn't find new memory for each. */
@@ -29,6 +30,7 @@ export async function unzip(archive: string, folder: string): Promise<void> {
     const zip = await fromRandomAccessReaderPromise(new DirectReader(source), size, { decodeStrings: false });
     const makeFolder = folderMaker();
     const rest = rests();
+    const takeRoom = roomIn(folder);
     for await (const entry of zip.eachEntry()) {
       entry.fileName = nameOfEntry(entry);
       refuseUnknown(entry);
@@ -37,7 +39,8 @@ export async function unzip(archive: string, folder: string): Promise<void> {
       makeFolder(isFolder ? target : dirname(target));
       if (isFolder) continue;
       const { fileDataStart } = await zip.readLocalFileHeaderPromise(entry, { minimal: true });
-      await unpackFile(entry, piecesOf(source, fileDataStart, entry.compressedSize), target, rest);
+      const pieces = piecesOf(source, fileDataStart, entry.compressedSize);
+      await unpackFile(entry, pieces, target, { rest, takeRoom });
     }
   } finally {
     closeSync(source);
@@ -93,11 +96,12 @@ async function unpackFile(
   entry: Entry,
   pieces: Iterable<Buffer>,
   target: string,
-  rest: () => Promise<void> | undefined,
+  { rest, takeRoom }: { rest: () => Promise<void> | undefined; takeRoom: (size: number) => void },
 ): Promise<void> {
   const file = openSync(target, 'w', (entry.externalFileAttributes >>> 16) & 0o777 || 0o666);
   let size = 0;
   const write = (piece: Buffer) => {
+    takeRoom(piece.length);
     for (let from = 0; from < piece.length; ) from += writeSync(file, piece, from);
     size += piece.length;
   };
