@@ -8,7 +8,7 @@ import { GoToRoom } from '../src/classroom/ahead/go-to-room';
 import { aiRoom, mixRoom } from '../src/classroom/ahead/room-kinds';
 import { ZozodAdContainerManager } from '../src/classroom/containers/container-manager';
 import type { ClassFacts } from '../src/classroom/containers/registration';
-import { downloadManager } from '../src/classroom/courseware/download-manager';
+import { classCourseware } from '../src/classroom/courseware/class-courseware';
 import { TidResourceDownload } from '../src/classroom/courseware/resource-gate';
 import { AISignalPlayer } from '../src/classroom/lecture/ai-signal-player';
 import { LectureManager } from '../src/classroom/lecture/lecture-manager';
@@ -52,7 +52,7 @@ export const containerManager: ZozodAdContainerManager = new ZozodAdContainerMan
   factsOfClass,
   storedD3DForAI: () => localData.get(LocalDataKey.USE_D3D_AI),
   updates: lectureActionBus,
-  makeGate: tellRoomPage => new TidResourceDownload(tellRoomPage, downloadManager),
+  makeGate: tellRoomPage => new TidResourceDownload(tellRoomPage, classCourseware),
   containerFailed: error => aiSignalPlayer._handleErrorSignalHandle(error),
   periods: ContainerPeroid,
   withoutExcluded: signals => signalFilter._filterMsgIdByInteractId(signals),

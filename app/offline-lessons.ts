@@ -4,22 +4,22 @@ import { downloadEvent } from '../src/base/events/event-bus';
 import { globalEventHub, IAppGlobalEventEnumV2 } from '../src/base/events/lifecycle-hub';
 import { inBackground } from '../src/base/log/background';
 import { transferOldPath } from '../src/bridge/main/old-folders';
-import { LectureDownloadManager } from '../src/courseware/offline/download-manager';
+import { LessonsForLater } from '../src/courseware/offline/lessons-for-later';
 import { windowAdapter } from '../src/home';
 import { apmTool } from '../src/monitoring/senders/apm';
 import { systemAdapter } from '../src/monitoring/system/system';
 import { grayControl } from '../src/settings/gray-control';
 import { OFFLINE_EVENT, OSKAL_KEY } from '../src/vocabulary';
 
-let manager: LectureDownloadManager | undefined;
+let manager: LessonsForLater | undefined;
 
 /** With the home window: downloads of the last run are put in order before the page asks. */
 export function startOfflineLessons(): void {
   manager ??= createManager();
 }
 
-function createManager(): LectureDownloadManager {
-  const created = new LectureDownloadManager({
+function createManager(): LessonsForLater {
+  const created = new LessonsForLater({
     send: (channel, message) => windowAdapter.beforeClassMainWindow()?.page.send(channel, message),
     retriesFailed: () => grayControl.queryGrayConfig(OSKAL_KEY.PC_CDN_RETRY),
     foldersAreKnown: transferOldPath,

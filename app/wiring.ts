@@ -14,11 +14,11 @@ import {
   refuse,
   roomManager,
 } from '../src/classroom';
-import { downloadManager } from '../src/classroom/courseware/download-manager';
+import { classCourseware } from '../src/classroom/courseware/class-courseware';
 import { lectureActionBus } from '../src/classroom/lecture/update-channel';
+import { comingLessons } from '../src/courseware/coming-lessons';
 import { theme } from '../src/courseware/lesson-themes';
 import { createTempM3U8File } from '../src/courseware/offline/playable-playlist';
-import { preDownload } from '../src/courseware/pre-download';
 import { sourceManager } from '../src/courseware/source-manager';
 import { connectDownloads } from '../src/downloads/neighbours';
 import { connectHomeWindow, windowAdapter } from '../src/home';
@@ -35,12 +35,12 @@ export const appManager = new AppBusinessManager({
   goClassRoom: goClassRoomEntry,
   exitRoom: exitRoomEntry,
   classLost: () => refuse('lost'),
-  submodules: [sourceManager, downloadManager],
+  submodules: [sourceManager, classCourseware],
   localLoadManager,
 });
 
 export const signInServices: SignInServices = {
-  startPreDownload: () => preDownload._bootstrap(),
+  startPreDownload: () => comingLessons._bootstrap(),
   startRooms: () => roomManager._bootstrap(),
   returnToLostClass: () => inBackground('return to a lost class', appManager.returnToLostClass()),
 };

@@ -3,7 +3,7 @@ import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { courseWareData, type Preloading } from '../../src/classroom/courseware/courseware-record';
-import { type ServerSourceItem, sourceNameNoMap } from '../../src/vocabulary';
+import { type ListedPackage, sourceNameNoMap } from '../../src/vocabulary';
 import { addPackageFile } from '../peers/package-files';
 import { aiLesson } from '../room-facts';
 import { themeOf } from '../week';
@@ -64,7 +64,7 @@ export async function packageOf(
   name: string,
   sourceType: number,
   files: Files | Promise<Files>,
-): Promise<ServerSourceItem> {
+): Promise<ListedPackage> {
   const { path, digest, size } = addPackageFile(`${name}.zip`, await zipOf(await files));
   return { sourceType, url: origin + path, digest, resourceSize: Math.ceil(size / 1024) };
 }

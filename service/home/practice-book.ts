@@ -1,6 +1,6 @@
 /** One practice from its card to the last question: fetches the packages, opens one question after the other. */
 import { reactive, ref } from 'vue';
-import type { ServerSourceItem } from '../../src/vocabulary';
+import type { ListedPackage } from '../../src/vocabulary';
 import type { Practice } from '../practice';
 import { handIn, waiting } from './practice-answers';
 import { book } from './practice-client';
@@ -8,12 +8,12 @@ import { ask } from './service';
 
 export interface PracticeQuestionPackages {
   tid: number;
-  source: ServerSourceItem;
-  bundle: ServerSourceItem;
+  source: ListedPackage;
+  bundle: ListedPackage;
 }
 
 export interface PracticeBook {
-  programs: ServerSourceItem[];
+  programs: ListedPackage[];
   questions: PracticeQuestionPackages[];
   /** Questions that have their answers. */
   answered: number[];

@@ -2,9 +2,8 @@ import { inBackground } from '../base/log/background';
 import { CoursewareLog } from '../base/log/logger';
 import { asyncPool } from '../base/tools/tasks';
 import type { TransferStats } from '../downloads/transfer-records';
-import type { IDownloadCallbackEvents } from '../vocabulary';
-import { DownloadTask, type TaskSettings } from './download-task';
-import type { CoursewareDownloadItem, CoursewareDownloadResult, DownloadTaskError } from './package-records';
+import type { IDownloadCallbackEvents, PlacedPackage, ReadyPackage } from '../vocabulary';
+import { DownloadTask, type DownloadTaskError, type TaskSettings } from './download-task';
 
 export interface BatchTaskConfig extends TaskSettings {
   /** The first failure ends all, unless its source type is one of `ignoreSourceType`. */
@@ -24,14 +23,14 @@ export interface BatchProgress {
   downloaded: number;
 }
 
-export type BatchErrorRecord = CoursewareDownloadItem & { error?: DownloadTaskError };
+export type FailedPackage = PlacedPackage & { error?: DownloadTaskError };
 
 export interface BatchListener {
   onProgress?(progress: BatchProgress): void;
   /** The package that completes the batch is told by `onEnd` only. */
-  onEndSingle?(result: CoursewareDownloadResult, item: CoursewareDownloadItem): void;
-  onError?(error: DownloadTaskError | undefined, item: CoursewareDownloadItem): void;
-  onEnd?(results: CoursewareDownloadResult[], errors: BatchErrorRecord[]): void;
+  onEndSingle?(result: ReadyPackage, item: PlacedPackage): void;
+  onError?(error: DownloadTaskError | undefined, item: PlacedPackage): void;
+  onEnd?(results: ReadyPackage[], errors: FailedPackage[]): void;
 }
 
 const DEFAULTS: BatchTaskConfig = {
@@ -58,17 +57,17 @@ interface Running {
 export class BatchTaskRunner {
   private readonly config: BatchTaskConfig;
   private status: 'init' | 'endAll' | 'stop' = 'init';
-  private readonly running = new Map<CoursewareDownloadItem, Running>();
-  private readonly unpacking = new Map<CoursewareDownloadResult, Promise<boolean>>();
-  private readonly results: CoursewareDownloadResult[] = [];
-  private readonly errors: BatchErrorRecord[] = [];
-  private readonly speeds = new Map<CoursewareDownloadItem, number>();
+  private readonly running = new Map<PlacedPackage, Running>();
+  private readonly unpacking = new Map<ReadyPackage, Promise<boolean>>();
+  private readonly results: ReadyPackage[] = [];
+  private readonly errors: FailedPackage[] = [];
+  private readonly speeds = new Map<PlacedPackage, number>();
   /** Not by the time of day, which may be put right meanwhile. */
   private lastReport = performance.now();
   private watchdog: NodeJS.Timeout | undefined;
 
   constructor(
-    private readonly list: readonly CoursewareDownloadItem[],
+    private readonly list: readonly PlacedPackage[],
     config: Partial<BatchTaskConfig>,
     private readonly listener: BatchListener,
   ) {
@@ -87,12 +86,12 @@ export class BatchTaskRunner {
   }
 
   /** Packages may be announced before they are unpacked: waits for all, and answers those that have no folder after all. */
-  async lostPackages(): Promise<CoursewareDownloadResult[]> {
+  async lostPackages(): Promise<ReadyPackage[]> {
     const areThere = await Promise.all(this.results.map(result => this.unpacking.get(result)));
     return this.results.filter((_, at) => !areThere[at]);
   }
 
-  private runTask(item: CoursewareDownloadItem): Promise<void> | undefined {
+  private runTask(item: PlacedPackage): Promise<void> | undefined {
     if (this.status === 'stop') return undefined;
     const task = new DownloadTask(item, this.config);
     return new Promise(free => {
@@ -111,8 +110,8 @@ export class BatchTaskRunner {
     });
   }
 
-  private handleEnd(item: CoursewareDownloadItem, result: CoursewareDownloadResult): void {
-    CoursewareLog.info(`[BatchTask] end: sourceType=${result.sourceType} name=${result.fileName}`);
+  private handleEnd(item: PlacedPackage, result: ReadyPackage): void {
+    CoursewareLog.info(`[BatchTask] end: sourceType=${result.extData.sourceType} name=${result.fileName}`);
     this.results.push(result);
     if (this.checkEnd()) {
       this.triggerEnd();
@@ -122,7 +121,7 @@ export class BatchTaskRunner {
     }
   }
 
-  private handleErrorResponse(item: CoursewareDownloadItem, error?: DownloadTaskError): void {
+  private handleErrorResponse(item: PlacedPackage, error?: DownloadTaskError): void {
     this.errors.push({ ...item, error });
     this.tell('onError', () => this.listener.onError?.(error, item));
     const { whenErrorStop, ignoreSourceType } = this.config;
@@ -142,7 +141,7 @@ export class BatchTaskRunner {
     clearTimeout(this.watchdog);
   }
 
-  private progressCalc(item: CoursewareDownloadItem, { speed }: Pick<TransferStats, 'speed'>): void {
+  private progressCalc(item: PlacedPackage, { speed }: Pick<TransferStats, 'speed'>): void {
     this.speeds.set(item, speed);
     if (this.status !== 'init') return;
     if (performance.now() - this.lastReport > PROGRESS_INTERVAL) {
@@ -169,7 +168,7 @@ export class BatchTaskRunner {
     else CoursewareLog.info(`[BatchTask] 已停止 status=${this.status}，不在进行 callback 同步：  ${event}`);
   }
 
-  private leave(item: CoursewareDownloadItem): void {
+  private leave(item: PlacedPackage): void {
     this.running.get(item)?.free();
     this.running.delete(item);
   }

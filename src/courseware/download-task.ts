@@ -6,10 +6,16 @@ import { unpackPackage, withPackage } from '../downloads/package-store';
 import type { TransferEnd, TransferStats } from '../downloads/transfer-records';
 import { Events } from '../shell/tools/events';
 import { rm } from '../shell/tools/held-files';
-import { type DownloadErrorCode, DownloadErrorEnum, ICheckerStatus, sourceNameNoMap } from '../vocabulary';
+import {
+  type DownloadErrorCode,
+  DownloadErrorEnum,
+  ICheckerStatus,
+  type PlacedPackage,
+  type ReadyPackage,
+  sourceNameNoMap,
+} from '../vocabulary';
 import { getDiskSize } from './disk-space';
 import { CHECK_ZIP_MD5, FILE_SIZE_CHECKER, wrongDigest } from './package-checks';
-import type { CoursewareDownloadItem, CoursewareDownloadResult, DownloadTaskError } from './package-records';
 
 export interface TaskSettings {
   /** A request fails after so long without a byte (ms). */
@@ -22,9 +28,17 @@ export interface TaskSettings {
   unzipNoticeEarly: boolean | number;
 }
 
+export interface DownloadTaskError {
+  sourceType: number;
+  type: DownloadErrorCode;
+  /** The code, "_" and the source type. */
+  errType: string;
+  message: string;
+}
+
 interface TaskEvents {
   progress: [TransferStats];
-  end: [CoursewareDownloadResult];
+  end: [ReadyPackage];
   /** Without a record when there was nothing but empty files. */
   error: [DownloadTaskError?];
 }
@@ -33,7 +47,7 @@ const REQUESTS_PER_URL = 3;
 const RETRY_DELAY = 100;
 const DIGEST_OF_NOTHING = 'd41d8cd98f00b204e9800998ecf8427e';
 
-type Zip = Pick<CoursewareDownloadResult, 'totalSize' | 'downloadedSize' | 'useCache'>;
+type Zip = Pick<ReadyPackage, 'totalSize' | 'downloadedSize' | 'useCache'>;
 
 /** Brings one package to its folder: from the cache or from the first address that has it whole, then unpacked. */
 export class DownloadTask extends Events<TaskEvents> {
@@ -47,7 +61,7 @@ export class DownloadTask extends Events<TaskEvents> {
   private hasReported = false;
 
   constructor(
-    private readonly item: CoursewareDownloadItem,
+    private readonly item: PlacedPackage,
     private readonly settings: TaskSettings,
   ) {
     super();
@@ -217,23 +231,7 @@ export class DownloadTask extends Events<TaskEvents> {
   }
 
   private sendDoneEvent(zip: Zip): void {
-    const { fileName, fullPath, targetUnzipPath, sourceRootPath, resourceSplitConfig, extData, tid } =
-      this.item;
-    const { sourceType, sourceTypeName, tag_id } = extData;
-    this.report(() =>
-      this.emit('end', {
-        fileName,
-        zipPath: fullPath,
-        unzipPath: targetUnzipPath,
-        sourceType,
-        sourceTypeName,
-        sourceRootPath,
-        tag_id,
-        tid,
-        resourceSplitConfig,
-        ...zip,
-      }),
-    );
+    this.report(() => this.emit('end', { ...this.item, ...zip }));
   }
 
   private triggerError(): void {

@@ -6,11 +6,9 @@ import { localData } from '../base/store/local-data';
 import { readJSON } from '../base/store/whole-files';
 import { messageOf } from '../base/tools/failures';
 import { pathBelow } from '../network/local-files';
-import { LocalDataKey, THEME_CACHE_CLEAR_MAX, THEMESourceType } from '../vocabulary';
-import type { CoursewareDownloadResult } from './package-records';
+import { LocalDataKey, type ReadyPackage, THEME_CACHE_CLEAR_MAX, THEMESourceType } from '../vocabulary';
 
 type LessonId = number | string;
-type Theme = Pick<CoursewareDownloadResult, 'sourceType' | 'unzipPath'>;
 /** Folders by lesson and source type, as the store keeps them from one run to the next. */
 type StoredThemes = Record<string, Record<string, string> | undefined>;
 
@@ -18,7 +16,7 @@ const keyOf = (id: LessonId, type: number) => `${id}_${type}`;
 const storedThemes = () => (localData.get(LocalDataKey.THEME_CONFIG) ?? {}) as StoredThemes;
 
 export class LiveRoomThemes {
-  private readonly _themeInfo = new Map<string, Theme>();
+  private readonly folders = new Map<string, string>();
   /** Parsed `config.json` files. */
   private readonly _themeConfig = new Map<string, unknown>();
 
@@ -29,26 +27,25 @@ export class LiveRoomThemes {
   }
 
   _stop(): void {
-    this._themeInfo.clear();
+    this.folders.clear();
     this._themeConfig.clear();
   }
 
   /** Packages of other kinds are passed over. */
-  _cacheThemeConfig(id: LessonId, theme: Theme): void {
-    const { sourceType, unzipPath } = theme;
+  _cacheThemeConfig(id: LessonId, { extData: { sourceType }, targetUnzipPath }: ReadyPackage): void {
     if (!THEMESourceType.includes(sourceType)) return;
     const stored = storedThemes();
-    const lesson = { ...stored[id], [sourceType]: unzipPath };
+    const lesson = { ...stored[id], [sourceType]: targetUnzipPath };
     const themes = withoutOthers({ ...stored, [id]: lesson }, id);
     localData.set(LocalDataKey.THEME_CONFIG, themes);
     ThemeDownloadLog.info('cacheThemePath皮肤设置', JSON.stringify(themes));
-    this._themeInfo.set(keyOf(id, sourceType), theme);
+    this.folders.set(keyOf(id, sourceType), targetUnzipPath);
     this._themeConfig.delete(keyOf(id, sourceType));
   }
 
   /** The theme's folder, or an empty text. */
   _getThemePath(type: number, id: LessonId): string {
-    return this._themeInfo.get(keyOf(id, type))?.unzipPath || storedThemes()[id]?.[type] || '';
+    return this.folders.get(keyOf(id, type)) || storedThemes()[id]?.[type] || '';
   }
 
   /** The configuration of each theme type asked for; an empty text for those that have none. */

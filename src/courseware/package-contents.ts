@@ -8,6 +8,7 @@ import { CoursewareLog } from '../base/log/logger';
 import { writeWhole } from '../base/store/whole-files';
 import { messageOf } from '../base/tools/failures';
 import { AI_DECRYPTO_KEY, APP_USER_LOCAL_LECTURE_PATH } from '../config';
+import type { ReadyPackage } from '../vocabulary';
 
 const isInLectureFolder = (folder: string) => {
   const [first] = relative(APP_USER_LOCAL_LECTURE_PATH, folder).split(sep);
@@ -46,20 +47,18 @@ async function decryptFile(path: string): Promise<boolean> {
   }
 }
 
-interface Unpacked {
-  unzipPath: string;
-}
+type Unpacked = Pick<ReadyPackage, 'targetUnzipPath'>;
 
 /** Copies the one entry of each HD package into the game engine's assets. */
 export async function handleHDSource(packages: readonly Unpacked[], engine: Unpacked): Promise<void> {
-  for (const { unzipPath } of packages) {
-    const names = await entriesOf(unzipPath);
+  for (const { targetUnzipPath } of packages) {
+    const names = await entriesOf(targetUnzipPath);
     const [first] = names.toSorted(asListed);
     if (!first) {
-      CoursewareLog.info('coco移包 发现包内无文件或者文件夹', unzipPath, names);
+      CoursewareLog.info('coco移包 发现包内无文件或者文件夹', targetUnzipPath, names);
       continue;
     }
-    const [from, to] = [join(unzipPath, first), join(engine.unzipPath, 'assets', first)];
+    const [from, to] = [join(targetUnzipPath, first), join(engine.targetUnzipPath, 'assets', first)];
     await copyFile(from, to, { overwrite: true }).catch(error =>
       console.log('移动cocos 包失败', error, from, to),
     );

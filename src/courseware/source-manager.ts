@@ -9,17 +9,18 @@ import { appState, STATE } from '../base/store/state-hub';
 import { messageOf } from '../base/tools/failures';
 import { APP_USER_LOCAL_DOWNLOAD_PATH, APP_USER_LOCAL_LECTURE_PATH } from '../config';
 import {
+  type ContainerPackage,
+  type ListedPackage,
+  type PackageFolder,
   PCIgnoreSourceType,
-  type RuntimeContainerConf,
-  type ServerSourceItem,
-  type SourceTypePathEntry,
+  type PlacedPackage,
+  type ReadyPackage,
   sourceNameNoMap,
   UNKNOWN_SOURCE_TYPE,
 } from '../vocabulary';
 import { getDiskSize } from './disk-space';
-import { digestOf, downloadItem } from './download-items';
 import { decryptoAISource, handleHDSource } from './package-contents';
-import type { CoursewareDownloadItem, CoursewareDownloadResult } from './package-records';
+import { digestOf, placed } from './package-places';
 import {
   findSourceFromCode,
   isCocos,
@@ -39,12 +40,13 @@ export interface LessonLayout {
   reSourceSplit?: boolean;
 }
 
-type LessonPaths = Record<string, SourceTypePathEntry>;
+type LessonPaths = Record<string, PackageFolder>;
 
 const { H5SOURCE, AI, UI_CONFIG, COCOS, CONTAINER_SHULT_GRID } = sourceNameNoMap;
 const HD = 'HD';
 
 const folder = (...names: string[]) => join(...names) + sep;
+const typeOf = ({ extData }: ReadyPackage) => extData.sourceType;
 
 export class SourceManager {
   readonly zipPath = APP_USER_LOCAL_DOWNLOAD_PATH;
@@ -57,10 +59,10 @@ export class SourceManager {
   }
 
   formatSourceData(
-    items: readonly ServerSourceItem[] | undefined,
+    items: readonly ListedPackage[] | undefined,
     lessonId: LessonId,
     layout: LessonLayout = {},
-  ): CoursewareDownloadItem[] {
+  ): PlacedPackage[] {
     if (!items?.length) return [];
     this.layouts.set(String(lessonId), layout);
     return items
@@ -69,7 +71,7 @@ export class SourceManager {
   }
 
   /** Remembers where a run has unpacked the lesson's packages, beside what earlier runs have. */
-  cacheSourceTypePath(results: readonly CoursewareDownloadResult[], lessonId?: LessonId): LessonPaths {
+  cacheSourceTypePath(results: readonly ReadyPackage[], lessonId?: LessonId): LessonPaths {
     if (!lessonId) {
       console.log('cacheSourceTypePath no id input!!!');
       return {};
@@ -78,7 +80,7 @@ export class SourceManager {
     const { hdSourceCopy } = this.layoutOf(id);
     const paths: LessonPaths = { ...this.sourceTypePathCache.get(id) };
     for (const result of results) {
-      if (!isHD(result.sourceType)) paths[result.sourceType] = this.entryOf(result, id);
+      if (!isHD(typeOf(result))) paths[typeOf(result)] = this.entryOf(result, id);
     }
     if (!hdSourceCopy) paths[HD] = { path: this.makeHDPath(id), sourceTypeName: HD, sourceType: 0 };
     this.sourceTypePathCache.set(id, paths);
@@ -90,7 +92,7 @@ export class SourceManager {
   }
 
   /** The programs of a lesson with their resources, in the order in which their containers are stacked. */
-  getNowRuntimeContainerConf(lessonId: LessonId): RuntimeContainerConf[] {
+  getNowRuntimeContainerConf(lessonId: LessonId): ContainerPackage[] {
     try {
       const paths = this.getSourceTypePathCache(lessonId) ?? {};
       const containers = Object.keys(paths)
@@ -108,12 +110,12 @@ export class SourceManager {
 
   /** What pages are told of a finished run. */
   makeSourcePathData2FE(
-    results: readonly CoursewareDownloadResult[],
+    results: readonly ReadyPackage[],
     lessonId: LessonId,
   ): { uiPackagePath: string; AIModelPath: string } {
     const paths = this.getSourceTypePathCache(lessonId);
     const pathOf = (type: number) =>
-      (paths ? paths[type]?.path : results.find(({ sourceType }) => sourceType === type)?.unzipPath) ?? '';
+      (paths ? paths[type]?.path : results.find(one => typeOf(one) === type)?.targetUnzipPath) ?? '';
     const AIModelPath = pathOf(AI);
     if (AIModelPath) appState.setState(STATE.ROOM.AI_MODEL_PATH, AIModelPath);
     return { uiPackagePath: pathOf(UI_CONFIG), AIModelPath };
@@ -127,11 +129,11 @@ export class SourceManager {
   }
 
   /** Puts the HD packages into the game engine, where the lesson's layout wants copies. */
-  async handleCocosAsset(results: readonly CoursewareDownloadResult[], lessonId: LessonId): Promise<void> {
-    const engine = results.find(({ sourceType }) => sourceType === COCOS);
+  async handleCocosAsset(results: readonly ReadyPackage[], lessonId: LessonId): Promise<void> {
+    const engine = results.find(one => typeOf(one) === COCOS);
     if (!engine || !this.layoutOf(lessonId).hdSourceCopy) return;
     await handleHDSource(
-      results.filter(({ sourceType }) => isHD(sourceType)),
+      results.filter(one => isHD(typeOf(one))),
       engine,
     );
   }
@@ -155,7 +157,7 @@ export class SourceManager {
     return this.layouts.get(String(lessonId)) ?? { hdSourceCopy: true };
   }
 
-  private formatItem(item: ServerSourceItem, id: string, layout: LessonLayout): CoursewareDownloadItem {
+  private formatItem(item: ListedPackage, id: string, layout: LessonLayout): PlacedPackage {
     const sourceType = numberOf(item.sourceType) || UNKNOWN_SOURCE_TYPE;
     const digest = digestOf(item);
     const isShared = isHD(sourceType) && !layout.hdSourceCopy;
@@ -166,7 +168,7 @@ export class SourceManager {
     const isSafe = [id, digest, ...(hasOwnFolder ? [String(item.tid)] : [])].every(isPlainName);
     const own = isSafe ? join(this.lecturePath, id, inLesson) : '';
     const targetUnzipPath = isShared && isSafe ? this.makeHDPath(id) : own;
-    return downloadItem(item, {
+    return placed(item, {
       lessonId: id,
       isShared,
       targetUnzipPath,
@@ -175,11 +177,12 @@ export class SourceManager {
     });
   }
 
-  private entryOf(result: CoursewareDownloadResult, id: string): SourceTypePathEntry {
-    const { sourceType, sourceTypeName, sourceRootPath, unzipPath, resourceSplitConfig } = result;
+  private entryOf(result: ReadyPackage, id: string): PackageFolder {
+    const { extData, sourceRootPath, targetUnzipPath, resourceSplitConfig } = result;
+    const { sourceType, sourceTypeName } = extData;
     const { reSourceSplit } = this.layoutOf(id);
     const isQuestions = sourceType === H5SOURCE && reSourceSplit;
-    const ownPath = isSource(sourceType) ? sourceRootPath : unzipPath;
+    const ownPath = isSource(sourceType) ? sourceRootPath : targetUnzipPath;
     return {
       path: isQuestions ? this.h5Root(id) : ownPath,
       sourceTypeName,
@@ -192,7 +195,7 @@ export class SourceManager {
     return folder(this.lecturePath, id, String(H5SOURCE));
   }
 
-  private containerOf(type: number, paths: LessonPaths, id: string): RuntimeContainerConf {
+  private containerOf(type: number, paths: LessonPaths, id: string): ContainerPackage {
     const entry = paths[type]!;
     const source = findSourceFromCode(type);
     const resources = source === undefined ? undefined : paths[source]?.path;

@@ -177,8 +177,10 @@ export type ISignalResourceInterceptStatus = ValueOf<typeof ISignalResourceInter
 export const IPreDownloadStatus = { SUCCESS: 0, FAIL: 1, STOP: 2 } as const;
 export type IPreDownloadStatus = ValueOf<typeof IPreDownloadStatus>;
 
+// --- the stages of a package: listed, placed, ready, and run by a container
+
 /** A package as the service lists it. Fields that aren't named here travel along. */
-export interface ServerSourceItem {
+export interface ListedPackage {
   sourceType: number;
   url?: string;
   cdnUrlList?: (string | { url: string })[] | null;
@@ -192,6 +194,61 @@ export interface ServerSourceItem {
   resourceSize?: number;
   [more: string]: unknown;
 }
+
+/** A listed package that has its place on the disk; nothing of it needs to be there. */
+export interface PlacedPackage {
+  /** Addresses of the same zip, tried in this order. */
+  url: string[];
+  /** Folder of the zip. */
+  targetPath: string;
+  /** Named by its digest. */
+  fileName: string;
+  /** What the service says of it. */
+  extData: ListedPackage & {
+    sourceTypeName: string;
+    /** The folder is the package's own; otherwise it is laid over what others have put there. */
+    unzipRemovePath: boolean;
+    /** The lesson. */
+    tag_id: string;
+  };
+  fullPath: string;
+  /** Empty for a package that names no place of its own. */
+  targetUnzipPath: string;
+  tid?: number | string;
+  /** The folder in which a program looks for its resources. */
+  sourceRootPath: string;
+  resourceSplitConfig: boolean;
+  /** Kilobytes. */
+  resourceSize?: number;
+}
+
+/** A placed package that lies unpacked in its folder. */
+export interface ReadyPackage extends PlacedPackage {
+  /** Bytes; both are 0 when the zip was there. */
+  totalSize: number;
+  downloadedSize: number;
+  useCache: boolean;
+}
+
+/** Where pages find the ready packages of one source type. */
+export interface PackageFolder {
+  path: string;
+  sourceType: number;
+  sourceTypeName: string;
+  /** Resource packages lie in a folder for each question. */
+  resourceSplitConfig?: boolean;
+}
+
+/** A ready program with its resources, as a container runs it. */
+export interface ContainerPackage extends PackageFolder {
+  containerName: string;
+  resourcePath: string;
+  /** Only for courseware of the game engine: where its asset bundles lie, and whether they were copied into it. */
+  hdSourcePath?: string;
+  hdSourceCopy?: boolean;
+}
+
+// --- what is told of a run
 
 /** One package of a run, in its last report. */
 export interface AllDoneItem {

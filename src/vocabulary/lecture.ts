@@ -1,3 +1,4 @@
+import type { ContainerPackage, PackageFolder } from './courseware';
 import { named, type ValueOf } from './table';
 
 /** Notices between a running class and its room page. */
@@ -22,32 +23,14 @@ export interface LectureUpdateMessage {
   data: unknown;
 }
 
-/** A kind of courseware of a lesson, and the folder that holds it. */
-export interface SourceTypePathEntry {
-  path: string;
-  sourceType: number;
-  sourceTypeName: string;
-  /** Resource packages lie in a folder for each question. */
-  resourceSplitConfig?: boolean;
-}
-
-/** A package of a lesson that runs in a container of its own. */
-export interface RuntimeContainerConf extends SourceTypePathEntry {
-  containerName: string;
-  resourcePath: string;
-  /** Only for courseware of the game engine: where its asset bundles lie, and whether they were copied into it. */
-  hdSourcePath?: string;
-  hdSourceCopy?: boolean;
-}
-
 /** What the services of a class are told at its beginning: the room page's options, and what they mean. */
 export interface LectureRoomConfig {
   lessonId?: number | string;
   liveRoomId?: number | string;
   courseConfig?: Record<string, { type?: number } | undefined>;
   /** By source type. */
-  sourceConfig?: Record<string, SourceTypePathEntry>;
-  containerConfig: RuntimeContainerConf[];
+  sourceConfig?: Record<string, PackageFolder>;
+  containerConfig: ContainerPackage[];
   isAI: boolean;
   isLIVE: boolean | number;
   /** A recorded lesson with signals of its own. */

@@ -1,5 +1,5 @@
 /** Courseware that pages have fetched ahead of class. The channels differ, the service behind them is one. */
-import { type PreDownloadLesson, preDownload } from '../../courseware/pre-download';
+import { type ComingLesson, comingLessons } from '../../courseware/coming-lessons';
 import { serve } from '../../network/serve-channels';
 import type { MessageEvent, Messages } from '../../shell/types';
 import { prefixed } from '../../vocabulary/contracts/channel';
@@ -14,10 +14,10 @@ import { waitsForAnswer } from './page-call';
 export function servePreDownload(channels: Pick<Messages, 'on'>, version: 'v1' | 'v2'): void {
   const handlers = {
     startPreDownload: (event: MessageEvent, { lectureConfig, __cbEvent }: PreDownloadRequest) =>
-      preDownload.startPreDownload(lectureConfig as PreDownloadLesson[], report =>
+      comingLessons.startPreDownload(lectureConfig as ComingLesson[], report =>
         event.reply(__cbEvent, report),
       ),
-    stopPreDownload: () => preDownload.stop(),
+    stopPreDownload: () => comingLessons.stop(),
   };
   serve(channels, prefixed(`${version}_`, preDownloadMessages), prefixed(`${version}_`, handlers));
 }
@@ -31,11 +31,11 @@ export function serveIsolatedPreDownload(channels: Pick<Messages, 'on'>): void {
     {
       invoke_startPreDownload: (event, args) => {
         if (!Array.isArray(args) || !waitsForAnswer(args)) return;
-        preDownload.startPreDownload(args[0] as PreDownloadLesson[], report =>
+        comingLessons.startPreDownload(args[0] as ComingLesson[], report =>
           event.reply(startChannel, report),
         );
       },
-      invoke_stopPreDownload: () => preDownload.stopPreDownload(),
+      invoke_stopPreDownload: () => comingLessons.stopPreDownload(),
     },
   );
 }

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { appState, STATE } from '../../base/store/state-hub';
-import type { LectureDownloadEvent, ServerSourceItem } from '../../vocabulary';
+import type { LectureDownloadEvent, ListedPackage } from '../../vocabulary';
 import { GoToRoom } from './go-to-room';
 import type { RoomKind } from './room-kinds';
 
@@ -10,15 +10,15 @@ vi.mock('../../settings/gray-control', () => ({ grayControl: { queryGrayConfig: 
 vi.mock('../../monitoring/senders/apm', () => ({ apmTool: { _log2APMV2() {} } }));
 vi.mock('../../base/class-data/common-data', () => ({ commonData: { getLowDevice: () => false } }));
 vi.mock('../../courseware/disk-space', () => ({ getDiskSize: async () => 2000 }));
-vi.mock('../courseware/download-manager', () => ({ downloadManager: { stopDownload: vi.fn() } }));
+vi.mock('../courseware/class-courseware', () => ({ classCourseware: { stopDownload: vi.fn() } }));
 
 const LESSON = { lessonId: '7', courseId: '8' };
 const A = { sourceType: 81, digest: 'a' };
 const B = { sourceType: 114, digest: 'b' };
 
 /** Transfers in the order in which they were started, and how to give them news. */
-let transfers: { items: ServerSourceItem[]; tell(event: string): void }[];
-let room: GoToRoom<ServerSourceItem[]>;
+let transfers: { items: ListedPackage[]; tell(event: string): void }[];
+let room: GoToRoom<ListedPackage[]>;
 const page = vi.fn();
 const heard = () => page.mock.calls.map(([message]) => message.event);
 
@@ -28,7 +28,7 @@ beforeEach(() => {
   page.mockClear();
   state.request.mockReset().mockResolvedValue({ json: async () => ({ errNo: 0, data: [A] }) });
   appState.setStates({ [STATE.ROOM.LESSON_ID]: 7, [STATE.ROOM.COURSE_ID]: 8 });
-  const kind: RoomKind<ServerSourceItem[]> = {
+  const kind: RoomKind<ListedPackage[]> = {
     label: 'test',
     requestLabel: 'test',
     gray: 'switch',
@@ -46,7 +46,7 @@ beforeEach(() => {
 
 const goToClass = (urlArguments = LESSON) =>
   room._goClassRoomOnlyPreload({ enter: 'https://class.example' }, urlArguments);
-const pageAsksFor = (...items: ServerSourceItem[]) => room.actionDownload(page, { data: items, uuid: 1 });
+const pageAsksFor = (...items: ListedPackage[]) => room.actionDownload(page, { data: items, uuid: 1 });
 
 test('the page hears the rest of what began before it came', async () => {
   await goToClass();
@@ -70,7 +70,7 @@ test('what has just come is handed over at once, and what came long ago is looke
   vi.useRealTimers();
 });
 
-test.each<[string, () => unknown, ServerSourceItem[]]>([
+test.each<[string, () => unknown, ListedPackage[]]>([
   ['needs a package more', () => {}, [A, B]],
   ['is in another lesson', () => appState.setState(STATE.ROOM.LESSON_ID, 9), [A]],
   ['comes after a failure', () => transfers[0]!.tell('downloadError'), [A]],

@@ -3,10 +3,10 @@ import { appState, STATE } from '../../base/store/state-hub';
 import { apmTool } from '../../monitoring/senders/apm';
 import { grayControl } from '../../settings/gray-control';
 import type { StreamRequest } from '../../vocabulary/contracts/second-generation';
-import { downloadManager } from '../courseware/download-manager';
+import { classCourseware } from '../courseware/class-courseware';
 import type { RoomOptions, RoomUrlArguments } from '../entry/room-request';
 import { shouldEnablePreDownload } from './enable-rules';
-import { type PageListener, PreDownload } from './pre-download';
+import { CoursewareOnTheWay, type PageListener } from './on-the-way';
 import type { RoomKind } from './room-kinds';
 
 /** What has come within this time before the page asks is still good (ms). */
@@ -35,10 +35,10 @@ export function chooseWay(state: CheckState, hasResult: boolean): [way: Way, rea
 
 /** The courseware of a class: fetched on the way to it, and handed to its page. One for each kind of class. */
 export class GoToRoom<Courseware = unknown> {
-  private readonly ahead: PreDownload;
+  private readonly ahead: CoursewareOnTheWay;
 
   constructor(private readonly kind: RoomKind<Courseware>) {
-    this.ahead = new PreDownload(kind as RoomKind);
+    this.ahead = new CoursewareOnTheWay(kind as RoomKind);
   }
 
   /** Opening the classroom doesn't wait for this. */
@@ -86,7 +86,7 @@ export class GoToRoom<Courseware = unknown> {
 
   /** A transfer that began ahead would be handed to the next page that asks, whatever it needs. */
   private stopAll(): void {
-    downloadManager.stopDownload();
+    classCourseware.stopDownload();
     this.ahead.stopDownload();
   }
 

@@ -6,11 +6,11 @@ import { apis, runtimeConfig } from '../../config';
 import {
   IAPMToolPointName,
   type LectureDownloadEvent,
+  type ListedPackage,
   OSKAL_KEY,
-  type ServerSourceItem,
 } from '../../vocabulary';
+import { classCourseware } from '../courseware/class-courseware';
 import { courseWareData } from '../courseware/courseware-record';
-import { downloadManager } from '../courseware/download-manager';
 import type { RoomOptions, RoomUrlArguments } from '../entry/room-request';
 
 type DownloadListener = (message: LectureDownloadEvent) => void;
@@ -32,7 +32,7 @@ export interface RoomKind<Courseware = unknown> {
   queryOf(options: RoomOptions, urlArguments: RoomUrlArguments): Fields;
   accepts(answer: ClassPreData): boolean;
   coursewareOf(data: ClassPreData['data']): Courseware;
-  sourcesOf(courseware: Courseware): ServerSourceItem[];
+  sourcesOf(courseware: Courseware): ListedPackage[];
   /** `isAhead` when the room's page has not asked yet. */
   download(courseware: Courseware, listener: DownloadListener, isAhead: boolean): void;
 }
@@ -43,7 +43,7 @@ const asText = (value: unknown): string | undefined => JSON.stringify(value);
 /** The page's own way, behind the address of the room. */
 const routeOf = ({ enter = '' }: RoomOptions) => enter.replace('#/', '');
 
-export const mixRoom: RoomKind<Parameters<typeof downloadManager._getMIXSourceTypeList>[0]> = {
+export const mixRoom: RoomKind<Parameters<typeof classCourseware._getMIXSourceTypeList>[0]> = {
   label: '进教室',
   requestLabel: '进教室Action',
   gray: OSKAL_KEY.NEW_GOCLASSROOM_FLOW_V2,
@@ -71,12 +71,12 @@ export const mixRoom: RoomKind<Parameters<typeof downloadManager._getMIXSourceTy
   accepts: ({ errNo }) => Number(errNo) === 0,
   coursewareOf: ({ init, preloading }) =>
     new courseWareData().coursewareDataFormat(init.roomInfo.liveRoomId, preloading),
-  sourcesOf: courseware => downloadManager._getMIXSourceTypeList(courseware),
+  sourcesOf: courseware => classCourseware._getMIXSourceTypeList(courseware),
   download: (courseware, listener, isAhead) =>
-    downloadManager.runMIXRoomLectureDownload(courseware, listener, isAhead),
+    classCourseware.runMIXRoomLectureDownload(courseware, listener, isAhead),
 };
 
-export const aiRoom: RoomKind<Parameters<typeof downloadManager._getAISourceTypeList>[0]> = {
+export const aiRoom: RoomKind<Parameters<typeof classCourseware._getAISourceTypeList>[0]> = {
   label: 'ai',
   requestLabel: 'ai进教室Action',
   gray: OSKAL_KEY.NEW_GOCLASSROOM_FLOW_AI,
@@ -93,6 +93,6 @@ export const aiRoom: RoomKind<Parameters<typeof downloadManager._getAISourceType
   }),
   accepts: ({ errNo }) => errNo === 0,
   coursewareOf: ({ sourceList, roomInfo }) => ({ ...sourceList, curResourceId: roomInfo.liveRoomId }),
-  sourcesOf: courseware => downloadManager._getAISourceTypeList(courseware),
-  download: (courseware, listener) => downloadManager.runAIRoomLectureDownload(courseware, listener),
+  sourcesOf: courseware => classCourseware._getAISourceTypeList(courseware),
+  download: (courseware, listener) => classCourseware.runAIRoomLectureDownload(courseware, listener),
 };

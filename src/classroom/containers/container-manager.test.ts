@@ -7,9 +7,9 @@ import { allBut, PlayedHost } from '../../../test/support/played-containers';
 import { roomControllerEvent, signalEvent } from '../../base/events/event-bus';
 import type {
   ClassSignal,
+  ContainerPackage,
   LectureRoomConfig,
   LectureUpdateMessage,
-  RuntimeContainerConf,
 } from '../../vocabulary';
 import type { BusListener, MainWindow } from '../rooms/main-window';
 import type { ResourceGate } from './class-containers';
@@ -35,7 +35,7 @@ const told = vi.fn();
 const answered = vi.fn();
 const raised = vi.fn();
 
-function packagesOnDisk(): RuntimeContainerConf[] {
+function packagesOnDisk(): ContainerPackage[] {
   return Object.entries(PACKAGES).map(([containerName, { sourceType, first }]) => {
     const path = join(folder, containerName);
     const signalNo = [3, 1, 2, 4, 0].map((type, at) => ({ signo: first + at, type }));

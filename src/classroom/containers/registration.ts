@@ -2,7 +2,7 @@
 import { sep } from 'node:path';
 import type { ContainerConfig, HostWindowAdaptor } from '../../containers';
 import { isCocos } from '../../courseware/source-rules';
-import type { LectureRoomConfig, RuntimeContainerConf } from '../../vocabulary';
+import type { ContainerPackage, LectureRoomConfig } from '../../vocabulary';
 
 /** Containers are stacked from here on, in the order of their packages. */
 const FIRST_LAYER = 3990;
@@ -22,7 +22,7 @@ const fileAddress = (path: string | undefined) =>
   !path || path.startsWith('file:///') ? (path ?? '') : `file://${path}`;
 
 export function registrationsOf(
-  packages: RuntimeContainerConf[],
+  packages: ContainerPackage[],
   lecture: LectureRoomConfig,
   facts: ClassFacts,
   hostWindow: HostWindowAdaptor,
@@ -43,7 +43,7 @@ export function registrationsOf(
 }
 
 function startParams(
-  entry: RuntimeContainerConf,
+  entry: ContainerPackage,
   lecture: LectureRoomConfig,
   { uid, appId, appVersionCode, appHost }: ClassFacts,
 ): Record<string, unknown> {
@@ -73,7 +73,7 @@ function startParams(
 }
 
 /** The engine's asset bundles lie in its own folder as copies, or all in one folder of the lesson. */
-const gameEngineParams = ({ hdSourceCopy, hdSourcePath }: RuntimeContainerConf) => ({
+const gameEngineParams = ({ hdSourceCopy, hdSourcePath }: ContainerPackage) => ({
   noCopyFile: hdSourceCopy ? 0 : 1,
   bundleUrl: hdSourceCopy ? '' : fileAddress(hdSourcePath),
 });

@@ -1,12 +1,12 @@
 /** The courseware part of a class's data, as the service sends it, made into the record that downloads and pages take. */
-import { type ServerSourceItem, sourceNameNoMap } from '../../vocabulary';
+import { type ListedPackage, sourceNameNoMap } from '../../vocabulary';
 
 /** What pages get as the service has sent it. */
 interface PassedOn {
   totalResourceSize?: number;
   resourceSplitConfig?: unknown;
-  resourcePackageList?: ServerSourceItem[];
-  softwarePackageList?: ServerSourceItem[];
+  resourcePackageList?: ListedPackage[];
+  softwarePackageList?: ListedPackage[];
   downloadVolume?: number;
   lastSendTid?: number | string;
 }
@@ -16,7 +16,7 @@ export interface PreloadingCourse extends PassedOn {
   liveRoomIdList: (number | string)[];
   /** 1: the courseware comes as a list of packages for the game engine. */
   groupV2PKGray?: number;
-  sourceList: ServerSourceItem[];
+  sourceList: ListedPackage[];
   /** 1: the courseware is opened from the network. */
   coursewareDisasterFlag?: number;
   coursewareUrl?: string;
@@ -27,7 +27,7 @@ export interface PreloadingCourse extends PassedOn {
   lectureZips?: { url: string; md5: string; filename: string; resourceSize?: number }[];
   /** The main one among them. */
   lectureZipMd5?: string;
-  cocosSourceList?: ServerSourceItem[];
+  cocosSourceList?: ListedPackage[];
 }
 
 export interface Preloading {
@@ -35,10 +35,10 @@ export interface Preloading {
   coursewareCdnUrlListSwitch?: number;
 }
 
-export interface PackagePlace {
+export interface PackageAddress {
   url?: string;
   md5?: string;
-  cdnUrlList?: ServerSourceItem['cdnUrlList'];
+  cdnUrlList?: ListedPackage['cdnUrlList'];
   resourceSize?: number;
 }
 
@@ -47,11 +47,11 @@ export interface CoursewareResource extends PassedOn {
   resourceId: number | string;
   courseware?: unknown;
   cocosResource?: unknown;
-  lbkCourseware?: ServerSourceItem[];
-  uiConfig?: { data?: PackagePlace & { percentage?: number } };
+  lbkCourseware?: ListedPackage[];
+  uiConfig?: { data?: PackageAddress & { percentage?: number } };
   lbkSignal?: { url: string; md5: string; resourceSize?: number };
   /** Only pages send it. */
-  sourceList?: ServerSourceItem[];
+  sourceList?: ListedPackage[];
 }
 
 export interface CoursewareResourceSet {
@@ -72,10 +72,10 @@ const { CODE: PROGRAM, H5SOURCE: LECTURE, UI_CONFIG, LBP_SIGNAL } = sourceNameNo
 const sizeOf = <Key extends string>(record: Partial<Record<Key, number>>, key: Key) =>
   key in record ? ({ [key]: record[key] } as Partial<Record<Key, number>>) : {};
 
-const firstOf = (items: readonly ServerSourceItem[], type: number) =>
+const firstOf = (items: readonly ListedPackage[], type: number) =>
   items.find(({ sourceType }) => sourceType === type);
 
-const placeOf = (item: ServerSourceItem): PackagePlace => ({
+const addressOf = (item: ListedPackage): PackageAddress => ({
   url: item.url,
   md5: item.digest,
   cdnUrlList: item.cdnUrlList || [],
@@ -135,7 +135,7 @@ function formatCourseWareApp({ sourceList, coursewareOnlineUrl, onlineHdResource
   const isForEngine = program.appType === APP_FOR_ENGINE;
   return {
     onlineUrl: isForEngine ? onlineHdResourcePath : coursewareOnlineUrl,
-    ...placeOf(program),
+    ...addressOf(program),
     version: String(program.h5AppVersion),
     type: isForEngine ? 'cocos' : 'h5',
     percentage: 10,
@@ -145,7 +145,7 @@ function formatCourseWareApp({ sourceList, coursewareOnlineUrl, onlineHdResource
 function formatCourseWareData({ sourceList, coursewareUrl, ...course }: PreloadingCourse) {
   const lecture = firstOf(sourceList, LECTURE);
   if (!lecture) return undefined;
-  const record = { onlineUrl: coursewareUrl, percentage: 50, ...placeOf(lecture) };
+  const record = { onlineUrl: coursewareUrl, percentage: 50, ...addressOf(lecture) };
   if (!course.lectureSwitch) return record;
   const zips = course.lectureZips!;
   const main = zips.findLast(({ md5 }) => md5 === course.lectureZipMd5)!;
@@ -163,19 +163,19 @@ const formatFragment = (zips: NonNullable<PreloadingCourse['lectureZips']>) => (
 
 const formatCoCosResource = ({ cocosSourceList }: PreloadingCourse) => ({
   cocosResourceList: (cocosSourceList ?? []).map(item => ({
-    ...placeOf(item),
+    ...addressOf(item),
     packageType: item.packageType,
     subPackagePath: item.subPackagePath,
   })),
 });
 
-function formatUiConfig(sourceList: readonly ServerSourceItem[]): CoursewareResource['uiConfig'] {
+function formatUiConfig(sourceList: readonly ListedPackage[]): CoursewareResource['uiConfig'] {
   const item = firstOf(sourceList, UI_CONFIG);
   if (!item?.url) return { data: { percentage: 0, url: '', md5: '', cdnUrlList: [] } };
-  return { data: { percentage: 20, ...placeOf(item) } };
+  return { data: { percentage: 20, ...addressOf(item) } };
 }
 
-function getSignalUrl(sourceList: readonly ServerSourceItem[]): { url: string; md5: string } {
+function getSignalUrl(sourceList: readonly ListedPackage[]): { url: string; md5: string } {
   const { url = '', digest = '' } = firstOf(sourceList, LBP_SIGNAL) ?? {};
   return { url, md5: digest };
 }

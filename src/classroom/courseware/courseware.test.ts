@@ -1,30 +1,30 @@
 import { join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
-import type { LectureDownloadReceiver } from '../../courseware/lecture-download';
-import type { CoursewareDownloadItem } from '../../courseware/package-records';
+import type { PackageRunReceiver } from '../../courseware/package-run';
 import { grayControl } from '../../settings/gray-control';
 import {
   ContainerSignalType,
   type IFEDownloadEventType,
   type LectureDownloadEvent,
-  type ServerSourceItem,
+  type ListedPackage,
+  type PlacedPackage,
 } from '../../vocabulary';
+import { ClassCourseware } from './class-courseware';
 import { courseWareData } from './courseware-record';
-import { DownloadManager } from './download-manager';
 import { dataSplitByTid, formatOriginResource } from './lesson-lists';
 import { type ResourceStatus, TidResourceDownload } from './resource-gate';
 
 interface Run {
-  list: CoursewareDownloadItem[];
+  list: PlacedPackage[];
   report(event: IFEDownloadEventType, more?: Partial<LectureDownloadEvent['parameters']>): void;
   stop: ReturnType<typeof vi.fn>;
 }
 const runs: Run[] = [];
 
-vi.mock('../../courseware/lecture-download', () => ({
-  LectureDownload: class {
+vi.mock('../../courseware/package-run', () => ({
+  PackageRun: class {
     readonly stop = vi.fn();
-    async start(list: CoursewareDownloadItem[], _config: object, receiver: LectureDownloadReceiver) {
+    async start(list: PlacedPackage[], _config: object, receiver: PackageRunReceiver) {
       const report: Run['report'] = (event, more) =>
         receiver({ event, parameters: { event, progress: 0, errNo: 0, errType: '', errMsg: '', ...more } });
       runs.push({ list, report, stop: this.stop });
@@ -33,7 +33,7 @@ vi.mock('../../courseware/lecture-download', () => ({
 }));
 vi.mock('../../monitoring/senders/apm', () => ({ apmTool: { _log2APMV2: vi.fn() } }));
 
-const item = (sourceType: number, tid?: number): ServerSourceItem => ({
+const item = (sourceType: number, tid?: number): ListedPackage => ({
   sourceType,
   url: `http://cdn/${sourceType}-${tid}`,
   digest: `d${sourceType}${tid ?? ''}`,
@@ -58,10 +58,10 @@ const lesson = (id: number, more: object = {}) => ({
 });
 const digests = (run: Run | undefined) => run?.list.map(({ extData }) => extData.digest);
 
-let manager: DownloadManager;
+let manager: ClassCourseware;
 beforeEach(() => {
   runs.length = 0;
-  manager = new DownloadManager();
+  manager = new ClassCourseware();
   vi.spyOn(grayControl, 'queryGrayConfig').mockImplementation(key =>
     key === 'PC_ZOZODAD_OPTIMIZE' ? { open: 1, cosCpy: 1 } : 0,
   );
@@ -136,7 +136,7 @@ test.each([
   [4, -1, [], [1, 2, 3, 4, 5, 6, 7, 8, 9, 10]],
   [4, 100, [1, 2, 3, 4, 5, 6, 7, 8, 9, 10], []],
 ])('from question %i on, %i percent', (tid, volume, main, idle) => {
-  const items = Array.from({ length: 10 }, (_, at) => ({ tid: at + 1 }) as CoursewareDownloadItem);
+  const items = Array.from({ length: 10 }, (_, at) => ({ tid: at + 1 }) as PlacedPackage);
   const { mainList, idleList } = dataSplitByTid(items, tid, volume);
   expect([mainList, idleList].map(list => list.map(one => one.tid))).toEqual([main, idle]);
 });

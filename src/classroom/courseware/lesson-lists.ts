@@ -1,17 +1,16 @@
 /** Which packages a lesson needs, and which of them first. */
 import { messageOf } from '../../base/tools/failures';
-import type { CoursewareDownloadItem } from '../../courseware/package-records';
 import { querySourceTypeByAlias } from '../../courseware/source-rules';
-import type { ServerSourceItem } from '../../vocabulary';
-import type { CoursewareResource, CoursewareResourceSet, PackagePlace } from './courseware-record';
+import type { ListedPackage, PlacedPackage } from '../../vocabulary';
+import type { CoursewareResource, CoursewareResourceSet, PackageAddress } from './courseware-record';
 
 export interface LessonSourceLists {
   /** The lesson in one list, for lessons that aren't split. */
-  sourceList: ServerSourceItem[];
+  sourceList: ListedPackage[];
   /** Programs; a split lesson needs all of them before it begins. */
-  softwarePackageList: ServerSourceItem[];
+  softwarePackageList: ListedPackage[];
   /** One package for each question. */
-  resourcePackageList: ServerSourceItem[];
+  resourcePackageList: ListedPackage[];
   /** The question that the class has come to. */
   lastSendTid?: number | string;
   resourceSplitConfig?: unknown;
@@ -40,9 +39,9 @@ export function formatOriginResource({ resource, curResourceId }: LessonData): L
 }
 
 /** Lessons whose record names its packages one by one. */
-function formatOldVersion({ uiConfig, lbkSignal, lbkCourseware }: CoursewareResource): ServerSourceItem[] {
-  const items: ServerSourceItem[] = [];
-  const add = (alias: string, place: PackagePlace) => {
+function formatOldVersion({ uiConfig, lbkSignal, lbkCourseware }: CoursewareResource): ListedPackage[] {
+  const items: ListedPackage[] = [];
+  const add = (alias: string, place: PackageAddress) => {
     const { url = '', md5 = '', cdnUrlList = [], resourceSize = 0 } = place;
     items.push({ digest: md5, url, cdnUrlList, sourceType: querySourceTypeByAlias(alias)!, resourceSize });
   };
@@ -52,7 +51,7 @@ function formatOldVersion({ uiConfig, lbkSignal, lbkCourseware }: CoursewareReso
     if (lbkSignal?.url) add('LBP_SIGNAL', lbkSignal);
     const named = items.map(({ sourceType }) => sourceType);
     for (const { upgrade, h5AppVersion, appType, pkgName, ...item } of lbkCourseware ?? []) {
-      if (!named.includes(item.sourceType)) items.push(item as ServerSourceItem);
+      if (!named.includes(item.sourceType)) items.push(item as ListedPackage);
     }
   } catch (error) {
     console.log('formatOldVersion catch error:', messageOf(error));
@@ -65,10 +64,10 @@ function formatOldVersion({ uiConfig, lbkSignal, lbkCourseware }: CoursewareReso
  * all. The rest has time; what lies before that question is fetched only when a signal asks for it.
  */
 export function dataSplitByTid(
-  items: readonly CoursewareDownloadItem[],
+  items: readonly PlacedPackage[],
   tid: number | string = 0,
   volume = 0,
-): { mainList: CoursewareDownloadItem[]; idleList: CoursewareDownloadItem[] } {
+): { mainList: PlacedPackage[]; idleList: PlacedPackage[] } {
   if (volume >= 100) return { mainList: [...items], idleList: [] };
   const count = Math.round((items.length * volume) / 100);
   if (!(count > 0)) return { mainList: [], idleList: [...items] };

@@ -10,7 +10,7 @@ import {
   ISignalResourceInterceptStatus,
   type LectureDownloadEvent,
 } from '../../vocabulary';
-import type { DownloadManager } from './download-manager';
+import type { ClassCourseware } from './class-courseware';
 
 type Tid = number | string;
 
@@ -53,7 +53,7 @@ export class TidResourceDownload {
   constructor(
     private readonly tell: (status: ResourceStatus) => void,
     private readonly downloads: Pick<
-      DownloadManager,
+      ClassCourseware,
       'queryTidSource' | 'checkSingleFinished' | 'runLectureSingleDownload'
     >,
   ) {}

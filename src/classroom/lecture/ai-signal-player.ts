@@ -9,10 +9,10 @@ import { SignalStore } from '../../signalling';
 import {
   AISignalPlayerIpcEvent,
   type ClassSignal,
+  type ContainerPackage,
   Hooks,
   IAISignalAction,
   type LectureRoomConfig,
-  type RuntimeContainerConf,
   sourceNameNoMap,
 } from '../../vocabulary';
 import type { ZozodAdContainerManager } from '../containers/container-manager';
@@ -32,7 +32,7 @@ export interface AIThumbnailConfig {
 
 export interface AISignalPlayerNeeds {
   containers: Pick<ZozodAdContainerManager, '_queryContainerInfo' | '_handleAIAction'>;
-  roomContainers(): RuntimeContainerConf[];
+  roomContainers(): ContainerPackage[];
 }
 
 type PlayResult = { status: 0; data: Record<string, never> } | { status: 1; errmsg: string };

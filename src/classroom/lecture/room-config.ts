@@ -1,4 +1,4 @@
-import type { LectureRoomConfig, RuntimeContainerConf, SourceTypePathEntry } from '../../vocabulary';
+import type { ContainerPackage, LectureRoomConfig, PackageFolder } from '../../vocabulary';
 
 /** What the room page hands over when its class begins; it may carry more than is named here. */
 export interface LectureOptions {
@@ -12,8 +12,8 @@ export interface LectureOptions {
 
 /** Where the packages of a lesson lie. Never up to the page. */
 export interface LessonSources {
-  sourceConfig?: Record<string, SourceTypePathEntry>;
-  containerConfig: RuntimeContainerConf[];
+  sourceConfig?: Record<string, PackageFolder>;
+  containerConfig: ContainerPackage[];
 }
 
 export function mixRoomConfig(options: LectureOptions, sources: LessonSources): LectureRoomConfig {

@@ -18,8 +18,8 @@ import { localData } from '../../base/store/local-data';
 import { StoreDocument } from '../../base/store/store-document';
 import { heavyWork } from '../../downloads/heavy-work';
 import { LocalDataKey, type OfflineLectureRecord, type OfflineLectureRequest } from '../../vocabulary';
-import { LectureDownloadManager } from './download-manager';
 import { makeVideoPathByData, removeOffLineLectureFiles, scanLocalOffLineFile } from './lesson-store';
+import { LessonsForLater } from './lessons-for-later';
 import { offlinePaths } from './offline-paths';
 import { compatibleSanLiveFiles } from './old-lessons';
 import { createTempM3U8File } from './playable-playlist';
@@ -61,7 +61,7 @@ function manager() {
   const messages: Message[] = [];
   const send = (_channel: string, message: unknown) => void messages.push(message as Message);
   const reports: unknown[] = [];
-  const downloads = new LectureDownloadManager({
+  const downloads = new LessonsForLater({
     send,
     retriesFailed: () => 0,
     foldersAreKnown: async () => {},

@@ -3,8 +3,7 @@ import { inBackground } from '../../base/log/background';
 import { BeforeClassLog } from '../../base/log/logger';
 import { messageOf } from '../../base/tools/failures';
 import { sleep } from '../../base/tools/tasks';
-import { digestOf } from '../../courseware/download-items';
-import type { CoursewareDownloadItem } from '../../courseware/package-records';
+import { digestOf } from '../../courseware/package-places';
 import { findNowCocosContainers, findNowContainersWithoutCocos } from '../../courseware/source-rules';
 import type { Page } from '../../shell/types';
 import {
@@ -14,7 +13,8 @@ import {
   ISourceListType,
   ITASKS,
   IViewModel,
-  type ServerSourceItem,
+  type ListedPackage,
+  type PlacedPackage,
 } from '../../vocabulary';
 import type { MainEventsCenter } from '../views/events-center';
 import { DispatchQueueManager } from './dispatch-queue';
@@ -25,8 +25,8 @@ type Tid = number | string;
 
 /** A question's own package, and the bundle that its game loads. */
 interface QuestionSources {
-  source?: ServerSourceItem;
-  bundle?: ServerSourceItem;
+  source?: ListedPackage;
+  bundle?: ListedPackage;
 }
 interface SourceListRequest {
   data: { type: ISourceListType; data: (QuestionSources & { tid: Tid })[] };
@@ -56,15 +56,15 @@ const QUEUE = { concurrency: 1, timeout: 20_000 };
 const LOOK_AGAIN_MS = 100;
 
 const sourcesOf = ({ source, bundle }: QuestionSources = {}) =>
-  [source, bundle].filter((item): item is ServerSourceItem => Boolean(item));
-const packageKey = (item: ServerSourceItem) => `${item.sourceType}_${digestOf(item)}`;
+  [source, bundle].filter((item): item is ListedPackage => Boolean(item));
+const packageKey = (item: ListedPackage) => `${item.sourceType}_${digestOf(item)}`;
 
 export class ExerciseBusiness {
   /** By package key: whether the last run with the package has brought all of its packages. */
   private readonly ready = new Map<string, boolean>();
   /** The latest package of each source type. */
-  private readonly latest = new Map<number, CoursewareDownloadItem>();
-  private readonly questions = new Map<number, ServerSourceItem[]>();
+  private readonly latest = new Map<number, PlacedPackage>();
+  private readonly questions = new Map<number, ListedPackage[]>();
   private readonly queue = new DispatchQueueManager(QUEUE);
   private resetting: Promise<boolean> | undefined;
   /** Counts how often a page has begun anew. What was under way before may still fail, and says nothing about now. */
@@ -84,7 +84,7 @@ export class ExerciseBusiness {
 
   /** What all questions have in common, the game engine above all. */
   exerciseBookProgramList = async (_sender?: Page, request?: unknown): Promise<boolean> => {
-    const { data } = request as { data: ServerSourceItem[] };
+    const { data } = request as { data: ListedPackage[] };
     this.beginAnew();
     return this.queued(ITASKS.PROGRAM_LIST, async () => {
       const isReady = await this.download(data);
@@ -155,7 +155,7 @@ export class ExerciseBusiness {
     this.queue.clear();
   }
 
-  private async download(items: readonly ServerSourceItem[] | undefined): Promise<boolean> {
+  private async download(items: readonly ListedPackage[] | undefined): Promise<boolean> {
     const { sources, game } = this.needs;
     const list = sources._formatSourceData(items, BOOK, game.config);
     for (const item of list) this.latest.set(item.extData.sourceType, item);
@@ -170,11 +170,11 @@ export class ExerciseBusiness {
     return isReady;
   }
 
-  private keep(tid: Tid, items: ServerSourceItem[]): void {
+  private keep(tid: Tid, items: ListedPackage[]): void {
     this.questions.set(Number(tid), items);
   }
 
-  getTidResourceData(tid: Tid): ServerSourceItem[] | undefined {
+  getTidResourceData(tid: Tid): ListedPackage[] | undefined {
     return this.questions.get(Number(tid));
   }
 

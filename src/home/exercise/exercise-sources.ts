@@ -6,11 +6,15 @@ import { removeFolder } from '../../base/files/whole-folders';
 import { BeforeClassLog } from '../../base/log/logger';
 import { messageOf } from '../../base/tools/failures';
 import { APP_USER_LOCAL_LECTURE_PATH, runtimeConfig } from '../../config';
-import { digestOf, downloadItem } from '../../courseware/download-items';
-import { LectureDownload, type LectureDownloadConfig } from '../../courseware/lecture-download';
-import type { CoursewareDownloadItem } from '../../courseware/package-records';
+import { digestOf, placed } from '../../courseware/package-places';
+import { PackageRun, type PackageRunConfig } from '../../courseware/package-run';
 import { isCocosH5SOURCE, isHD, isSource } from '../../courseware/source-rules';
-import { BeforeClassPCIgnoreSourceType, IFEDownloadEventType, type ServerSourceItem } from '../../vocabulary';
+import {
+  BeforeClassPCIgnoreSourceType,
+  IFEDownloadEventType,
+  type ListedPackage,
+  type PlacedPackage,
+} from '../../vocabulary';
 
 export interface SharedFolders {
   /** All HD packages are laid over each other here. */
@@ -20,7 +24,7 @@ export interface SharedFolders {
 }
 
 const LESSON = 'beforeclass';
-const DEFAULTS: LectureDownloadConfig = {
+const DEFAULTS: PackageRunConfig = {
   timeout: 300_000,
   whenErrorStop: false,
   ignoreMD5Check: false,
@@ -32,20 +36,20 @@ const DEFAULTS: LectureDownloadConfig = {
 
 export class BeforeClassSourceManager {
   _formatSourceData(
-    items: readonly ServerSourceItem[] | undefined,
+    items: readonly ListedPackage[] | undefined,
     book: string,
     folders: SharedFolders,
-  ): CoursewareDownloadItem[] {
+  ): PlacedPackage[] {
     return (items ?? [])
       .filter(({ sourceType }) => !BeforeClassPCIgnoreSourceType.includes(numberOf(sourceType)))
       .map(item => formatItem(item, join(APP_USER_LOCAL_LECTURE_PATH, book), folders));
   }
 
   /** Whether all have arrived. After a failure the others go on, for the next time. */
-  commonDownload(list: readonly CoursewareDownloadItem[]): Promise<boolean> {
-    const config = { ...DEFAULTS, ...(runtimeConfig.lectureDownload as LectureDownloadConfig | undefined) };
+  commonDownload(list: readonly PlacedPackage[]): Promise<boolean> {
+    const config = { ...DEFAULTS, ...(runtimeConfig.lectureDownload as PackageRunConfig | undefined) };
     return new Promise(resolve => {
-      const run = new LectureDownload();
+      const run = new PackageRun();
       run
         .start(list, config, ({ event, parameters }) => {
           if (event === IFEDownloadEventType.finish) resolve(true);
@@ -70,13 +74,9 @@ export class BeforeClassSourceManager {
 
 export const beforeClassSourceManager = new BeforeClassSourceManager();
 
-function formatItem(
-  item: ServerSourceItem,
-  bookPath: string,
-  folders: SharedFolders,
-): CoursewareDownloadItem {
+function formatItem(item: ListedPackage, bookPath: string, folders: SharedFolders): PlacedPackage {
   const targetUnzipPath = unzipPathOf(item, bookPath, folders);
-  return downloadItem(
+  return placed(
     // Progress counts packages.
     { ...item, resourceSize: 0 },
     {
@@ -91,7 +91,7 @@ function formatItem(
 
 /** Names that lead elsewhere have no place on the disk: such a package fails before it is asked for. */
 function unzipPathOf(
-  item: ServerSourceItem,
+  item: ListedPackage,
   bookPath: string,
   { hdSourcePath, h5ResourcePath }: SharedFolders,
 ): string {

@@ -2,7 +2,7 @@ import { join, sep } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { resetFakeShell } from '../../../test/support/fake-shell';
 import { APP_USER_LOCAL_LECTURE_PATH } from '../../config';
-import type { ServerSourceItem } from '../../vocabulary';
+import type { ListedPackage } from '../../vocabulary';
 import { DispatchQueueManager } from './dispatch-queue';
 import { ExerciseBusiness } from './exercise-book';
 import { beforeClassSourceManager } from './exercise-sources';
@@ -12,7 +12,7 @@ vi.mock('../../shell', async () => (await import('../../../test/support/fake-she
 vi.mock('../../monitoring/senders/apm');
 
 const root = join(APP_USER_LOCAL_LECTURE_PATH, 'exercise');
-const engine: ServerSourceItem = { sourceType: 352, url: 'u', digest: 'e1' };
+const engine: ListedPackage = { sourceType: 352, url: 'u', digest: 'e1' };
 const question = (tid: number) => ({ tid, source: { sourceType: 2, url: 'u', digest: `q${tid}`, tid } });
 const paper = (...tids: number[]) => ({ data: { type: 2, data: tids.map(question) } });
 const show = (tid: number, viewModule = 0) => ({ data: { tid, viewModule } });
@@ -75,7 +75,7 @@ test('after a failed download the page fetches again, and then the question open
 });
 
 test('packages of a practice that was left fail later without a word to the next one', async () => {
-  const bundle: ServerSourceItem = { sourceType: 20, url: 'u', digest: 'sounds' };
+  const bundle: ListedPackage = { sourceType: 20, url: 'u', digest: 'sounds' };
   const withSounds = (tid: number) => ({ data: { type: 2, data: [{ ...question(tid), bundle }] } });
   await book.exerciseBookProgramList(undefined, { data: [engine] });
   let fail = (_: boolean) => {};
@@ -136,11 +136,7 @@ test.each<[item: object, unzipped: string | undefined]>([
   [{ sourceType: 352, digest: '../a' }, ''],
 ])('the package %j is unpacked into %s', (item, unzipped) => {
   const { config } = new ExerciseBusinessCocosDispatch(root, containers);
-  const [formatted] = beforeClassSourceManager._formatSourceData(
-    [item as ServerSourceItem],
-    'exercise',
-    config,
-  );
+  const [formatted] = beforeClassSourceManager._formatSourceData([item as ListedPackage], 'exercise', config);
   expect(formatted?.targetUnzipPath).toBe(unzipped);
 });
 

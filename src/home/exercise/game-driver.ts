@@ -2,9 +2,8 @@ import { join, sep } from 'node:path';
 import { isCocos } from '../../base/class-data/source-types';
 import { BeforeClassLog } from '../../base/log/logger';
 import { messageOf } from '../../base/tools/failures';
-import { digestOf } from '../../courseware/download-items';
-import type { CoursewareDownloadItem } from '../../courseware/package-records';
-import { BEFORE_CLASS_COCOS_ALIAS, ICocosRegisterStatus } from '../../vocabulary';
+import { digestOf } from '../../courseware/package-places';
+import { BEFORE_CLASS_COCOS_ALIAS, ICocosRegisterStatus, type PlacedPackage } from '../../vocabulary';
 import type { SharedFolders } from './exercise-sources';
 import type { BeforeClassContainerManager, HomePackage } from './home-containers';
 
@@ -50,7 +49,7 @@ export class ExerciseBusinessCocosDispatch {
     };
   }
 
-  async _registerToManager(items: readonly CoursewareDownloadItem[]): Promise<ICocosRegisterStatus> {
+  async _registerToManager(items: readonly PlacedPackage[]): Promise<ICocosRegisterStatus> {
     await this.closing;
     try {
       const engines = items.filter(({ extData }) => isCocos(extData.sourceType));
@@ -71,7 +70,7 @@ export class ExerciseBusinessCocosDispatch {
     }
   }
 
-  private packageOf({ extData, sourceRootPath }: CoursewareDownloadItem): HomePackage {
+  private packageOf({ extData, sourceRootPath }: PlacedPackage): HomePackage {
     const { sourceType } = extData;
     return { ...this.config, sourceType, sourceRootPath };
   }

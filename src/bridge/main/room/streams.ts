@@ -1,7 +1,7 @@
 /** What feeds a classroom's page for a while: it asks once, and is told on the same channel whenever there is news. */
 import { inBackground } from '../../../base/log/background';
 import { messageOf } from '../../../base/tools/failures';
-import { downloadManager } from '../../../classroom/courseware/download-manager';
+import { classCourseware } from '../../../classroom/courseware/class-courseware';
 import { generalGetFile } from '../../../courseware/json-files';
 import { within } from '../../../shell/tools/time-limit';
 import type { MessageEvent, Unsubscribe } from '../../../shell/types';
@@ -19,7 +19,7 @@ export const streamHandlers: RoomHandlers<typeof roomMessages> = {
   EV2Courseware2: download('mix'),
   EV2CoursewareAI: download('ai'),
   EV2StartIdleDownload: ({ event, channel }, settings) =>
-    downloadManager.runMIXRoomLectureIdleDownload(settings, finished => event.reply(channel, finished)),
+    classCourseware.runMIXRoomLectureIdleDownload(settings, finished => event.reply(channel, finished)),
   EV2GeneralGetFile: ({ event, channel }, folder) =>
     inBackground(
       channel,

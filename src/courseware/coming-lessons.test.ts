@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { BatchListener } from './batch-task-runner';
-import { PreDownload } from './pre-download';
+import { ComingLessons } from './coming-lessons';
 
 vi.mock('./batch-task-runner', () => ({
   BatchTaskRunner: class {
@@ -15,7 +15,7 @@ vi.mock('./batch-task-runner', () => ({
 test('each lesson is reported once, also one of which the service sends nothing', async () => {
   const item = { sourceType: 112, url: 'http://h/x.zip', digest: 'x' };
   const reports: unknown[] = [];
-  const queue = new PreDownload();
+  const queue = new ComingLessons();
   queue._bootstrap();
   const split = { resourceSplitConfig: true, softwarePackageList: null };
   queue.startPreDownload(

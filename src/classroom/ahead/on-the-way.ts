@@ -1,6 +1,6 @@
 import { GoClassRoomLog } from '../../base/log/logger';
 import { messageOf } from '../../base/tools/failures';
-import { IFEDownloadEventType, type LectureDownloadEvent, type ServerSourceItem } from '../../vocabulary';
+import { IFEDownloadEventType, type LectureDownloadEvent, type ListedPackage } from '../../vocabulary';
 import type { RoomOptions, RoomUrlArguments } from '../entry/room-request';
 import { requestPreData } from './class-pre-data';
 import type { RoomKind } from './room-kinds';
@@ -21,10 +21,10 @@ interface Run {
   finishedAt: number;
 }
 
-const sourceKey = ({ sourceType, digest }: ServerSourceItem) => `${Number(sourceType)}_${digest}`;
+const sourceKey = ({ sourceType, digest }: ListedPackage) => `${Number(sourceType)}_${digest}`;
 
 /** Fetches the courseware of the lesson that is being entered, before the room's page asks for it. */
-export class PreDownload {
+export class CoursewareOnTheWay {
   private run: Run | undefined;
 
   constructor(private readonly kind: RoomKind) {}
@@ -104,7 +104,7 @@ export class PreDownload {
   }
 
   /** The packages of the list that this run doesn't bring. */
-  missing(list: ServerSourceItem[]): string[] {
+  missing(list: ListedPackage[]): string[] {
     return list.map(sourceKey).filter(key => !this.run?.sources.has(key));
   }
 

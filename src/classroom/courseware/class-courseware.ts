@@ -5,13 +5,8 @@ import { existenceKind } from '../../base/files/file-system';
 import { inBackground } from '../../base/log/background';
 import { DownloadLog } from '../../base/log/logger';
 import { runtimeConfig } from '../../config';
-import {
-  LectureDownload,
-  type LectureDownloadConfig,
-  type LectureDownloadReceiver,
-} from '../../courseware/lecture-download';
 import { FILE_SIZE_CHECKER } from '../../courseware/package-checks';
-import type { CoursewareDownloadItem } from '../../courseware/package-records';
+import { PackageRun, type PackageRunConfig, type PackageRunReceiver } from '../../courseware/package-run';
 import { type LessonLayout, sourceManager } from '../../courseware/source-manager';
 import { apmTool } from '../../monitoring/senders/apm';
 import { grayControl } from '../../settings/gray-control';
@@ -22,8 +17,9 @@ import {
   ICheckerStatus,
   IFEDownloadEventType,
   type LectureDownloadEvent,
+  type ListedPackage,
   OSKAL_KEY,
-  type ServerSourceItem,
+  type PlacedPackage,
   WhenErrorIgnoreSource,
 } from '../../vocabulary';
 import {
@@ -34,8 +30,8 @@ import {
 } from './lesson-lists';
 
 export interface AICoursewareData {
-  softwarePackageList?: ServerSourceItem[];
-  resourcePackageList?: ServerSourceItem[];
+  softwarePackageList?: ListedPackage[];
+  resourcePackageList?: ListedPackage[];
   /** Percent of the questions' packages that are fetched before class. */
   downloadVolume?: number;
   /** The question that the class has come to. */
@@ -53,9 +49,9 @@ export interface OptimizeConfig {
 /** The packages of the lesson that was asked for last. */
 interface LessonSource {
   curResourceId?: number | string;
-  resourcePackageList: CoursewareDownloadItem[];
+  resourcePackageList: PlacedPackage[];
   /** Not needed before class. */
-  idleDownloadList: CoursewareDownloadItem[];
+  idleDownloadList: PlacedPackage[];
 }
 
 const NOTHING: LessonSource = { resourcePackageList: [], idleDownloadList: [] };
@@ -77,12 +73,12 @@ function summaryOf(lists: LessonSourceLists): string {
   return `softwarePackageList = ${programs} resourcePackageList=${questions} downloadVolume=${downloadVolume}`;
 }
 
-export class DownloadManager {
+export class ClassCourseware {
   /** The main run or the idle run; runs for single questions go on beside it. */
-  private current: LectureDownload | undefined;
+  private current: PackageRun | undefined;
   /** The live class's main run, whose news go to whoever has asked last. */
-  private mixRun: LectureDownload | undefined;
-  private _cb: LectureDownloadReceiver | undefined;
+  private mixRun: PackageRun | undefined;
+  private _cb: PackageRunReceiver | undefined;
   /** The main run was started on the way to class, and its page hasn't asked yet. */
   private startPredownloadRoom = false;
   private readonly _nowSingleDownloadMap = new Set<string | undefined>();
@@ -99,7 +95,7 @@ export class DownloadManager {
   }
 
   /** Fails for data without a record for the current room. */
-  runMIXRoomLectureDownload(data: LessonData, cb: LectureDownloadReceiver, pre?: boolean): void {
+  runMIXRoomLectureDownload(data: LessonData, cb: PackageRunReceiver, pre?: boolean): void {
     this._cb = cb;
     if (!pre && this.startPredownloadRoom) {
       DownloadLog.info('[新进教室流程]: FE开始调用课件下载');
@@ -108,7 +104,7 @@ export class DownloadManager {
     this.stopDownload();
     const list = this._formatData(data);
     this.startPredownloadRoom = Boolean(pre);
-    const run = new LectureDownload();
+    const run = new PackageRun();
     this.mixRun = run;
     this.start(run, list, { ...this._getConfig(), ...(pre && { pre }) }, event => {
       if (run !== this.mixRun) return;
@@ -119,14 +115,14 @@ export class DownloadManager {
     });
   }
 
-  runAIRoomLectureDownload(data: AICoursewareData, cb: LectureDownloadReceiver): void {
+  runAIRoomLectureDownload(data: AICoursewareData, cb: PackageRunReceiver): void {
     DownloadLog.info('本次下载方案：新版下载 AI originData: ', JSON.stringify(data));
     this.stopDownload();
     this._enableResourceSplit = true;
     const list = this.formatSplit(data, { hdSourceCopy: false, reSourceSplit: true });
     const config = { ...this._getConfig(), unzipNoticeEarly: 0 };
     DownloadLog.info('本次下载方案：新版下载 AI config: ', JSON.stringify(config));
-    this.start(new LectureDownload(), list, config, cb);
+    this.start(new PackageRun(), list, config, cb);
   }
 
   /** Answers once, when the rest of the lesson is there; never when it can't start or something urgent ends it. */
@@ -140,13 +136,13 @@ export class DownloadManager {
       return;
     }
     const config = { ...options, ...this._getConfig(), whenErrorStop: false, markPoint: false };
-    this.start(new LectureDownload(), list, config, ({ parameters }) => {
+    this.start(new PackageRun(), list, config, ({ parameters }) => {
       if (parameters.allDoneList) cb(parameters.allDoneList);
     });
   }
 
   /** For a signal that waits: everything else stands back. */
-  runLectureSingleDownload(tid: number, cb: LectureDownloadReceiver): void {
+  runLectureSingleDownload(tid: number, cb: PackageRunReceiver): void {
     this.stopDownload();
     const item = this.queryTidSource(tid);
     if (!item) {
@@ -157,18 +153,14 @@ export class DownloadManager {
     const { digest } = item.extData;
     this._nowSingleDownloadMap.add(digest);
     const config = { ...this._getConfig(), parallel: 1, markPoint: false, unzipNoticeEarly: 0 };
-    const run = new LectureDownload().start([item], config, event => {
+    const run = new PackageRun().start([item], config, event => {
       if (isLast(event)) this._nowSingleDownloadMap.delete(digest);
       cb(event);
     });
     inBackground('package of a question', run);
   }
 
-  async checkSingleFinished({
-    fullPath,
-    targetUnzipPath,
-    ...item
-  }: CoursewareDownloadItem): Promise<boolean> {
+  async checkSingleFinished({ fullPath, targetUnzipPath, ...item }: PlacedPackage): Promise<boolean> {
     const isZipDone = existenceKind(fullPath) === 'file';
     const isUnzipDone = existenceKind(targetUnzipPath) === 'dir';
     DownloadLog.info(
@@ -178,7 +170,7 @@ export class DownloadManager {
   }
 
   /** The package of a question; false when the lesson has none for any. */
-  queryTidSource(tid: number): CoursewareDownloadItem | false | undefined {
+  queryTidSource(tid: number): PlacedPackage | false | undefined {
     const { resourcePackageList } = this._source;
     return resourcePackageList.length > 0 && resourcePackageList.find(item => Number(item.tid) === tid);
   }
@@ -193,29 +185,29 @@ export class DownloadManager {
     return grayControl.queryGrayConfig(OSKAL_KEY.ZOZODAD_OPTIMIZE) as OptimizeConfig;
   }
 
-  _getMIXSourceTypeList(data: LessonData): ServerSourceItem[] {
+  _getMIXSourceTypeList(data: LessonData): ListedPackage[] {
     const { sourceList, softwarePackageList, resourcePackageList, resourceSplitConfig } =
       formatOriginResource(data);
     const isSplit = this.zozodAdOptimizeConfig().open && resourceSplitConfig;
     return isSplit ? [...softwarePackageList, ...resourcePackageList] : sourceList;
   }
 
-  _getAISourceTypeList({ softwarePackageList, resourcePackageList }: AICoursewareData): ServerSourceItem[] {
+  _getAISourceTypeList({ softwarePackageList, resourcePackageList }: AICoursewareData): ListedPackage[] {
     return [...(softwarePackageList ?? []), ...(resourcePackageList ?? [])];
   }
 
   private start(
-    run: LectureDownload,
-    list: readonly CoursewareDownloadItem[],
-    config: LectureDownloadConfig,
-    cb: LectureDownloadReceiver,
+    run: PackageRun,
+    list: readonly PlacedPackage[],
+    config: PackageRunConfig,
+    cb: PackageRunReceiver,
   ): void {
     this.current = run;
     DownloadLog.info('需要下载的资源类型：', typesOf(list.map(({ extData }) => extData)));
     inBackground('courseware of a class', run.start(list, config, cb));
   }
 
-  private _formatData(data: LessonData): CoursewareDownloadItem[] {
+  private _formatData(data: LessonData): PlacedPackage[] {
     DownloadLog.info('originData: ', JSON.stringify(data));
     const lists = formatOriginResource(data);
     const { resourceSplitConfig, sourceList, curResourceId } = lists;
@@ -235,7 +227,7 @@ export class DownloadManager {
   }
 
   /** Answers what is needed before class, and keeps the rest for later. */
-  private formatSplit(data: AICoursewareData, layout: LessonLayout): CoursewareDownloadItem[] {
+  private formatSplit(data: AICoursewareData, layout: LessonLayout): PlacedPackage[] {
     const { softwarePackageList, resourcePackageList, curResourceId, lastSendTid, downloadVolume } = data;
     const software = sourceManager.formatSourceData(softwarePackageList, curResourceId, layout);
     const resources = sourceManager.formatSourceData(resourcePackageList, curResourceId, layout);
@@ -246,7 +238,7 @@ export class DownloadManager {
   }
 
   /** Reports how much of a lesson is on the disk before its run. */
-  private async _checkCache(list: readonly CoursewareDownloadItem[]): Promise<void> {
+  private async _checkCache(list: readonly PlacedPackage[]): Promise<void> {
     const checks = await Promise.all(list.map(({ fullPath }) => FILE_SIZE_CHECKER(fullPath)));
     const cacheCount = checks.filter(({ status }) => status === ICheckerStatus.SUCCESS).length;
     DownloadLog.info(`需要下载的资源类型：${cacheCount} / ${list.length}`);
@@ -254,7 +246,7 @@ export class DownloadManager {
     apmTool._log2APMV2({ point, cacheCount, fullCount: list.length });
   }
 
-  private _getConfig(): LectureDownloadConfig {
+  private _getConfig(): PackageRunConfig {
     // On the new way into class packages may take more of the computer, unless it is a weak one.
     const isQuick =
       Boolean(grayControl.queryGrayConfig(OSKAL_KEY.NEW_GOCLASSROOM_FLOW_V2)) && !commonData.getLowDevice();
@@ -286,4 +278,4 @@ const notFound = (): LectureDownloadEvent => ({
   },
 });
 
-export const downloadManager = new DownloadManager();
+export const classCourseware = new ClassCourseware();

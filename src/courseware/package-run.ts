@@ -14,25 +14,27 @@ import {
   ISignalResourceInterceptStatus,
   type LectureDownloadEvent,
   lectureErrorTypeMsg,
+  type PlacedPackage,
+  type ReadyPackage,
   sourceNameNoMap,
   THEMESourceType,
   UIConfigSourceType,
 } from '../vocabulary';
-import { type BatchErrorRecord, type BatchTaskConfig, BatchTaskRunner } from './batch-task-runner';
-import { kilobytesOf } from './download-items';
+import { type BatchTaskConfig, BatchTaskRunner, type FailedPackage } from './batch-task-runner';
+import type { DownloadTaskError } from './download-task';
 import { theme } from './lesson-themes';
-import type { CoursewareDownloadItem, CoursewareDownloadResult, DownloadTaskError } from './package-records';
+import { kilobytesOf } from './package-places';
 import { sourceManager } from './source-manager';
 import { checkSourceTypeErrorCanIgnore } from './source-rules';
 
-export interface LectureDownloadConfig extends Partial<BatchTaskConfig> {
+export interface PackageRunConfig extends Partial<BatchTaskConfig> {
   /** Records how far the run comes and how long it takes. */
   markPoint?: boolean;
   /** The lesson; "beforeclass" for exercises. */
   curResourceId?: number | string;
 }
 
-export type LectureDownloadReceiver = (event: LectureDownloadEvent) => void;
+export type PackageRunReceiver = (event: LectureDownloadEvent) => void;
 type Parameters = Partial<LectureDownloadEvent['parameters']>;
 
 /** Megabytes that stay free beside a run, which needs four times the size of its zips. */
@@ -44,9 +46,9 @@ const STOP_AFTER_ERROR = 1000;
 const Stage = { started: 1, ended: 2, failed: -1, unzipFailed: -2 } as const;
 
 /** An empty list won't do, and neither will an item without addresses or digest; that one is answered. */
-export function checkDataOK(items: readonly CoursewareDownloadItem[]): {
+export function checkDataOK(items: readonly PlacedPackage[]): {
   isOk: boolean;
-  errorData: { data: CoursewareDownloadItem; errorType: string }[];
+  errorData: { data: PlacedPackage; errorType: string }[];
 } {
   const faulty = items.find(({ url, extData }) => !url?.length || !extData.digest);
   return {
@@ -56,23 +58,23 @@ export function checkDataOK(items: readonly CoursewareDownloadItem[]): {
 }
 
 /** Brings all packages of a list to the disk, and tells pages in one form how that goes. Serves one run. */
-export class LectureDownload {
+export class PackageRun {
   private runner: BatchTaskRunner | undefined;
-  private config: LectureDownloadConfig = {};
-  private report: LectureDownloadReceiver = () => {};
+  private config: PackageRunConfig = {};
+  private report: PackageRunReceiver = () => {};
   private total = 0;
   private totalDone = 0;
   /** Packages without sizes count one each. */
-  private weightOf = (_item: CoursewareDownloadItem) => 1;
+  private weightOf = (_item: PlacedPackage) => 1;
   private progress = 0;
   private speed = 0;
   private startTime = 0;
   private isStopped = false;
 
   async start(
-    list: readonly CoursewareDownloadItem[],
-    config: LectureDownloadConfig,
-    report: LectureDownloadReceiver,
+    list: readonly PlacedPackage[],
+    config: PackageRunConfig,
+    report: PackageRunReceiver,
   ): Promise<void> {
     this.config = config;
     this.report = report;
@@ -98,7 +100,7 @@ export class LectureDownload {
     this.runner?.stop();
   }
 
-  private async canStart(list: readonly CoursewareDownloadItem[]): Promise<boolean> {
+  private async canStart(list: readonly PlacedPackage[]): Promise<boolean> {
     const { isOk, errorData } = checkDataOK(list);
     if (!isOk) {
       const type = DownloadErrorEnum.ProgramError;
@@ -113,13 +115,13 @@ export class LectureDownload {
     return fits && !this.isStopped;
   }
 
-  private measure(list: readonly CoursewareDownloadItem[]): void {
+  private measure(list: readonly PlacedPackage[]): void {
     this.total = kilobytesOf(list);
     if (this.total > 0) this.weightOf = item => kilobytesOf([item]);
     else this.total = list.length;
   }
 
-  private handleSingle({ sourceType }: CoursewareDownloadResult, item: CoursewareDownloadItem): void {
+  private handleSingle({ extData: { sourceType } }: ReadyPackage, item: PlacedPackage): void {
     this.totalDone += this.weightOf(item);
     if (THEMESourceType.includes(sourceType) || UIConfigSourceType.includes(sourceType)) {
       this.tell(IFEDownloadEventType.finishOne, { sourceType });
@@ -134,7 +136,7 @@ export class LectureDownload {
     this.mark(errType.includes(DownloadErrorEnum.UNZipError) ? Stage.unzipFailed : Stage.failed);
   }
 
-  private handleEnd(results: CoursewareDownloadResult[], errors: BatchErrorRecord[]): void {
+  private handleEnd(results: ReadyPackage[], errors: FailedPackage[]): void {
     CoursewareLog.info(`lectureDownload:end  successCount = ${results.length} , errorCount=${errors.length}`);
     this.totalDone = this.total;
     const lessonId = this.config.curResourceId ?? '';
@@ -149,7 +151,7 @@ export class LectureDownload {
     this.mark(Stage.ended);
   }
 
-  private async processLogic(results: CoursewareDownloadResult[]): Promise<void> {
+  private async processLogic(results: ReadyPackage[]): Promise<void> {
     const lessonId = this.config.curResourceId ?? '';
     try {
       await this.handleResult(results, lessonId);
@@ -161,17 +163,17 @@ export class LectureDownload {
     }
   }
 
-  private async handleResult(results: CoursewareDownloadResult[], lessonId: number | string): Promise<void> {
+  private async handleResult(results: ReadyPackage[], lessonId: number | string): Promise<void> {
     if (results.length === 0) {
       CoursewareLog.error(`_handleResult : 不存在课件数据! resourceId: ${lessonId}`);
       return;
     }
     await this.checkFolders();
     sourceManager.cacheSourceTypePath(results, lessonId);
-    const model = results.find(({ sourceType }) => sourceType === sourceNameNoMap.AI);
+    const model = results.find(({ extData }) => extData.sourceType === sourceNameNoMap.AI);
     if (model) {
-      await sourceManager.handleAISource(model.unzipPath);
-      appState.setState(STATE.ROOM.AI_MODEL_PATH, model.unzipPath);
+      await sourceManager.handleAISource(model.targetUnzipPath);
+      appState.setState(STATE.ROOM.AI_MODEL_PATH, model.targetUnzipPath);
     }
     await sourceManager.handleCocosAsset(results, lessonId);
   }
@@ -179,8 +181,9 @@ export class LectureDownload {
   /** Packages that were announced early may still be on their way into their folders, where pages look for them next. */
   private async checkFolders(): Promise<void> {
     const lost = (await this.runner?.lostPackages()) ?? [];
-    const missed = lost.filter(({ sourceType }) => !checkSourceTypeErrorCanIgnore(sourceType));
-    if (missed.length > 0) throw new Error(`not unpacked: ${missed.map(({ unzipPath }) => unzipPath)}`);
+    const missed = lost.filter(({ extData }) => !checkSourceTypeErrorCanIgnore(extData.sourceType));
+    if (missed.length > 0)
+      throw new Error(`not unpacked: ${missed.map(({ targetUnzipPath }) => targetUnzipPath)}`);
   }
 
   private tellProgress(event: IFEDownloadEventType, parameters: Parameters = {}): void {
@@ -208,14 +211,14 @@ export class LectureDownload {
   }
 }
 
-const passed = ({ unzipPath, sourceType, tid }: CoursewareDownloadResult): AllDoneItem => ({
-  path: unzipPath,
-  sourceType,
+const passed = ({ targetUnzipPath, extData, tid }: ReadyPackage): AllDoneItem => ({
+  path: targetUnzipPath,
+  sourceType: extData.sourceType,
   tid,
   status: ISignalResourceInterceptStatus.PASS,
 });
 
-const failed = ({ targetPath, extData, tid, error }: BatchErrorRecord): AllDoneItem => ({
+const failed = ({ targetPath, extData, tid, error }: FailedPackage): AllDoneItem => ({
   path: targetPath,
   sourceType: extData.sourceType,
   tid,
@@ -225,7 +228,7 @@ const failed = ({ targetPath, extData, tid, error }: BatchErrorRecord): AllDoneI
 });
 
 /** How many of the packages were on the disk. */
-function cacheStep(results: readonly CoursewareDownloadResult[]): Cache {
+function cacheStep(results: readonly ReadyPackage[]): Cache {
   const cached = results.filter(({ useCache }) => useCache).length;
   DownloadLog.info('downloadConfig _checkCache: ', cached / results.length);
   if (cached === 0) return Cache.noCache;

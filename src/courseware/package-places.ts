@@ -1,29 +1,25 @@
 import { join } from 'node:path';
 import { numberOf } from '../base/class-data/source-types';
 import { APP_USER_LOCAL_DOWNLOAD_PATH } from '../config';
-import { type ServerSourceItem, UNKNOWN_SOURCE_TYPE } from '../vocabulary';
-import type { CoursewareDownloadItem } from './package-records';
+import { type ListedPackage, type PlacedPackage, UNKNOWN_SOURCE_TYPE } from '../vocabulary';
 import { querySourceRangeNameByType } from './source-rules';
 
 /** Where a package goes, as its lesson has it. */
 export interface PackagePlace
-  extends Pick<CoursewareDownloadItem, 'targetUnzipPath' | 'sourceRootPath' | 'resourceSplitConfig'> {
+  extends Pick<PlacedPackage, 'targetUnzipPath' | 'sourceRootPath' | 'resourceSplitConfig'> {
   lessonId: string;
   /** Others are unpacked into the same folder. */
   isShared: boolean;
 }
 
-export const digestOf = ({ digest, md5 }: ServerSourceItem): string => digest || md5 || '';
+export const digestOf = ({ digest, md5 }: ListedPackage): string => digest || md5 || '';
 
 /** Kilobytes of all zips. One without a size adds nothing; some services write sizes as text. */
-export const kilobytesOf = (items: readonly Pick<CoursewareDownloadItem, 'resourceSize'>[]): number =>
+export const kilobytesOf = (items: readonly Pick<PlacedPackage, 'resourceSize'>[]): number =>
   items.reduce((sum, { resourceSize }) => sum + (Number(resourceSize) || 0), 0);
 
 /** A package of the service's list, as it is downloaded: the zip lies with those of its kind, named by its digest. */
-export function downloadItem(
-  item: ServerSourceItem,
-  { lessonId, isShared, ...place }: PackagePlace,
-): CoursewareDownloadItem {
+export function placed(item: ListedPackage, { lessonId, isShared, ...place }: PackagePlace): PlacedPackage {
   const sourceType = numberOf(item.sourceType) || UNKNOWN_SOURCE_TYPE;
   const targetPath = join(APP_USER_LOCAL_DOWNLOAD_PATH, String(sourceType));
   const fileName = `${digestOf(item)}.zip`;

@@ -69,7 +69,7 @@ const STORE_INTERVAL = 2000;
 const MEGABYTE = 1024 * 1024;
 const rounded = (value: number) => Number(value.toFixed(2));
 
-export class LectureDownloadManager {
+export class LessonsForLater {
   private ready: Promise<void>;
   /** Students whose lessons are as the disk has them. */
   private readonly scanned = new Set<string>();

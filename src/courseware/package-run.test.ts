@@ -14,9 +14,9 @@ import {
   DownloadErrorEnum,
   IFEDownloadEventType,
   type LectureDownloadEvent,
-  type ServerSourceItem,
+  type ListedPackage,
 } from '../vocabulary';
-import { LectureDownload, type LectureDownloadConfig } from './lecture-download';
+import { PackageRun, type PackageRunConfig } from './package-run';
 import { sourceManager } from './source-manager';
 
 vi.mock('../config', async load => {
@@ -54,7 +54,7 @@ beforeEach(() => {
 });
 
 /** A package whose one page says what it is; `content` makes another zip of it. */
-async function item(sourceType: number, more: Partial<ServerSourceItem> = {}, content = `${lesson}`) {
+async function item(sourceType: number, more: Partial<ListedPackage> = {}, content = `${lesson}`) {
   const name = `${sourceType}.zip`;
   // Some are packed on a Mac, which adds a folder.
   const files = { 'index.html': `${sourceType} of ${content}`, 'js/a.js': 'a()', '__MACOSX/a': '' };
@@ -66,13 +66,13 @@ async function item(sourceType: number, more: Partial<ServerSourceItem> = {}, co
     digest,
     resourceSize: 1,
     ...more,
-  } satisfies ServerSourceItem;
+  } satisfies ListedPackage;
 }
 
-async function run(items: ServerSourceItem[], config: LectureDownloadConfig = {}) {
+async function run(items: ListedPackage[], config: PackageRunConfig = {}) {
   const events: LectureDownloadEvent[] = [];
   const list = sourceManager.formatSourceData(items, lesson, { hdSourceCopy: true });
-  const job = new LectureDownload();
+  const job = new PackageRun();
   await new Promise<void>(resolve => {
     const lastOnes: string[] = [
       IFEDownloadEventType.finish,

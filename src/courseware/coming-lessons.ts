@@ -1,20 +1,19 @@
 /** Fetches the packages of coming lessons ahead of class, lesson after lesson, and leaves them packed. */
 import { inBackground } from '../base/log/background';
 import { DownloadLog } from '../base/log/logger';
-import { IPreDownloadStatus, type ServerSourceItem } from '../vocabulary';
+import { IPreDownloadStatus, type ListedPackage, type PlacedPackage } from '../vocabulary';
 import { BatchTaskRunner } from './batch-task-runner';
 import { checkDiskSpace } from './disk-space';
-import { kilobytesOf } from './download-items';
-import type { CoursewareDownloadItem } from './package-records';
+import { kilobytesOf } from './package-places';
 import { sourceManager } from './source-manager';
 
-export interface PreDownloadLesson {
+export interface ComingLesson {
   id: number | string;
-  lecture?: ServerSourceItem[];
+  lecture?: ListedPackage[];
   /** The two lists below hold the lesson's packages, unless both are empty. */
   resourceSplitConfig?: unknown;
-  softwarePackageList?: ServerSourceItem[] | null;
-  resourcePackageList?: ServerSourceItem[] | null;
+  softwarePackageList?: ListedPackage[] | null;
+  resourcePackageList?: ListedPackage[] | null;
 }
 
 export interface PreDownloadReport {
@@ -28,12 +27,12 @@ const ROOM_FACTOR = 4;
 const READY_RETRY = 1000;
 const MOST_READY_RETRIES = 10;
 
-export class PreDownload {
+export class ComingLessons {
   private _ready = false;
   private readyRetries = 0;
   private readyTimer: NodeJS.Timeout | undefined;
   /** The one under way is the first. */
-  private downloadQueue: PreDownloadLesson[] = [];
+  private downloadQueue: ComingLesson[] = [];
   private running: { id: number; runner: BatchTaskRunner } | undefined;
   private fnCB: (report: PreDownloadReport) => void = () => {};
 
@@ -44,7 +43,7 @@ export class PreDownload {
   }
 
   /** Takes the place of an earlier request; the lesson that was under way for it gets no report. */
-  startPreDownload(list: readonly PreDownloadLesson[], report: (report: PreDownloadReport) => void): void {
+  startPreDownload(list: readonly ComingLesson[], report: (report: PreDownloadReport) => void): void {
     this.fnCB = report;
     this.downloadQueue = [...list];
     this.tryNext(true);
@@ -81,7 +80,7 @@ export class PreDownload {
     }
   }
 
-  private async run(lesson: PreDownloadLesson): Promise<void> {
+  private async run(lesson: ComingLesson): Promise<void> {
     const id = Number(lesson.id);
     const items = itemsOf(lesson);
     DownloadLog.info('runPreDownload', id, items.map(({ extData }) => extData.sourceType).join(','));
@@ -106,7 +105,7 @@ export class PreDownload {
   }
 }
 
-function itemsOf(lesson: PreDownloadLesson): CoursewareDownloadItem[] {
+function itemsOf(lesson: ComingLesson): PlacedPackage[] {
   const { id, lecture, resourceSplitConfig, softwarePackageList, resourcePackageList } = lesson;
   const split = resourceSplitConfig ? [...(softwarePackageList ?? []), ...(resourcePackageList ?? [])] : [];
   const layout = { reSourceSplit: Boolean(resourceSplitConfig), hdSourceCopy: false };
@@ -114,9 +113,9 @@ function itemsOf(lesson: PreDownloadLesson): CoursewareDownloadItem[] {
   return [...new Map(items.map(item => [item.fullPath, item])).values()];
 }
 
-function hasRoomFor(items: readonly CoursewareDownloadItem[]): Promise<boolean> {
+function hasRoomFor(items: readonly PlacedPackage[]): Promise<boolean> {
   const kilobytes = kilobytesOf(items);
   return kilobytes === 0 ? Promise.resolve(true) : checkDiskSpace((kilobytes * ROOM_FACTOR) / 1024);
 }
 
-export const preDownload = new PreDownload();
+export const comingLessons = new ComingLessons();
