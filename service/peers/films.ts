@@ -16,6 +16,17 @@ const SMALL_GROUP_LESSON = 2;
 const UI_CONFIG = 9;
 const ROOM_THEME = 11;
 
+/** One film for all: the courseware fills its left side, the teacher its upper right corner. */
+const PICTURE = {
+  scissorInfo: JSON.stringify({ lecture_rect: '0,0,960,720', teacher_rect: '960,0,320,240' }),
+  courseware: {
+    interactConf: JSON.stringify({
+      courseware_ratio: { name: '', valid: 1, value: JSON.stringify({ cwRatio: '4:3' }) },
+    }),
+    styleConf: JSON.stringify({ speed_switch: { show_switch: 1 } }),
+  },
+};
+
 let size = 0;
 const sides: Record<number, { path: string; digest: string }> = {};
 
@@ -61,6 +72,14 @@ function filmsOf(uid: string, { origin }: ServiceRequest) {
         VideoSize: Math.max(1, Math.round(size / 1024 / 1024)),
         uiConfigData: sideOf(UI_CONFIG, origin),
         themeConfigData: sideOf(ROOM_THEME, origin),
+        mixRoomPlayBackData: {
+          ...PICTURE,
+          appId: 'student',
+          lessonId: Number(lessonId),
+          courseId: Number(courseId),
+          liveRoomId: Number(`7${lessonId}`),
+          lessonName: title,
+        },
       },
     }));
 }
