@@ -1,41 +1,41 @@
-/** Puts the services of a classroom page on every component of it. */
+/** What the classroom page has beyond the other pages of its window, and its services on every component. */
 import type { App } from 'vue';
-import { appKernel } from './kernel/app-kernel';
 import { BeforeDestroyQueue } from './kernel/before-destroy';
-import { _dacet } from './kernel/dacet';
+import { Dacet } from './kernel/dacet';
 import { handleHistory } from './kernel/history';
-import { installPageLogging, RoomLogger, StuLoggerModule } from './kernel/logger';
+import { findHost } from './kernel/host';
+import { RoomLogger } from './kernel/logger';
 import { RoomEnv } from './kernel/room-env';
 import { CommonUIApi, type OverlayDialogOptions } from './overlays/overlay-api';
-import type { RoomThemes } from './overlays/themes';
-import { RoomStore } from './store/room-store';
-import { themeStore } from './themes/skins';
+import { createRoom, type Room } from './room';
+import { SkinThemeStore } from './themes/skins';
+import { ZozodAdvokeMethod } from './vocabulary/host-methods';
 
-export interface RoomLayer {
-  store: typeof RoomStore;
+export interface RoomLayer extends Room {
+  dacet: Dacet;
+  themes: SkinThemeStore;
   overlays: CommonUIApi;
   beforeDestroy: BeforeDestroyQueue;
-  kernel: typeof appKernel;
 }
 
-/** Starts what every page of a classroom has; once in a page. */
-export function startRoomLayer(themes: RoomThemes = themeStore): RoomLayer {
-  Object.assign(globalThis, { _dacet });
-  installPageLogging({
-    repository: '',
-    modules: Object.values(StuLoggerModule),
-    level: import.meta.env?.DEV ? 0 : 2,
-    timeShow: false,
-  });
+/** Once in a page. */
+export function startRoomLayer(host = findHost()): RoomLayer {
+  const room = createRoom(host);
+  const dacet = new Dacet(host);
+  Object.assign(globalThis, { _dacet: dacet });
+  const themes = new SkinThemeStore(host, room.data);
   return {
-    store: RoomStore,
-    overlays: new CommonUIApi(themes),
-    beforeDestroy: new BeforeDestroyQueue(),
-    kernel: appKernel,
+    ...room,
+    dacet,
+    themes,
+    overlays: new CommonUIApi(room, themes),
+    beforeDestroy: new BeforeDestroyQueue(host.invokeEmitOn, () =>
+      dacet.invokeMethod(ZozodAdvokeMethod.ExitClassRoom),
+    ),
   };
 }
 
-export function roomPagePlugin({ overlays, beforeDestroy }: RoomLayer, themes: RoomThemes) {
+export function roomPagePlugin({ overlays, beforeDestroy, dacet, themes }: RoomLayer) {
   const isInFrame = RoomEnv.isIframe();
   const { info, debug, warn, error, trace } = RoomLogger;
   const toPages =
@@ -56,7 +56,7 @@ export function roomPagePlugin({ overlays, beforeDestroy }: RoomLayer, themes: R
       console.error('[dialog] a frame has no dialogs');
       return undefined;
     },
-    $dacet: _dacet,
+    $dacet: dacet,
     $classBeforeDestroy: beforeDestroy,
     $isLocal: RoomEnv.isLocal,
     $handleHistory: handleHistory,

@@ -1,7 +1,6 @@
 /** What lies over a live lesson: the teacher's signals and the student's buttons open it, and it asks this page for help. */
 import { onMounted } from 'vue';
 import { startRoomLayer } from '../../pages/room/plugin';
-import { themeStore } from '../../pages/room/themes/skins';
 import { RoomBusEvent } from '../../pages/room/vocabulary/bus-events';
 import { sourceType } from '../../pages/room/vocabulary/class-data';
 import { HybridActionName } from '../../pages/room/vocabulary/hybrid-actions';
@@ -40,9 +39,9 @@ export function useLiveOverlays(
   CommonData.setGroupId(OWN_GROUP);
   CommonData.setScoreStatus(ON);
   CommonData.setPreloadingData({ skinsDownloadType: theme ? USES_THEMES : 0 });
-  const { overlays, beforeDestroy } = startRoomLayer();
+  const { overlays, beforeDestroy, themes } = startRoomLayer();
   const { skinInClass, skinDownload, skinInClassCurrency, aiBanXue } = sourceType;
-  const themed = themeStore.getConfigJSON({
+  const themed = themes.getConfigJSON({
     useSwitchControl: true,
     sourceTypes: [skinInClass, skinDownload, skinInClassCurrency, aiBanXue],
     primaryKey: liveRoomId,

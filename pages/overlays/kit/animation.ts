@@ -1,5 +1,6 @@
 /** Vector animations of overlays. The player is loaded with the first of them. */
 import type { AnimationItem, LottiePlayer } from 'lottie-web';
+import { findHost } from '../../room/kernel/host';
 import { readAnimationFolder, type VectorAnimation } from '../../room/themes/theme-files';
 
 export type { AnimationItem, VectorAnimation };
@@ -56,7 +57,7 @@ export async function loadLocalLottie(wanted: {
 export async function getSkinLottie(path: string): Promise<VectorAnimation | undefined> {
   console.log('[getSkinLottie] path = ', path);
   try {
-    return await readAnimationFolder(path);
+    return await readAnimationFolder(path, findHost());
   } catch (error) {
     console.error('getSkinLottie', error);
     return undefined;

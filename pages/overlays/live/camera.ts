@@ -3,11 +3,11 @@
  * before each attempt, and gets it back at the end.
  */
 import { ref } from 'vue';
-import { EV2ClientHandle } from '../../room/kernel/host';
 import { RoomLogger } from '../../room/kernel/logger';
 import { HybridActionName } from '../../room/vocabulary/hybrid-actions';
 import type { classroomRequests } from './classroom-requests';
 import type { useTimers } from './overlay';
+import { host } from './room';
 
 export const CAPTURE = { width: 484, height: 272 } as const;
 const WANTED = { audio: false, video: { ...CAPTURE, facingMode: 'user' } } as const;
@@ -70,7 +70,7 @@ export function useCamera(
   function release(): void {
     if (isOver) return;
     isOver = true;
-    EV2ClientHandle.invokeEmitOn.emit(HybridActionName.CameraRelease, {
+    host.invokeEmitOn.emit(HybridActionName.CameraRelease, {
       isOccupy: false,
       useSupportEmitOnCbk: true,
     });

@@ -1,13 +1,13 @@
 /** Questions to the classroom page. An older one answers by an event for all instead of to the asker alone. */
-import { EV2ClientHandle } from '../../room/kernel/host';
 import type { HybridActionName } from '../../room/vocabulary/hybrid-actions';
 import { ON_RETURN_DATA } from '../../room/vocabulary/view-events';
+import { host } from './room';
 
 // biome-ignore lint/suspicious/noExplicitAny: each question has an answer of its own
 type Heard = (answer: any) => void;
 
 export function classroomRequests() {
-  const { invokeEmitOn } = EV2ClientHandle;
+  const { invokeEmitOn } = host;
   const waiting = new Map<string, Heard>();
   const stop = invokeEmitOn.on(ON_RETURN_DATA, (answer?: { actionName: string; data: unknown }) => {
     if (answer) waiting.get(answer.actionName)?.(answer.data);

@@ -1,7 +1,7 @@
 /** What the overlays of a live classroom have in common. */
 import { onBeforeUnmount } from 'vue';
-import { EV2ClientHandle } from '../../room/kernel/host';
 import { CommonUIEvent, type CommonUIType } from '../../room/vocabulary/overlays';
+import { host } from './room';
 
 export type Params = Record<string, unknown>;
 export interface OverlayProps<Data extends object = Params> {
@@ -39,5 +39,5 @@ export function useEscape(act: () => void): void {
 /** The classroom page plays the sounds of overlays; it may come from another place than this page. */
 export function askForSound(address?: string): void {
   const url = address && new URL(address, location.href).href;
-  EV2ClientHandle.invokeEmitOn.emit(CommonUIEvent.commonUiPlayAudio, { url });
+  host.invokeEmitOn.emit(CommonUIEvent.commonUiPlayAudio, { url });
 }

@@ -3,7 +3,7 @@
  * what to show through the global function `UIInject`.
  */
 import { shallowReactive, watch } from 'vue';
-import { EV2ClientHandle, type RoomHost } from '../../room/kernel/host';
+import type { RoomHost } from '../../room/kernel/host';
 import { RoomLogger } from '../../room/kernel/logger';
 import type { Bounding } from '../../room/overlays/areas';
 import { emitStoreChange } from '../../room/store/store-sync';
@@ -63,7 +63,7 @@ export class OverlayRoot {
 
   constructor(
     private readonly notices: Notices,
-    private readonly host: RoomHost = EV2ClientHandle,
+    private readonly host: RoomHost,
   ) {
     this.listen();
     watch(() => this.commonUIQueue.number, this.onQueue);

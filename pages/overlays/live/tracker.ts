@@ -1,7 +1,7 @@
 /** The service counts which tips of the learning companion were seen. */
 import { Analytics, type Fields } from '../../../sdk/analytics';
-import { CommonData } from '../../room/data/common-data';
-import { appKernel } from '../../room/kernel/app-kernel';
+import { AppKernel } from '../../room/kernel/app-kernel';
+import { host, room } from './room';
 
 /** Settings of the build; without a collector nothing is sent. */
 const { VITE_ANALYTICS_PROJECT, VITE_ANALYTICS_URL } = import.meta.env;
@@ -13,9 +13,9 @@ interface Tracked {
 let analytics: Analytics | undefined;
 
 export function startTracker(): void {
-  const { os, version, appId, appName, versionCode } = appKernel.getUserAgent();
+  const { os, version, appId, appName, versionCode } = new AppKernel(host).getUserAgent();
   const started = new Analytics();
-  started.login(CommonData.getUid() || '');
+  started.login(room.data.getUid() || '');
   started.config({
     zpID: VITE_ANALYTICS_PROJECT ?? '',
     plat: 'meskEXE',
@@ -24,7 +24,7 @@ export function startTracker(): void {
     env: 'production',
   });
   started.init();
-  const liveRoomExtraInfo = CommonData.getLiveRoomExtraInfo();
+  const liveRoomExtraInfo = room.data.getLiveRoomExtraInfo();
   started.global({ os, version, appId, appName, versionCode, pageType: 'mix-room-live', liveRoomExtraInfo });
   analytics = started;
 }

@@ -3,11 +3,11 @@
  * of the page's own where the host object has none, it remembers what doesn't change and knows a way out where an id
  * is missing.
  */
-import { EV2ClientHandle } from '../kernel/host';
+import type { RoomHost } from '../kernel/host';
 import { isEnterPage, RoomEnv } from '../kernel/room-env';
 import {
   type ClassData,
-  CommonDataDefault,
+  createClassData,
   type Interaction,
   interaction,
   type Settings,
@@ -249,9 +249,11 @@ export function commonDataOver(reader: CommonDataReader, target: object): RoomCo
   return new Proxy(target, { get }) as RoomCommonData;
 }
 
-const target = EV2ClientHandle.CommonData || CommonDataDefault;
-const reader = new CommonDataReader(target as Target, { isEnterPage, isTestEnv: RoomEnv.isTestEnv() });
-
-export const CommonData = commonDataOver(reader, target);
-
-if (RoomEnv.isTestEnv()) Object.assign(globalThis, { _CommonDataCountSort: () => reader.countSort() });
+/** Made once in a page, which reads everything through it. */
+export function readCommonData(host: Pick<RoomHost, 'CommonData'>): RoomCommonData {
+  const target = host.CommonData || createClassData();
+  const isTestEnv = RoomEnv.isTestEnv();
+  const reader = new CommonDataReader(target as Target, { isEnterPage: isEnterPage(), isTestEnv });
+  if (isTestEnv) Object.assign(globalThis, { _CommonDataCountSort: () => reader.countSort() });
+  return commonDataOver(reader, target);
+}

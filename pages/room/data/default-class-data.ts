@@ -349,8 +349,6 @@ export function createClassData() {
   return data;
 }
 
-export const CommonDataDefault = createClassData();
-
 const MASK = '***';
 
 function shown(value: unknown, as?: Line['as']): string {

@@ -2,7 +2,7 @@
 import { isRoomPage } from '../kernel/room-env';
 import { COMMON_BIZ_KEY } from '../vocabulary/class-data';
 import { VideoDefinition } from '../vocabulary/media';
-import { CommonData, type RoomCommonData } from './common-data';
+import type { RoomCommonData } from './common-data';
 
 interface DefinitionRecord {
   default?: VideoDefinition;
@@ -13,9 +13,7 @@ type Source = Pick<RoomCommonData, 'getMixRoomVideoInfo' | 'getGeneralData' | 'g
 const log = (text: string, ...values: unknown[]) => console.log(`[CommonData-util]: ${text}`, ...values);
 const textOf = (data: Source) => data.getMixRoomVideoInfo()?.definition as string | undefined;
 
-export function getDefinitionList(
-  data: Source = CommonData,
-): NonNullable<DefinitionRecord['definitionList']> {
+export function getDefinitionList(data: Source): NonNullable<DefinitionRecord['definitionList']> {
   try {
     return (JSON.parse(textOf(data) || '{}') as DefinitionRecord).definitionList ?? [];
   } catch (error) {
@@ -24,7 +22,7 @@ export function getDefinitionList(
   }
 }
 
-export function getDefinitionTitle(type: unknown, data: Source = CommonData): string {
+export function getDefinitionTitle(type: unknown, data: Source): string {
   const list = getDefinitionList(data);
   if (!Array.isArray(list)) {
     console.log('getDefinitionList() did not return an array');
@@ -34,10 +32,7 @@ export function getDefinitionTitle(type: unknown, data: Source = CommonData): st
 }
 
 /** What the student chose last, unless the computer is weak; else what the service proposes. */
-export function getDefaultDefinition(
-  data: Source = CommonData,
-  isClassroom = isRoomPage,
-): VideoDefinition | undefined {
+export function getDefaultDefinition(data: Source, isClassroom = isRoomPage()): VideoDefinition | undefined {
   if (!isClassroom) return VideoDefinition.HD;
   try {
     const text = textOf(data);

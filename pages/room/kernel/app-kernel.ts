@@ -1,5 +1,5 @@
 /** Which client a page runs in. */
-import { EV2ClientHandle, type RoomHost } from './host';
+import type { RoomHost } from './host';
 
 export interface AppInfo {
   versionCode?: string | number;
@@ -25,7 +25,7 @@ export class AppKernel {
   private appName: string | null = null;
   private appId: string | null = null;
 
-  constructor(private readonly host: Pick<RoomHost, 'system'> = EV2ClientHandle) {}
+  constructor(private readonly host: Pick<RoomHost, 'system'>) {}
 
   /** Never fails: a page outside the client belongs to the main edition on Windows. */
   async getAppInfo(): Promise<AppInfo> {
@@ -81,5 +81,3 @@ export class AppKernel {
     return value;
   }
 }
-
-export const appKernel = new AppKernel();

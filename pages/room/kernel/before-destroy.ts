@@ -2,10 +2,8 @@
  * Before a classroom closes or changes to another room, each of its pages tidies up. The classroom page counts who has
  * finished, and then lets the change go ahead or asks the client to close the class.
  */
-import { ZozodAdvokeMethod } from '../vocabulary/host-methods';
 import { RoomViewEvent } from '../vocabulary/view-events';
-import { _dacet } from './dacet';
-import { EV2ClientHandle, type RoomHost } from './host';
+import type { RoomHost } from './host';
 import { isRoomPage } from './room-env';
 
 export interface BeforeDestroyHook {
@@ -32,9 +30,9 @@ export class BeforeDestroyQueue {
   private isRegistered = false;
 
   constructor(
-    private readonly bus: RoomHost['invokeEmitOn'] = EV2ClientHandle.invokeEmitOn,
-    private readonly exitClassRoom = () => _dacet.invokeMethod(ZozodAdvokeMethod.ExitClassRoom),
-    private readonly isClassroom = isRoomPage,
+    private readonly bus: RoomHost['invokeEmitOn'],
+    private readonly exitClassRoom: () => void,
+    private readonly isClassroom = isRoomPage(),
   ) {
     this.log('constructor');
     this.registerEventsAllPage();

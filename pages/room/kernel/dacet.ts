@@ -1,5 +1,5 @@
 /** `_dacet`: named host methods, with hooks that run before them. */
-import { EV2ClientHandle, type RoomHost } from './host';
+import type { RoomHost } from './host';
 
 type Hook = () => void;
 type HostMethod = (args: unknown) => Promise<unknown>;
@@ -7,7 +7,7 @@ type HostMethod = (args: unknown) => Promise<unknown>;
 export class Dacet {
   private readonly hooks = new Map<string, Hook[]>();
 
-  constructor(private readonly host: Pick<RoomHost, 'invokeMethod'> = EV2ClientHandle) {}
+  constructor(private readonly host: Pick<RoomHost, 'invokeMethod'>) {}
 
   /** A failure is logged and goes no further. */
   invokeMethod = (name: string, args?: unknown, callback?: (answer: unknown) => void): void => {
@@ -33,5 +33,3 @@ export class Dacet {
     return methods[name]!(args);
   }
 }
-
-export const _dacet = new Dacet();

@@ -1,7 +1,7 @@
 /** Keyed events among the pages of a classroom window. */
 import { RoomBusEvent } from '../vocabulary/bus-events';
 import { RoomViewEvent } from '../vocabulary/view-events';
-import { EV2ClientHandle, type RoomHost } from './host';
+import type { RoomHost } from './host';
 
 interface BusMessage {
   key: string;
@@ -15,7 +15,7 @@ const EVENT = RoomViewEvent.listenToEventBusChange;
 export class EventBus {
   private readonly subscriptions = new Map<string, (() => void)[]>();
 
-  constructor(private readonly bus: Partial<RoomHost['invokeEmitOn']> = EV2ClientHandle.invokeEmitOn) {}
+  constructor(private readonly bus: Partial<RoomHost['invokeEmitOn']>) {}
 
   /** Reaches every page of the window, this one included; from the window's own page only itself. */
   $emit(key: RoomBusEvent, data?: unknown): void {
@@ -37,5 +37,3 @@ export class EventBus {
     this.subscriptions.delete(key);
   }
 }
-
-export const RoomEventBus = new EventBus();

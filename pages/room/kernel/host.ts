@@ -25,6 +25,7 @@ const stub = {
   system: {},
 } as unknown as RoomHost;
 
+/** The page's host object, found once. */
 export function findHost(page: HostPage = globalThis as HostPage): RoomHost {
   page.EV2Client ??= hostAround(page) ?? stub;
   return page.EV2Client;
@@ -38,5 +39,3 @@ function hostAround({ parent }: HostPage): RoomHost | undefined {
     return undefined;
   }
 }
-
-export const EV2ClientHandle: RoomHost = findHost();

@@ -22,6 +22,6 @@ function isPage(name: string): boolean {
   return location.pathname.includes(`${folder}${name}`);
 }
 /** The classroom itself, which serves the other pages of its window. */
-export const isRoomPage = isPage('room');
+export const isRoomPage = () => isPage('room');
 /** The way into the classroom. */
-export const isEnterPage = isPage('enter');
+export const isEnterPage = () => isPage('enter');

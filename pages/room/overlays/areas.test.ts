@@ -1,17 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { RoomHost } from '../kernel/host';
-
-const resized = await vi.hoisted(async () => {
-  (await import('../../../test/support/page-globals')).stubPage();
-  const listeners: (() => void)[] = [];
-  vi.stubGlobal('addEventListener', (name: string, listener: () => void) => {
-    if (name === 'resize') listeners.push(listener);
-  });
-  return () => {
-    for (const listener of listeners) listener();
-  };
-});
-const { besideOf, getDefaultBounding, NOWHERE } = await import('./areas');
+import { besideOf, NOWHERE, OverlayAreas } from './areas';
 
 const BOARD = { x: 0, y: 184, width: 230, height: 300 };
 
@@ -27,9 +16,14 @@ test.each([
 
 test('the next overlay fills a window that has changed its size', async () => {
   let data = [1070, 680];
+  let resized = () => {};
+  vi.stubGlobal('addEventListener', (_name: string, listener: () => void) => {
+    resized = listener;
+  });
   const host = { invokeMethod: { getContentSize: async () => ({ data }) } } as unknown as RoomHost;
-  expect(await getDefaultBounding(host)).toMatchObject({ width: 1070, height: 680 });
+  const areas = new OverlayAreas(host);
+  expect(await areas.wholeWindow()).toMatchObject({ width: 1070, height: 680 });
   data = [1920, 1080];
   resized();
-  expect(await getDefaultBounding(host)).toMatchObject({ width: 1920, height: 1080 });
+  expect(await areas.wholeWindow()).toMatchObject({ width: 1920, height: 1080 });
 });

@@ -1,5 +1,5 @@
 /** Where overlays lie in the classroom's window. */
-import { EV2ClientHandle, type RoomHost } from '../kernel/host';
+import type { RoomHost } from '../kernel/host';
 
 export interface Bounding {
   x: number;
@@ -11,57 +11,57 @@ export interface Bounding {
 export const NOWHERE: Bounding = { x: 0, y: 0, width: 0, height: 0 };
 const COURSEWARE_ID = 'courseware-block';
 
-let wholeWindow: Bounding | undefined;
-const courseware = new Map<boolean, Bounding>();
+/** Measured once, until the window changes its size. */
+export class OverlayAreas {
+  private whole: Bounding | undefined;
+  private readonly coursewareAreas = new Map<boolean, Bounding>();
 
-// Measured once, until the window changes its size.
-globalThis.addEventListener?.('resize', () => {
-  wholeWindow = undefined;
-  courseware.clear();
-});
+  constructor(private readonly host: Pick<RoomHost, 'invokeMethod'>) {
+    addEventListener('resize', () => {
+      this.whole = undefined;
+      this.coursewareAreas.clear();
+    });
+  }
 
-/** The whole window, as the client measures it. */
-export async function getDefaultBounding(
-  host: Pick<RoomHost, 'invokeMethod'> = EV2ClientHandle,
-): Promise<Bounding> {
-  if (wholeWindow) return wholeWindow;
-  const size = await contentSize(host);
-  wholeWindow = { x: 0, y: 0, width: size[0] ?? window.innerWidth, height: size[1] ?? window.innerHeight };
-  return wholeWindow;
-}
+  /** As the client measures it. */
+  async wholeWindow(): Promise<Bounding> {
+    if (this.whole) return this.whole;
+    const [width = window.innerWidth, height = window.innerHeight] = await this.contentSize();
+    this.whole = { x: 0, y: 0, width, height };
+    return this.whole;
+  }
 
-async function contentSize({
-  invokeMethod,
-}: Pick<RoomHost, 'invokeMethod'>): Promise<(number | undefined)[]> {
-  try {
-    const { data } = (await invokeMethod.getContentSize()) as { data?: number[] };
-    return data ?? [];
-  } catch (error) {
-    console.error('[common-ui-hub] getContentSize', error);
-    return [];
+  /** The place of the courseware in the page; full screen has one of its own. */
+  courseware(): Bounding {
+    const element = document.getElementById(COURSEWARE_ID);
+    if (!element) return NOWHERE;
+    const isFullScreen = document.documentElement.classList.contains('fullscreen');
+    const known = this.coursewareAreas.get(isFullScreen);
+    if (known) return known;
+    const { left, top, width, height } = element.getBoundingClientRect();
+    const measured = {
+      x: Math.round(left + window.scrollX),
+      y: Math.round(top + window.scrollY),
+      width: Math.round(width),
+      height: Math.round(height),
+    };
+    this.coursewareAreas.set(isFullScreen, measured);
+    return measured;
+  }
+
+  private async contentSize(): Promise<number[]> {
+    try {
+      const { data } = (await this.host.invokeMethod.getContentSize()) as { data?: number[] };
+      return data ?? [];
+    } catch (error) {
+      console.error('[common-ui-hub] getContentSize', error);
+      return [];
+    }
   }
 }
 
-/** The place of the courseware in the page; full screen has one of its own. */
-export function getCoursewareBounding(): Bounding {
-  const element = document.getElementById(COURSEWARE_ID);
-  if (!element) return NOWHERE;
-  const isFullScreen = document.documentElement.classList.contains('fullscreen');
-  const known = courseware.get(isFullScreen);
-  if (known) return known;
-  const { left, top, width, height } = element.getBoundingClientRect();
-  const measured = {
-    x: Math.round(left + window.scrollX),
-    y: Math.round(top + window.scrollY),
-    width: Math.round(width),
-    height: Math.round(height),
-  };
-  courseware.set(isFullScreen, measured);
-  return measured;
-}
-
 /** A strip at the lower left of the courseware. */
-export function aiTipsBounding(course = getCoursewareBounding()): Bounding {
+export function aiTipsBounding(course: Bounding): Bounding {
   const width = course.width * 0.5;
   const height = course.height * 0.21;
   return {

@@ -1,9 +1,10 @@
 /** The classroom page's one door to overlays: each opener adds what the overlay needs of the room. */
 import type { PageDialogOptions } from '../../../src/bridge/page/room/native-ui';
-import { CommonData, type RoomCommonData } from '../data/common-data';
-import { type EventBus, RoomEventBus } from '../kernel/event-bus';
-import { EV2ClientHandle, type RoomHost } from '../kernel/host';
+import type { RoomCommonData } from '../data/common-data';
+import { EventBus } from '../kernel/event-bus';
+import type { RoomHost } from '../kernel/host';
 import { RoomLogger } from '../kernel/logger';
+import type { Room } from '../room';
 import { emitReturnData } from '../store/store-sync';
 import { isAIAccompany, isNewInteractResultOn, isNewLabelResultOn } from '../store/switches';
 import { RoomBusEvent } from '../vocabulary/bus-events';
@@ -17,15 +18,7 @@ import {
   transientSingleTypes,
 } from '../vocabulary/overlays';
 import { RoomViewEvent, StyleConfKey } from '../vocabulary/view-events';
-import {
-  aiTipsBounding,
-  type Bounding,
-  besideOf,
-  energyBounding,
-  getCoursewareBounding,
-  getDefaultBounding,
-  NOWHERE,
-} from './areas';
+import { aiTipsBounding, type Bounding, besideOf, energyBounding, NOWHERE, OverlayAreas } from './areas';
 import { CommonUIHub } from './overlay-hub';
 import type { CommonUIBV, EventRules } from './overlay-view';
 import type { RoomThemes } from './themes';
@@ -69,13 +62,22 @@ export class CommonUIApi {
   private commonParams: Params | undefined;
   private help: Promise<CommonUIBV | null> = Promise.resolve(null);
 
+  private readonly host: RoomHost;
+  private readonly room: RoomCommonData;
+  private readonly events: EventBus;
+  private readonly areas: OverlayAreas;
+  readonly commonUIHub: CommonUIHub;
+
   constructor(
+    { host, data }: Pick<Room, 'host' | 'data'>,
     private readonly themes: RoomThemes,
-    readonly commonUIHub = new CommonUIHub(),
-    private readonly host: RoomHost = EV2ClientHandle,
-    private readonly room: RoomCommonData = CommonData,
-    private readonly events: Pick<EventBus, '$emit' | '$on'> = RoomEventBus,
-  ) {}
+  ) {
+    this.host = host;
+    this.room = data;
+    this.events = new EventBus(host.invokeEmitOn);
+    this.areas = new OverlayAreas(host);
+    this.commonUIHub = new CommonUIHub(host, data);
+  }
 
   getScoreStatus = remembered(() => this.room.getScoreStatus?.());
   getGroupId = remembered(() => this.room.getGroupId());
@@ -85,9 +87,9 @@ export class CommonUIApi {
   getCourseId = remembered(() => this.room.getCourseId());
   getLiveRoomId = remembered(() => this.room.getLiveRoomId());
   getLowDevice = remembered(() => this.room.getLowDevice(), isThere);
-  getEnhancedLabel = remembered(isNewLabelResultOn, isThere);
-  getEnhancedFeedbackStatus = remembered(isNewInteractResultOn, isThere);
-  getAIAccompanyStatus = remembered(isAIAccompany, isThere);
+  getEnhancedLabel = remembered(() => isNewLabelResultOn(this.room), isThere);
+  getEnhancedFeedbackStatus = remembered(() => isNewInteractResultOn(this.room), isThere);
+  getAIAccompanyStatus = remembered(() => isAIAccompany(this.room), isThere);
 
   /** Other pages of the window ask through these events, for as long as this one lives. */
   createCommonUiBv(): void {
@@ -160,7 +162,7 @@ export class CommonUIApi {
   }
 
   async screenShotAnimation(base64: string): Promise<void> {
-    const params = { base64, screenBounding: getCoursewareBounding() };
+    const params = { base64, screenBounding: this.areas.courseware() };
     await this.open('ScreenshotAnimation', params, await this.defaultSize());
   }
 
@@ -238,7 +240,11 @@ export class CommonUIApi {
       isLowDevice: this.getLowDevice(),
     });
     log(`${HUB}[aiTipsShow]: `, params.fun);
-    await this.open('AiTips', params, besideOf(await this.energyBoard(), aiTipsBounding()));
+    await this.open(
+      'AiTips',
+      params,
+      besideOf(await this.energyBoard(), aiTipsBounding(this.areas.courseware())),
+    );
   }
 
   /** Where the board of the groups is now: as the older view it lies above newer ones. */
@@ -293,7 +299,7 @@ export class CommonUIApi {
   }
 
   defaultSize(): Promise<Bounding> {
-    return getDefaultBounding(this.host);
+    return this.areas.wholeWindow();
   }
 
   /** The facts of the class that requests of classroom pages carry. */

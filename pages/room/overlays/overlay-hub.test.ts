@@ -60,7 +60,11 @@ function fakeHost({ refusals = 0, versionCode = 1 } = {}) {
   return { host, views, calls, tell };
 }
 
-const room = { getEnterRoomConfig: () => ({ pageConfig: { commonUi: 'https://online/common-ui.html' } }) };
+const ids = { getLessonId: () => 1, getCourseId: () => 2, getUid: () => 3 };
+const room = {
+  ...ids,
+  ...{ getEnterRoomConfig: () => ({ pageConfig: { commonUi: 'https://online/common-ui.html' } }) },
+};
 const request = (name: string) => ({ name, params: {}, bounding: BOUNDING });
 const settled = () => new Promise(resolve => setTimeout(resolve, 5));
 
@@ -154,7 +158,9 @@ test.each([
     const { host } = fakeHost();
     host.invokeMethod.fileReader = async () => ({ content });
     expect(
-      await new CommonUIHub(host, { getEnterRoomConfig: () => ({ pageConfig }) }).getUIUrl('BigSkill'),
+      await new CommonUIHub(host, { ...ids, getEnterRoomConfig: () => ({ pageConfig }) }).getUIUrl(
+        'BigSkill',
+      ),
     ).toBe(address);
     vi.stubGlobal('navigator', here);
   },

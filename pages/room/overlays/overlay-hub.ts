@@ -1,6 +1,6 @@
 /** Decides where each overlay is shown, and takes what overlays tell to whoever opened them. */
-import { CommonData, type RoomCommonData } from '../data/common-data';
-import { EV2ClientHandle, type RoomHost } from '../kernel/host';
+import type { RoomCommonData } from '../data/common-data';
+import type { RoomHost } from '../kernel/host';
 import { RoomLogger } from '../kernel/logger';
 import { RoomEnv } from '../kernel/room-env';
 import {
@@ -14,7 +14,7 @@ import {
   type OverlayVersions,
   type ResidencyTable,
 } from '../vocabulary/overlays';
-import { CommonUIBV, type CommonUIOptions, type EventSource } from './overlay-view';
+import { type ClassIds, CommonUIBV, type CommonUIOptions, type EventSource } from './overlay-view';
 
 /** What an overlay tells with each event. */
 interface OverlayNotice {
@@ -44,8 +44,8 @@ export class CommonUIHub {
   private cacheCommonUIPath: ShippedPage | null = null;
 
   constructor(
-    private readonly host: RoomHost = EV2ClientHandle,
-    private readonly room: Pick<RoomCommonData, 'getEnterRoomConfig'> = CommonData,
+    private readonly host: RoomHost,
+    private readonly room: Pick<RoomCommonData, 'getEnterRoomConfig' | ClassIds>,
     private readonly commonUITypeOption: ResidencyTable = CommonUITypeOption,
     private readonly multipleTypes: readonly CommonUIType[] = multipleResidentType,
   ) {
@@ -180,7 +180,7 @@ export class CommonUIHub {
 
   private async inNewView(options: CommonUIOptions, type: CommonUIType): Promise<CommonUIBV> {
     this.singleTransientInstance = this.singleTransientInstance.filter(({ isDestoryed }) => !isDestoryed);
-    const view = new CommonUIBV(type, this.host);
+    const view = new CommonUIBV(type, this.host, this.room);
     this.singleTransientInstance.push(view);
     const created = view.create(options);
     // Whoever opens the help centre goes on when it is there.
@@ -189,7 +189,7 @@ export class CommonUIHub {
   }
 
   private createInstance(options: CommonUIOptions, type: CommonUIType): CommonUIBV {
-    const view = new CommonUIBV(type, this.host);
+    const view = new CommonUIBV(type, this.host, this.room);
     void view.create(options);
     return view;
   }

@@ -1,7 +1,7 @@
 /** One view over the classroom, in which the overlay page shows what it is handed. */
 import type { ViewIdentifier } from '../../../src/vocabulary/contracts/second-generation';
-import { CommonData } from '../data/common-data';
-import { EV2ClientHandle, type RoomHost } from '../kernel/host';
+import type { RoomCommonData } from '../data/common-data';
+import type { RoomHost } from '../kernel/host';
 import { RoomLogger } from '../kernel/logger';
 import { HybridActionName } from '../vocabulary/hybrid-actions';
 import {
@@ -51,6 +51,9 @@ interface HostAnswer {
   data?: { id: number; url?: string; type?: string; bounding: Bounding } | null;
 }
 
+/** What a report of an overlay that fails names. */
+export type ClassIds = 'getLessonId' | 'getCourseId' | 'getUid';
+
 /** Further tries after the first one. */
 const RETRIES = 5;
 const log = (...values: unknown[]) => RoomLogger.info('pages', ...values);
@@ -69,7 +72,8 @@ export class CommonUIBV {
 
   constructor(
     readonly type: CommonUIType,
-    private readonly host: RoomHost = EV2ClientHandle,
+    private readonly host: RoomHost,
+    private readonly room: Pick<RoomCommonData, ClassIds>,
   ) {}
 
   async create(options: CommonUIOptions): Promise<void> {
@@ -109,9 +113,9 @@ export class CommonUIBV {
       params: {
         commonuiname: name,
         commonuitype: type,
-        lessonID: String(CommonData.getLessonId()),
-        courseID: String(CommonData.getCourseId()),
-        studentUid: String(CommonData.getUid()),
+        lessonID: String(this.room.getLessonId()),
+        courseID: String(this.room.getCourseId()),
+        studentUid: String(this.room.getUid()),
       },
     };
     const given = asJson(params);

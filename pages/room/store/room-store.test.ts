@@ -2,7 +2,8 @@ import { expect, test, vi } from 'vitest';
 import { nextTick, watch } from 'vue';
 
 await vi.hoisted(async () => (await import('../../../test/support/page-globals')).stubPage());
-const { RoomStore } = await import('./room-store');
+const { createRoomStore } = await import('./room-store');
+const { readCommonData } = await import('../data/common-data');
 const { subscribeStoreSync } = await import('./store-sync');
 const { BeforeDestroyQueue } = await import('../kernel/before-destroy');
 
@@ -22,6 +23,7 @@ function bus() {
 const asHost = (fake: ReturnType<typeof bus>) => fake as never;
 
 test('a repeated change is told again, and numbers arrive as numbers', async () => {
+  const RoomStore = createRoomStore(readCommonData({}), asHost(bus()));
   const told = vi.fn();
   watch(() => RoomStore.state.energyDataToggle, told);
   await RoomStore.dispatch('setEnergyData', { score: 1 });
@@ -39,10 +41,10 @@ test.each(['listenToVuexChange', 'listenToStoreChange'])(
   'a page follows %s for its keys alone',
   async event => {
     const dispatch = vi.fn(async () => {});
-    const { emit, ...rest } = bus();
-    subscribeStoreSync({ dispatch }, ['SET_IS_FORBIDDEN_PART'], 'hotChat', asHost({ emit, ...rest }));
-    emit(event, { key: 'setEnergyData', data: 1 });
-    emit(event, { key: 'SET_IS_FORBIDDEN_PART', data: true });
+    const window = bus();
+    subscribeStoreSync(asHost(window), { dispatch }, ['SET_IS_FORBIDDEN_PART'], 'hotChat');
+    window.emit(event, { key: 'setEnergyData', data: 1 });
+    window.emit(event, { key: 'SET_IS_FORBIDDEN_PART', data: true });
     expect(dispatch.mock.calls).toEqual([['hotChat/SET_IS_FORBIDDEN_PART', true]]);
   },
 );

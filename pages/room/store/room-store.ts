@@ -1,4 +1,6 @@
 /** The one store of a classroom page. */
+import type { RoomCommonData } from '../data/common-data';
+import type { RoomHost } from '../kernel/host';
 import { isRoomPage, RoomEnv } from '../kernel/room-env';
 import { PageStore, type StoreModule } from './page-store';
 import { rootModule } from './root-state';
@@ -79,29 +81,33 @@ export interface UiState {
 }
 
 /** The classroom page decides for all pages of its window. */
-export function uiModule(isClassroom = isRoomPage, tell = emitStoreChange): StoreModule<UiState> {
+export function uiModule(
+  bus: Pick<RoomHost['invokeEmitOn'], 'emit'>,
+  isClassroom = isRoomPage(),
+): StoreModule<UiState> {
   return {
     state: { IS_FULL_SCREEN: false },
     actions: {
       SET_IS_FULL_SCREEN(state, is: boolean) {
         state.IS_FULL_SCREEN = is;
-        if (isClassroom) tell('SET_IS_FULL_SCREEN', is);
+        if (isClassroom) emitStoreChange('SET_IS_FULL_SCREEN', is, bus);
       },
     },
   };
 }
 
-const networkModule: StoreModule<{ NETWORK_LATE_TIME: unknown }> = {
+const networkModule = (): StoreModule<{ NETWORK_LATE_TIME: unknown }> => ({
   state: { NETWORK_LATE_TIME: '' },
   actions: {
     SET_NETWORK_LATE_TIME(state, time: unknown) {
       state.NETWORK_LATE_TIME = time;
     },
   },
-};
-
-export const RoomStore = new PageStore(rootModule(), {
-  hotChat: hotChatModule(),
-  ui: uiModule(),
-  network: networkModule,
 });
+
+export const createRoomStore = (data: RoomCommonData, bus: RoomHost['invokeEmitOn']) =>
+  new PageStore(rootModule(data), {
+    hotChat: hotChatModule(),
+    ui: uiModule(bus),
+    network: networkModule(),
+  });

@@ -1,6 +1,6 @@
 /** What every page of a live classroom knows of the lesson's state, and the actions that change it. */
 import { ISignalResourceInterceptStatus } from '../../../src/vocabulary/courseware';
-import { CommonData } from '../data/common-data';
+import type { RoomCommonData } from '../data/common-data';
 import { getDefaultDefinition } from '../data/definition';
 import type { StoreModule } from './page-store';
 import { initialPowerMode } from './switches';
@@ -87,13 +87,13 @@ type Replaced = { -readonly [Key in keyof typeof REPLACED]: Widened<(typeof REPL
 const freshMarker = () => ({});
 
 /** Values of the class are read once, when the page loads. */
-function ownState() {
-  const credit = CommonData.getCredit();
+function ownState(data: RoomCommonData) {
+  const credit = data.getCredit();
   return {
     credit: (credit === 'undefined' ? 0 : credit || 0) as unknown,
     rtt: credit,
-    isPowerMode: initialPowerMode(),
-    isRtmpQuality: getDefaultDefinition() as string | undefined,
+    isPowerMode: initialPowerMode(data),
+    isRtmpQuality: getDefaultDefinition(data) as string | undefined,
     microLevel: 0,
     currentStageData: { changed: freshMarker() } as Record<string, unknown>,
     microphoneAndAudioStreamState: { microphone: false as unknown, audioStream: false as unknown },
@@ -149,12 +149,12 @@ const ownActions: Readonly<Record<string, Change>> = {
   },
 };
 
-export function rootModule(): StoreModule<RoomState> {
+export function rootModule(data: RoomCommonData): StoreModule<RoomState> {
   const rows = Object.entries(REPLACED) as [keyof Replaced, readonly [string, unknown]][];
   const replaced = Object.fromEntries(rows.map(([key, [, start]]) => [key, structuredClone(start)]));
   const replacing = rows.map(([key, [action]]): [string, Change] => [action, put(key)]);
   return {
-    state: { ...(replaced as Replaced), ...ownState() },
+    state: { ...(replaced as Replaced), ...ownState(data) },
     actions: { ...Object.fromEntries(replacing), ...ownActions },
   };
 }

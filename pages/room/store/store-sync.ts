@@ -1,5 +1,5 @@
 /** Changes of the store that one page tells the others, which then run the same action in their own stores. */
-import { EV2ClientHandle, type RoomHost } from '../kernel/host';
+import type { RoomHost } from '../kernel/host';
 import { ON_RETURN_DATA, STORE_CHANGE_EVENTS } from '../vocabulary/view-events';
 import type { PageStore } from './page-store';
 
@@ -9,17 +9,13 @@ interface StoreChange {
 }
 type Bus = Pick<RoomHost['invokeEmitOn'], 'emit' | 'on'>;
 
-export function emitStoreChange(key: string, data: unknown, bus: Bus = EV2ClientHandle.invokeEmitOn): void {
+export function emitStoreChange(key: string, data: unknown, bus: Pick<Bus, 'emit'>): void {
   bus.emit(STORE_CHANGE_EVENTS[0], { key, data });
   console.log('[store]', key, data);
 }
 
 /** Hands the result of a hybrid action to whoever waits for it. */
-export function emitReturnData(
-  actionName: string,
-  data: unknown,
-  bus: Bus = EV2ClientHandle.invokeEmitOn,
-): void {
+export function emitReturnData(actionName: string, data: unknown, bus: Pick<Bus, 'emit'>): void {
   bus.emit(ON_RETURN_DATA, { data, actionName });
 }
 
@@ -28,10 +24,10 @@ export function emitReturnData(
  * own store tells the others.
  */
 export function subscribeStoreSync(
+  bus: Pick<Bus, 'on'>,
   store: Pick<PageStore<object>, 'dispatch'>,
   keys: string | readonly string[],
   moduleName?: string,
-  bus: Bus = EV2ClientHandle.invokeEmitOn,
 ): void {
   const isList = typeof keys !== 'string';
   const follow = async ({ key, data }: StoreChange) => {

@@ -1,5 +1,5 @@
 /** Which features the service has switched on for this class. */
-import { CommonData } from '../data/common-data';
+import type { RoomCommonData } from '../data/common-data';
 import { listOf, type SwitchEntry } from '../data/default-class-data';
 import { RoomLogger } from '../kernel/logger';
 import { SwitchConfigName } from '../vocabulary/class-data';
@@ -7,46 +7,47 @@ import { SwitchConfigName } from '../vocabulary/class-data';
 const OFF: SwitchEntry = { name: '', status: 0 };
 const isOn = ({ status }: SwitchEntry) => status === 1;
 
-const entryOf = (name: string) => (CommonData.getSwitchConfig(name) ?? OFF) as SwitchEntry;
+const entryOf = (data: RoomCommonData, name: string) => (data.getSwitchConfig(name) ?? OFF) as SwitchEntry;
 
 /** Reads the list in the class's first data; the other tests read the list that the client keeps. */
-export function getPreSwitchConfigBool(name: string): boolean {
-  const list = listOf<SwitchEntry>(CommonData.getInit()?.switchConfig);
+export function getPreSwitchConfigBool(data: RoomCommonData, name: string): boolean {
+  const list = listOf<SwitchEntry>(data.getInit()?.switchConfig);
   console.log('[SwitchConfig] getPreSwitchConfigBool', JSON.stringify(list), name);
   return isOn(list.find(entry => entry.name === name) ?? OFF);
 }
 
-export function isAIAccompany(): boolean {
-  const is = getPreSwitchConfigBool(SwitchConfigName.AIAccompany);
+export function isAIAccompany(data: RoomCommonData): boolean {
+  const is = getPreSwitchConfigBool(data, SwitchConfigName.AIAccompany);
   console.log('[ai伴学] 开关 isAIAccompany', is);
   return is;
 }
 
-export function isNewInteractResultOn(): boolean {
-  const is = isOn(entryOf(SwitchConfigName.isNewInteractResult));
+export function isNewInteractResultOn(data: RoomCommonData): boolean {
+  const is = isOn(entryOf(data, SwitchConfigName.isNewInteractResult));
   console.log('[SwitchConfig] 是新(答题反馈、点赞)?', is);
   return is;
 }
 
-export function isNewLabelResultOn(): boolean {
-  const is = isOn(entryOf(SwitchConfigName.isNewLabelResult));
+export function isNewLabelResultOn(data: RoomCommonData): boolean {
+  const is = isOn(entryOf(data, SwitchConfigName.isNewLabelResult));
   RoomLogger.info('remark', '[SwitchConfig] 是新称号?', is);
   return is;
 }
 
-let meetingMode: SwitchEntry | undefined;
+const meetingModes = new WeakMap<RoomCommonData, SwitchEntry>();
 /** A class doesn't change its mode while a page lives. */
-export function getMeetingModeSwitch(): SwitchEntry {
-  meetingMode ??= entryOf(SwitchConfigName.meetingMode);
-  return meetingMode;
+export function getMeetingModeSwitch(data: RoomCommonData): SwitchEntry {
+  const mode = meetingModes.get(data) ?? entryOf(data, SwitchConfigName.meetingMode);
+  meetingModes.set(data, mode);
+  return mode;
 }
 
-export function isMeetingMode(): boolean {
-  const is = isOn(getMeetingModeSwitch());
+export function isMeetingMode(data: RoomCommonData): boolean {
+  const is = isOn(getMeetingModeSwitch(data));
   console.log('[SwitchConfig] 是会议模式吗', is);
   return is;
 }
 
-export function initialPowerMode(): boolean {
-  return !isMeetingMode() && CommonData.getIsPowerMode?.() === true;
+export function initialPowerMode(data: RoomCommonData): boolean {
+  return !isMeetingMode(data) && data.getIsPowerMode?.() === true;
 }

@@ -255,12 +255,3 @@ export class SkinThemeStore extends ThemeStore {
     return skin;
   }
 }
-
-/** The one store of a page. */
-export const themeStore = new SkinThemeStore();
-
-/** An animation of the theme, by its key. */
-export function loadSkinAnimation(name: string, type: SourceType = skinInClass, outer = false) {
-  const wanted = { name, sourceType: type };
-  return outer ? themeStore.getOuterLottie(wanted) : themeStore.getLottie(wanted);
-}

@@ -1,5 +1,5 @@
 /** Files of a theme's folder, as pages show them. */
-import { EV2ClientHandle, type RoomHost } from '../kernel/host';
+import type { RoomHost } from '../kernel/host';
 
 interface Asset {
   u?: string;
@@ -27,7 +27,7 @@ export function fileAddress(folder: string, name: string): string {
 /** The animation in a folder of its own, with its pictures beside it; nothing where there is none. */
 export async function readAnimationFolder(
   folder: string,
-  { invokeMethod }: Reader = EV2ClientHandle,
+  { invokeMethod }: Reader,
 ): Promise<VectorAnimation | undefined> {
   if (leavesFolder(folder)) return undefined;
   const { content } = (await invokeMethod.fileReader(`${folder}/index.json`, {})) as { content?: string };

@@ -1,8 +1,8 @@
 /** The themes of a lesson: their folders on the disk, and what their configurations say. */
 import { getByPath } from '../data/by-path';
-import { CommonData, type RoomCommonData } from '../data/common-data';
+import type { RoomCommonData } from '../data/common-data';
 import type { Settings } from '../data/default-class-data';
-import { EV2ClientHandle, type RoomHost } from '../kernel/host';
+import type { RoomHost } from '../kernel/host';
 import { RoomLogger } from '../kernel/logger';
 import { type SourceType, sourceType } from '../vocabulary/class-data';
 import { fileAddress, readAnimationFolder, type VectorAnimation } from './theme-files';
@@ -54,8 +54,8 @@ export class ThemeStore {
   );
 
   constructor(
-    private readonly host: Pick<RoomHost, 'invokeMethod'> = EV2ClientHandle,
-    protected readonly room: RoomCommonData = CommonData,
+    private readonly host: Pick<RoomHost, 'invokeMethod'>,
+    protected readonly room: RoomCommonData,
   ) {}
 
   /** Everything after this is answered from memory, but for animations. */

@@ -1,0 +1,23 @@
+/** What every page of a classroom has: the way to the client, the class's data and the lesson's state. */
+import { readCommonData } from './data/common-data';
+import type { RoomHost } from './kernel/host';
+import { installPageLogging, StuLoggerModule } from './kernel/logger';
+import { createRoomStore } from './store/room-store';
+
+export interface Room {
+  host: RoomHost;
+  data: ReturnType<typeof readCommonData>;
+  store: ReturnType<typeof createRoomStore>;
+}
+
+/** Once in a page. */
+export function createRoom(host: RoomHost): Room {
+  installPageLogging({
+    repository: '',
+    modules: Object.values(StuLoggerModule),
+    level: import.meta.env?.DEV ? 0 : 2,
+    timeShow: false,
+  });
+  const data = readCommonData(host);
+  return { host, data, store: createRoomStore(data, host.invokeEmitOn) };
+}
