@@ -2,7 +2,8 @@ import { beforeEach, expect, test, vi } from 'vitest';
 
 await vi.hoisted(async () => (await import('../../../test/support/page-globals')).stubPage());
 const { CommonDataReader, commonDataOver } = await import('./common-data');
-const { createClassData } = await import('./default-class-data');
+const { ownClassData } = await import('../../../src/bridge/page/room/own-class-data');
+const { DEFAULT_CLASS_DATA } = await import('./default-class-data');
 const { clipByDisplayWidth, displayWidth } = await import('./text-width');
 const { getDefaultDefinition } = await import('./definition');
 
@@ -36,7 +37,7 @@ test('an id that the client does not know comes from the storage of the classroo
 });
 
 test('a page without class data has its own, and no read fails', () => {
-  const own = createClassData();
+  const own = ownClassData(DEFAULT_CLASS_DATA);
   const { data } = dataOver(own);
   expect(data.getStyleConfValue('fast_mode')).toEqual({ show_switch: 1 });
   expect(data.getStudentTplConf('interactConf')).toEqual({});
@@ -45,7 +46,6 @@ test('a page without class data has its own, and no read fails', () => {
     valid: 0,
     value: {},
   });
-  expect(data.getScoreStatus).toBeUndefined();
 
   const interactConf = JSON.stringify({ teach_type: { name: 't', valid: 1, value: '{"teachType":1}' } });
   own.setStudentTplConf({ interactConf, styleConf: 'not a table' });
@@ -54,7 +54,7 @@ test('a page without class data has its own, and no read fails', () => {
 });
 
 test('no token stands in the log', () => {
-  const own = createClassData();
+  const own = ownClassData(DEFAULT_CLASS_DATA);
   own.setStreamConf({ appId: 'a', token: 'secret-token', streamRoomId: 'r' });
   dataOver(own).data.getToken();
   expect(JSON.stringify(vi.mocked(console.log).mock.calls)).not.toContain('secret-token');

@@ -3,19 +3,15 @@
  * of the page's own where the host object has none, it remembers what doesn't change and knows a way out where an id
  * is missing.
  */
+import { ownClassData } from '../../../src/bridge/page/room/own-class-data';
 import type { RoomHost } from '../kernel/host';
 import { isEnterPage, RoomEnv } from '../kernel/room-env';
-import {
-  type ClassData,
-  createClassData,
-  type Interaction,
-  interaction,
-  type Settings,
-} from './default-class-data';
+import { DEFAULT_CLASS_DATA } from './default-class-data';
+import { type Interaction, interaction, type Settings } from './interaction';
 import { RoomStorageKey } from './storage';
 
-/** Members that only the host's class data has. */
-interface HostOnly {
+/** Members that older clients may lack. */
+interface Newer {
   getEnterRoomConfig(): { pageConfig?: Record<string, string> } | undefined;
   getGrayConfig(): Settings | undefined;
   getScoreStatus(): number | undefined;
@@ -26,7 +22,9 @@ interface HostOnly {
   getThemeFileById(fileName: string, primaryKey: string, sourceType: number): unknown;
 }
 type Answering = { getInteractConf(key: string): Interaction; getStyleConfValue(key: string): Settings };
-export type RoomCommonData = Omit<ClassData, keyof Answering> & Answering & Partial<HostOnly>;
+export type RoomCommonData = Omit<ReturnType<typeof ownClassData>, keyof (Answering & Newer)> &
+  Answering &
+  Partial<Newer>;
 
 /** Their first answer holds as long as the page. */
 const CACHEABLE: readonly string[] = [
@@ -251,7 +249,7 @@ export function commonDataOver(reader: CommonDataReader, target: object): RoomCo
 
 /** Made once in a page, which reads everything through it. */
 export function readCommonData(host: Pick<RoomHost, 'CommonData'>): RoomCommonData {
-  const target = host.CommonData || createClassData();
+  const target = host.CommonData || ownClassData(DEFAULT_CLASS_DATA);
   const isTestEnv = RoomEnv.isTestEnv();
   const reader = new CommonDataReader(target as Target, { isEnterPage: isEnterPage(), isTestEnv });
   if (isTestEnv) Object.assign(globalThis, { _CommonDataCountSort: () => reader.countSort() });

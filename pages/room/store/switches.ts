@@ -1,9 +1,12 @@
 /** Which features the service has switched on for this class. */
 import type { RoomCommonData } from '../data/common-data';
-import { listOf, type SwitchEntry } from '../data/default-class-data';
 import { RoomLogger } from '../kernel/logger';
 import { SwitchConfigName } from '../vocabulary/class-data';
 
+interface SwitchEntry {
+  name: string;
+  status?: number;
+}
 const OFF: SwitchEntry = { name: '', status: 0 };
 const isOn = ({ status }: SwitchEntry) => status === 1;
 
@@ -11,7 +14,9 @@ const entryOf = (data: RoomCommonData, name: string) => (data.getSwitchConfig(na
 
 /** Reads the list in the class's first data; the other tests read the list that the client keeps. */
 export function getPreSwitchConfigBool(data: RoomCommonData, name: string): boolean {
-  const list = listOf<SwitchEntry>(data.getInit()?.switchConfig);
+  const given: unknown = data.getInit()?.switchConfig;
+  // The service sends an empty list as an empty record.
+  const list: SwitchEntry[] = Array.isArray(given) ? given : [];
   console.log('[SwitchConfig] getPreSwitchConfigBool', JSON.stringify(list), name);
   return isOn(list.find(entry => entry.name === name) ?? OFF);
 }

@@ -1,7 +1,7 @@
 /** The themes of a lesson: their folders on the disk, and what their configurations say. */
 import { getByPath } from '../data/by-path';
 import type { RoomCommonData } from '../data/common-data';
-import type { Settings } from '../data/default-class-data';
+import type { Settings } from '../data/interaction';
 import type { RoomHost } from '../kernel/host';
 import { RoomLogger } from '../kernel/logger';
 import { type SourceType, sourceType } from '../vocabulary/class-data';
