@@ -6,6 +6,7 @@ export const PLACES: Readonly<Record<string, string>> = {
   'class-loading': 'static/loading',
   'default-dialog': 'static/clientUI',
   'offline-home': 'static/common_resource/new-front-win-client',
+  'offline-room': 'static/common_resource/mix-room-local',
   'older-launch': 'static/qellaunch',
   'older-update': 'static/update',
   'overlays/live': 'static/common_resource/COMMON_UI_MIX_ROOM',

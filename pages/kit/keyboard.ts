@@ -1,4 +1,4 @@
-import type { ObjectDirective } from 'vue';
+import { type ObjectDirective, onBeforeUnmount } from 'vue';
 
 /** Each ends with its element. */
 const watches = new WeakMap<HTMLElement, AbortController>();
@@ -32,4 +32,11 @@ export function stayInside(event: KeyboardEvent): void {
   if (document.activeElement !== last) return;
   event.preventDefault();
   next?.focus();
+}
+
+/** The Escape key, wherever the keyboard is in this page. */
+export function useEscape(act: () => void): void {
+  const press = ({ key }: KeyboardEvent) => key === 'Escape' && act();
+  addEventListener('keydown', press);
+  onBeforeUnmount(() => removeEventListener('keydown', press));
 }

@@ -29,13 +29,6 @@ export function useTimers() {
   };
 }
 
-/** The Escape key, wherever the keyboard is in this page. */
-export function useEscape(act: () => void): void {
-  const press = ({ key }: KeyboardEvent) => key === 'Escape' && act();
-  addEventListener('keydown', press);
-  onBeforeUnmount(() => removeEventListener('keydown', press));
-}
-
 /** The classroom page plays the sounds of overlays; it may come from another place than this page. */
 export function askForSound(address?: string): void {
   const url = address && new URL(address, location.href).href;

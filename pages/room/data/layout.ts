@@ -4,7 +4,8 @@ import { ViewId } from '../vocabulary/class-data';
 export interface LayoutNode {
   viewId: number;
   description: string;
-  corner: number;
+  /** Pixels, or a length as it stands. */
+  corner?: number | string;
   priority: number;
   /** 0: sizes are parts of the area around it; otherwise pixels. */
   layoutType: number;
@@ -14,7 +15,8 @@ export interface LayoutNode {
   height: number;
   x: number;
   y: number;
-  background?: { type: 'color'; value: string };
+  /** Any other type than "color" names a picture. */
+  background?: { type: string; value: string };
   children?: LayoutNode[];
 }
 
@@ -26,7 +28,7 @@ interface Look {
   ratio?: string;
 }
 
-function area(
+export function area(
   description: keyof typeof ViewId,
   [x, y, width, height]: Place,
   { corner = 0, priority = 0, colour, ratio }: Look = {},
@@ -43,7 +45,7 @@ function area(
     height,
     x,
     y,
-    ...(colour && { background: { type: 'color' as const, value: colour } }),
+    ...(colour && { background: { type: 'color', value: colour } }),
     ...(children.length > 0 && { children }),
   };
 }

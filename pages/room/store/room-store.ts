@@ -1,10 +1,12 @@
 /** The one store of a classroom page. */
 import type { RoomCommonData } from '../data/common-data';
+import { getDefaultDefinition } from '../data/definition';
 import type { RoomHost } from '../kernel/host';
 import { isRoomPage, RoomEnv } from '../kernel/room-env';
 import { PageStore, type StoreModule } from './page-store';
 import { rootModule } from './root-state';
 import { emitStoreChange } from './store-sync';
+import { initialPowerMode } from './switches';
 
 /** Limits of the class's chat. */
 function hotChat() {
@@ -80,17 +82,13 @@ export interface UiState {
   IS_FULL_SCREEN: boolean;
 }
 
-/** The classroom page decides for all pages of its window. */
-export function uiModule(
-  bus: Pick<RoomHost['invokeEmitOn'], 'emit'>,
-  isClassroom = isRoomPage(),
-): StoreModule<UiState> {
+export function uiModule(tellOthers?: (isFullScreen: boolean) => void): StoreModule<UiState> {
   return {
     state: { IS_FULL_SCREEN: false },
     actions: {
       SET_IS_FULL_SCREEN(state, is: boolean) {
         state.IS_FULL_SCREEN = is;
-        if (isClassroom) emitStoreChange('SET_IS_FULL_SCREEN', is, bus);
+        tellOthers?.(is);
       },
     },
   };
@@ -105,9 +103,17 @@ const networkModule = (): StoreModule<{ NETWORK_LATE_TIME: unknown }> => ({
   },
 });
 
-export const createRoomStore = (data: RoomCommonData, bus: RoomHost['invokeEmitOn']) =>
-  new PageStore(rootModule(data), {
+export function createRoomStore(data: RoomCommonData, bus: RoomHost['invokeEmitOn']) {
+  const facts = {
+    credit: data.getCredit(),
+    isPowerMode: initialPowerMode(data),
+    isRtmpQuality: getDefaultDefinition(data),
+  };
+  const tell = (is: boolean) => emitStoreChange('SET_IS_FULL_SCREEN', is, bus);
+  return new PageStore(rootModule(facts), {
     hotChat: hotChatModule(),
-    ui: uiModule(bus),
+    // The classroom page decides for all pages of its window.
+    ui: uiModule(isRoomPage() ? tell : undefined),
     network: networkModule(),
   });
+}

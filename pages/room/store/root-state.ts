@@ -1,9 +1,6 @@
-/** What every page of a live classroom knows of the lesson's state, and the actions that change it. */
+/** What the pages of a classroom know of the lesson's state, and the actions that change it. */
 import { ISignalResourceInterceptStatus } from '../../../src/vocabulary/courseware';
-import type { RoomCommonData } from '../data/common-data';
-import { getDefaultDefinition } from '../data/definition';
 import type { StoreModule } from './page-store';
-import { initialPowerMode } from './switches';
 
 /** Keys whose action puts its payload in their place, with the action's name and the value to begin with. */
 const REPLACED = {
@@ -86,14 +83,19 @@ type Replaced = { -readonly [Key in keyof typeof REPLACED]: Widened<(typeof REPL
 /** Differs from every other: a payload that comes twice is told to watchers twice. */
 const freshMarker = () => ({});
 
-/** Values of the class are read once, when the page loads. */
-function ownState(data: RoomCommonData) {
-  const credit = data.getCredit();
+/** What is known of the class when its page loads. */
+export interface StartingFacts {
+  credit: unknown;
+  isPowerMode: boolean;
+  isRtmpQuality: string | undefined;
+}
+
+function ownState({ credit, isPowerMode, isRtmpQuality }: StartingFacts) {
   return {
     credit: (credit === 'undefined' ? 0 : credit || 0) as unknown,
     rtt: credit,
-    isPowerMode: initialPowerMode(data),
-    isRtmpQuality: getDefaultDefinition(data) as string | undefined,
+    isPowerMode,
+    isRtmpQuality,
     microLevel: 0,
     currentStageData: { changed: freshMarker() } as Record<string, unknown>,
     microphoneAndAudioStreamState: { microphone: false as unknown, audioStream: false as unknown },
@@ -149,12 +151,12 @@ const ownActions: Readonly<Record<string, Change>> = {
   },
 };
 
-export function rootModule(data: RoomCommonData): StoreModule<RoomState> {
+export function rootModule(facts: StartingFacts): StoreModule<RoomState> {
   const rows = Object.entries(REPLACED) as [keyof Replaced, readonly [string, unknown]][];
   const replaced = Object.fromEntries(rows.map(([key, [, start]]) => [key, structuredClone(start)]));
   const replacing = rows.map(([key, [action]]): [string, Change] => [action, put(key)]);
   return {
-    state: { ...(replaced as Replaced), ...ownState(data) },
+    state: { ...(replaced as Replaced), ...ownState(facts) },
     actions: { ...Object.fromEntries(replacing), ...ownActions },
   };
 }

@@ -1,0 +1,40 @@
+/** The client, as the room for a downloaded lesson uses it. Whatever may be missing is asked for before it is called. */
+import type { createPlayers } from '../../src/bridge/page/media/players';
+import type { EV2Client } from '../../src/bridge/page/room/ev2-client';
+import type { OfflineLectureRecord } from '../../src/vocabulary/offline-lessons';
+import { findHost } from '../room/kernel/host';
+
+/** The stored lesson, and what the client adds for its player. */
+export type HostRecord = Partial<OfflineLectureRecord> & {
+  realPath?: string;
+  WinStuJorn2NewPlayer?: unknown;
+  new_tuvo_player?: unknown;
+  pc_video_render_d3d?: unknown;
+};
+type PlayerModule = ReturnType<typeof createPlayers>;
+
+export interface OfflineRoomHost {
+  extInfo?: HostRecord;
+  invokeMethod: Partial<EV2Client['invokeMethod']>;
+  system?: Partial<EV2Client['system']>;
+  monitor?: Partial<EV2Client['monitor']>;
+  QELPLAYER?: PlayerModule;
+  QELPLAYERV2?: PlayerModule;
+}
+
+/** Without a stored lesson the client gives no host object, and the page shows its surface without a lesson. */
+export const EV2ClientHandle = findHost() as unknown as OfflineRoomHost;
+
+export const OfflineExecuteMethod = {
+  saveOfflinePlayProgress: 'saveOfflinePlayProgress',
+  getDecodeM3U8Path: 'getDecodeM3U8Path',
+  getOfflineThemeFile: 'getOfflineThemeFile',
+} as const;
+
+/** Fails where there is no client; what fails in the client is answered with null. */
+export async function executeOfflineMethod(
+  method: keyof typeof OfflineExecuteMethod,
+  options: object,
+): Promise<unknown> {
+  return EV2ClientHandle.invokeMethod.executeMethod!(method, options);
+}

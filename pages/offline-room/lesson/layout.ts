@@ -1,0 +1,76 @@
+/** Turns the lesson's layout into the styles of the page's boxes. */
+import type { LayoutNode } from '../../room/data/layout';
+import { ViewId } from '../../room/vocabulary/class-data';
+import { DefaultRoomLayout, type RoomLayout } from './default-layout';
+
+/** Style properties by name. A box that the layout doesn't have is hidden. */
+export type LayoutBox = Record<string, string>;
+
+const HIDDEN: LayoutBox = {
+  'border-radius': '0px',
+  width: '0px',
+  height: '0px',
+  top: '0px',
+  left: '0px',
+  display: 'none',
+};
+
+/** A layout without a place for the lesson would leave the student before an empty window without a way out. */
+const isUsable = (layout: RoomLayout | undefined) =>
+  [ViewId.header, ViewId.course].every(id => layout?.room && hasArea(layout.room, id));
+const hasArea = (node: LayoutNode, id: number): boolean =>
+  node.viewId === id || (node.children ?? []).some(child => hasArea(child, id));
+
+export class LayoutConfigReader {
+  private readonly room: LayoutNode;
+
+  constructor(given?: RoomLayout) {
+    const layout = isUsable(given) ? given! : DefaultRoomLayout;
+    console.log('[room] layout', layout);
+    this.room = layout.room!;
+  }
+
+  /** Of several areas with one id, the last one wins for all that it sets. */
+  getItemConfig(viewId: number, node = this.room): LayoutBox {
+    const box = { ...HIDDEN };
+    this.search(box, viewId, node);
+    return box;
+  }
+
+  private search(box: LayoutBox, viewId: number, node: LayoutNode): void {
+    if (node.viewId === viewId) Object.assign(box, styleOf(node));
+    else for (const child of node.children ?? []) this.search(box, viewId, child);
+  }
+
+  /** What is given besides wins over the layout. */
+  private box = (viewId: number, more: LayoutBox = {}) => ({ ...this.getItemConfig(viewId), ...more });
+
+  getRoomUi = (more?: LayoutBox) => this.box(ViewId.room, more);
+  getMainUi = (more?: LayoutBox) => this.box(ViewId.main, more);
+  getHeaderUi = () => this.box(ViewId.header);
+  getCenterUi = () => this.box(ViewId.center, { 'background-color': 'initial' });
+  getCourseUi = (more?: LayoutBox) => this.box(ViewId.course, more);
+  getSideUi = () => this.box(ViewId.side);
+  getTeacherAvatarUi = (more?: LayoutBox) => this.box(ViewId.teacherAvatar, more);
+  getChatContentUi = () => this.box(ViewId.chatContent);
+  getChatInputUi = () => this.box(ViewId.chatInput);
+}
+
+function styleOf({ corner, x, y, ratio, width, height, layoutType, background }: LayoutNode): LayoutBox {
+  const length = (value: number) => (layoutType === 0 ? `${100 * value}%` : `${value}px`);
+  const given = (name: string, value: unknown, text: string) => (value ? { [name]: text } : {});
+  return {
+    ...(corner !== undefined && {
+      'border-radius': typeof corner === 'string' && corner ? corner : `${corner || 0}px`,
+    }),
+    ...given('left', x, `${100 * x}%`),
+    ...given('top', y, `${100 * y}%`),
+    ...given('ratio', ratio, String(ratio)),
+    ...(width !== undefined && { width: length(width) }),
+    ...(height !== undefined && { height: length(height) }),
+    ...(background && {
+      [background.type === 'color' ? 'background-color' : 'background-image']: background.value,
+    }),
+    display: 'block',
+  };
+}

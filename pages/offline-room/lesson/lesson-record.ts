@@ -1,0 +1,150 @@
+/** Makes one flat record of what the client has stored of a lesson. Nothing that is missing or broken stops the page. */
+import { type Interaction, interaction, type Settings } from '../../room/data/interaction';
+import type { HostRecord } from '../host';
+import { DefaultRoomLayout, type RoomLayout } from './default-layout';
+
+const SPEED_SWITCH_OFF: Settings = { speed_switch: { show_switch: 0 } };
+export const CoursewareRatio = { '16:9': '16:9', '4:3': '4:3' } as const;
+/** Recordings are cut to whole pixels. */
+const RATIO_TOLERANCE = 0.01;
+
+interface RoomRatio {
+  isSitRoom43: boolean;
+  isSitRoom169: boolean;
+}
+export interface LessonRecord {
+  id?: unknown;
+  uid?: unknown;
+  lessonId?: unknown;
+  courseId?: unknown;
+  liveRoomId?: unknown;
+  lessonName?: string;
+  appId?: unknown;
+  scissorInfo?: unknown;
+  courseware?: { interactConf?: string; styleConf?: string };
+  realPath?: string;
+  path?: string;
+  uiConfig?: RoomLayout;
+  themeConfig?: { path: string };
+  WinStuJorn2NewPlayer?: unknown;
+  new_tuvo_player?: unknown;
+  pc_video_render_d3d?: unknown;
+  interactConfAll: Settings;
+  styleConf: Settings;
+  roomRatioValue: RoomRatio;
+}
+type Given = Omit<LessonRecord, 'interactConfAll' | 'styleConf' | 'roomRatioValue'>;
+
+const DefaultLessonRecord: Given = {
+  id: 0,
+  uid: 0,
+  lessonId: 0,
+  courseId: 0,
+  liveRoomId: 0,
+  lessonName: '',
+  appId: 0,
+  scissorInfo: {},
+  realPath: '',
+  path: '',
+  courseware: {},
+  WinStuJorn2NewPlayer: false,
+  new_tuvo_player: false,
+  pc_video_render_d3d: 0,
+  uiConfig: DefaultRoomLayout,
+  themeConfig: { path: '' },
+};
+
+const log = (...values: unknown[]) => console.log('[FormatterExtInfo]', ...values);
+
+export function lessonRecordOf(extInfo: HostRecord | undefined): LessonRecord {
+  const given = givenBy(extInfo);
+  const tables = tablesOf(given.courseware);
+  return { ...given, ...tables, roomRatioValue: ratioOf(tables.interactConfAll, given.scissorInfo) };
+}
+
+/** What stands beside the lesson's data package wins over the package, also where it is missing. */
+function givenBy(record: HostRecord | undefined): Given {
+  if (!record) {
+    log('EV2Client.extInfo is null');
+    return DefaultLessonRecord;
+  }
+  const description = (record.extInfo ?? {}) as Given & { mixRoomPlayBackData?: Given };
+  if (!description.mixRoomPlayBackData) {
+    log('EV2Client.extInfo.mixRoomPlayBackData is null');
+    return DefaultLessonRecord;
+  }
+  const { uiConfig, themeConfig, uid, lessonId, courseId, liveRoomId, lessonName } = description;
+  const { id, path, realPath, WinStuJorn2NewPlayer, new_tuvo_player, pc_video_render_d3d } = record;
+  return {
+    id,
+    ...description.mixRoomPlayBackData,
+    ...{ realPath, WinStuJorn2NewPlayer, new_tuvo_player, pc_video_render_d3d, path },
+    ...{ uiConfig, themeConfig, uid, lessonId, courseId, liveRoomId, lessonName },
+  } as Given;
+}
+
+function tablesOf(courseware: Given['courseware']): Pick<LessonRecord, 'interactConfAll' | 'styleConf'> {
+  if (!courseware) {
+    log('courseware is null');
+    return { interactConfAll: {}, styleConf: SPEED_SWITCH_OFF };
+  }
+  try {
+    const tableOf = (text?: string): Settings => (text ? JSON.parse(text) : {});
+    return { interactConfAll: tableOf(courseware.interactConf), styleConf: tableOf(courseware.styleConf) };
+  } catch (error) {
+    log('getMixRoomLiveConfig has error', error);
+    return { interactConfAll: {}, styleConf: SPEED_SWITCH_OFF };
+  }
+}
+
+/** One entry of the interactions that the service has set for the lesson. */
+export function interactionOf(table: Settings, key: string): Interaction {
+  const found = interaction(table, key);
+  log('getInteractConf 互动-指定互动-配置信息 name valid value', found.name, found.valid, found.value);
+  return found;
+}
+
+function ratioOf(interactions: Settings, scissorInfo: unknown): RoomRatio {
+  const { cwRatio } = interactionOf(interactions, 'courseware_ratio').value;
+  const isSitRoom169 = cwRatio === CoursewareRatio['16:9'];
+  const isSitRoom43 = cwRatio === CoursewareRatio['4:3'];
+  log('getRoomRatioValue 课件比例', isSitRoom43, isSitRoom169);
+  if (isSitRoom43 || isSitRoom169) return { isSitRoom43, isSitRoom169 };
+  log('课件比例异常-进行兜底计算', cwRatio);
+  return ratioOfPicture(scissorInfo);
+}
+
+/** From the part of the recording that shows the courseware. */
+function ratioOfPicture(scissorInfo: unknown): RoomRatio {
+  const [, , width = 0, height = 0] = rectangleOf(scissorOf(scissorInfo).lecture_rect) ?? [];
+  const ratio = width > 0 && height > 0 ? width / height : Number.NaN;
+  const isNear = (wanted: number) => Math.abs(ratio - wanted) <= RATIO_TOLERANCE;
+  log('Calculated room ratio:', ratio);
+  return { isSitRoom43: isNear(4 / 3), isSitRoom169: isNear(16 / 9) };
+}
+
+/** Where the courseware and the teacher are in the recorded picture, as "x,y,width,height". */
+export interface Scissor {
+  lecture_rect?: string;
+  teacher_rect?: string;
+}
+
+export function scissorOf(given: unknown): Scissor {
+  try {
+    return Object(typeof given === 'string' && given ? JSON.parse(given) : given);
+  } catch (error) {
+    console.error('[FormatterExtInfo] scissorInfo', error);
+    return {};
+  }
+}
+
+/** Nothing unless it has four numbers. */
+export function rectangleOf(text: unknown): number[] | undefined {
+  const numbers = String(text ?? '')
+    .split(',')
+    .filter(Boolean)
+    .map(Number);
+  if (numbers.length === 4 && numbers.every(Number.isFinite)) return numbers;
+  log('Invalid dimensions in lecture_rect:', text);
+  return undefined;
+}

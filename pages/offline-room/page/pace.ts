@@ -1,0 +1,49 @@
+/** How often an action may run, whatever the student presses; and how the time of a lesson is written. */
+
+/** At once, unless it ran less than `interval` (ms) ago: then `refuse` is told, and nothing runs. */
+export function throttleAction<Values extends unknown[]>(
+  action: (...values: Values) => unknown,
+  refuse: (interval: number) => void,
+  interval: number,
+) {
+  let last = Number.NEGATIVE_INFINITY;
+  return (...values: Values): void => {
+    const now = performance.now();
+    if (now - last < interval) refuse(interval);
+    else {
+      last = now;
+      action(...values);
+    }
+  };
+}
+
+/** At once; of those that follow each other within `wait` (ms) the last one too, so that it is never the one that is lost. */
+export function firstAndLast<Values extends unknown[]>(action: (...values: Values) => unknown, wait: number) {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let waiting: Values | undefined;
+  const rest = () => {
+    timer = undefined;
+    if (waiting) run(...waiting);
+  };
+  function run(...values: Values): void {
+    waiting = undefined;
+    timer = setTimeout(rest, wait);
+    action(...values);
+  }
+  return (...values: Values): void => {
+    if (timer === undefined) run(...values);
+    else {
+      clearTimeout(timer);
+      timer = setTimeout(rest, wait);
+      waiting = values;
+    }
+  };
+}
+
+const twoDigits = (value: number) => String(Math.floor(value)).padStart(2, '0');
+
+/** "04:05", from an hour on "1:04:05". */
+export function formatPlayTime(seconds: number): string {
+  const rest = `${twoDigits((seconds % 3600) / 60)}:${twoDigits(seconds % 60)}`;
+  return seconds < 3600 ? rest : `${Math.floor(seconds / 3600)}:${rest}`;
+}

@@ -1,0 +1,32 @@
+import { PageStore } from '../../room/store/page-store';
+import { hotChatModule, type UiState, uiModule } from '../../room/store/room-store';
+import { type RoomState, rootModule } from '../../room/store/root-state';
+
+/** Differs from every other: a praise that comes twice is told to watchers twice. */
+const freshMarker = () => ({});
+
+/** The classroom's own state. A recorded lesson changes little of it: picture taken, full screen, a player that failed. */
+export function createStore() {
+  const { state, actions } = rootModule({ credit: 0, isPowerMode: false, isRtmpQuality: undefined });
+  const more = {
+    isSD: false as unknown,
+    hasSubmitSpeakAll: false as unknown,
+    praiseInfo: { show: freshMarker(), data: null as unknown },
+  };
+  type State = RoomState & typeof more;
+  const store = new PageStore<State>(
+    {
+      state: { ...state, ...more },
+      actions: {
+        ...actions,
+        setSD: (kept: State, isSD: unknown) => void Object.assign(kept, { isSD }),
+        setSubmitSpeakAll: (kept: State, hasSubmitSpeakAll: unknown) =>
+          void Object.assign(kept, { hasSubmitSpeakAll }),
+        showPraise: (kept: State, data: unknown) =>
+          void Object.assign(kept, { praiseInfo: { show: freshMarker(), data } }),
+      },
+    },
+    { hotChat: hotChatModule(false), ui: uiModule() },
+  );
+  return Object.assign(store, { ui: store.module<UiState>('ui') });
+}

@@ -1,0 +1,90 @@
+/** Saves a picture of the courseware in the student's folder for pictures, below one with the lesson's name. */
+import type { OfflineRoomHost } from '../host';
+
+export const SaveFrameResult = { success: '0', failure: '-9982' } as const;
+const MESSAGES: Readonly<Record<string, string>> = {
+  [SaveFrameResult.failure]: '截图失败，无访问权限，请切换笔记截屏保存路径',
+};
+/** What the client takes out of names of folders. */
+const PUNCTUATION = /[!-/:-@[\]^_`{-~·！￥…（）—《》？：“”【】、；‘，。]/g;
+
+/** `data` is the picture as Base64 text. */
+export interface Screenshot {
+  data?: string;
+  errNo: string;
+  errStr: string;
+}
+interface FrameSaver {
+  saveVideoFrame(frame: { path: string; width: number; height: number; flag: boolean }): unknown;
+}
+
+export class ScreenshotService {
+  constructor(
+    private readonly invokeMethod: OfflineRoomHost['invokeMethod'],
+    /** Where the client draws the film below the page, only the player has its picture. */
+    private readonly player?: FrameSaver,
+  ) {}
+
+  async getBase64({ lessonName }: { lessonName: string }): Promise<Screenshot> {
+    if (this.player) return this.savedByPlayer(this.player, lessonName);
+    const data = await this.getOldBase64({ lessonName });
+    return data
+      ? { data, errNo: SaveFrameResult.success, errStr: '' }
+      : { errNo: SaveFrameResult.failure, errStr: '截图遇到未知异常，请检查权限和截图路径' };
+  }
+
+  /** Photographed by the client. */
+  async getOldBase64({ lessonName }: { lessonName: string }): Promise<string | undefined> {
+    try {
+      const folder = await this.getPath();
+      if (!folder) {
+        console.warn('获取截图路径失败');
+        return undefined;
+      }
+      const { left, top, width, height } = coursewareArea();
+      const answer = await this.invokeMethod.screenShot!({
+        saveTo: `${folder}${lessonName}\\`,
+        fileName: timeInDigits(),
+        fileType: 'PNG',
+        rect: { x: Math.round(left), y: Math.round(top), width, height },
+        containerType: 'browserWindow',
+        containerName: 'room',
+      });
+      return answer.isScreenShotSuccess === 0 ? answer.base64 : undefined;
+    } catch (error) {
+      console.error('Screenshot has error', error);
+      return undefined;
+    }
+  }
+
+  async getPath(): Promise<string | undefined> {
+    return (await this.invokeMethod.getScreenShotPath?.()) as string | undefined;
+  }
+
+  private async savedByPlayer(player: FrameSaver, lessonName: string): Promise<Screenshot> {
+    const failed = (errStr: string, errNo: string = SaveFrameResult.failure) => ({ errNo, errStr });
+    try {
+      const folder = await this.getPath();
+      if (!folder) return failed('截图失败, 请检查是否存在截图路径');
+      const path = `${folder}${lessonName.replace(PUNCTUATION, '')}\\${timeInDigits()}.png`;
+      const { width, height } = coursewareArea();
+      const result = String(await player.saveVideoFrame({ path, width, height, flag: false }));
+      if (result !== SaveFrameResult.success) return failed(MESSAGES[result] ?? '截图失败，请重试', result);
+      const data = (await this.invokeMethod.readFileAsBase64!(path)) as string | null;
+      return data
+        ? { data, errNo: SaveFrameResult.success, errStr: 'success' }
+        : failed('截图失败，获取不到截图数据');
+    } catch (error) {
+      console.error('D3D', error);
+      return failed('截图失败, 请检查是否存在截图路径');
+    }
+  }
+}
+
+const coursewareArea = () => document.getElementById('courseware-block')!.getBoundingClientRect();
+
+/** Of the student's own clock: "20240302090503". */
+export function timeInDigits(now = new Date()): string {
+  const local = new Date(now.getTime() - now.getTimezoneOffset() * 60_000);
+  return local.toISOString().replace(/\D/g, '').slice(0, 14);
+}
