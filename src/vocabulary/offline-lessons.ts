@@ -66,9 +66,34 @@ export interface SidePackage {
   cdnUrlList?: { url: string }[];
 }
 
-export interface LessonInfo {
+/** What describes a course is repeated in each of its lessons. */
+export interface CourseFacts {
+  courseName?: string;
+  /** How many lessons the course has in all. */
+  courseSize?: number | string;
+  mainTeacherName?: string;
+  /** Seconds since the epoch, as all times of a lesson. */
+  courseStartTime?: number;
+  courseStopTime?: number;
+}
+
+export interface LessonInfo extends CourseFacts {
   uid: number | string;
   lessonId?: number;
+  courseId?: number | string;
+  liveRoomId?: number | string;
+  /** Of a lesson that was recorded in several rooms: one recording each. */
+  files?: { liveRoomId: number | string; [fact: string]: unknown }[];
+  /** The first that is there is shown. */
+  lessonTitle?: string;
+  title?: string;
+  startTime?: number;
+  /** Seconds. */
+  videoTimeLength?: number;
+  /** Set: the service lets nobody see the recording any more. */
+  expireFlag?: unknown;
+  /** 1: a lesson of a small group, which is played in a room of its own. Others have the older pages. */
+  integrateRoomCheck?: unknown;
   /** Bytes, as the service declares them. */
   fileSize?: number;
   /** Megabytes, as the student is told. */

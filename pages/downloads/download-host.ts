@@ -1,0 +1,31 @@
+/** Who has the files of downloaded lessons, and fetches them. The pages reach him by two ways. */
+import type { PlaybackDownloadItem } from './lessons';
+
+export interface DownloadProgress {
+  type: 'progress';
+  id: string;
+  /** Bytes. */
+  current: number;
+  total: number;
+  /** Bytes a millisecond. */
+  speed?: number;
+}
+export interface DownloadDone {
+  type: 'done';
+  id: string;
+  /** A number of `ILectureDownloadCodeNo`. */
+  code: number;
+  path?: string;
+}
+export type DownloadNews = DownloadProgress | DownloadDone;
+
+export interface DownloadHost {
+  /** The student's lessons as they are stored; nothing when the host can't say. */
+  lessons(uid: string): Promise<PlaybackDownloadItem[] | undefined>;
+  /** Answers the ids of the lessons that are gone. */
+  remove(uid: string, ids: string[]): Promise<string[]>;
+  /** Answers how large the lesson is (MB); nothing when its address can't be had. */
+  start(item: PlaybackDownloadItem, listener: (news: DownloadNews) => void): Promise<number | undefined>;
+  /** Settles when nothing is fetched any more. */
+  stop(id: string): Promise<void>;
+}

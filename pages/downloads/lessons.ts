@@ -1,0 +1,42 @@
+/** Lessons that a student has on this computer, or is fetching, as pages show them. */
+import type { CourseFacts, LessonInfo, OfflineLectureRecord } from '../../src/vocabulary/offline-lessons';
+
+export const CacheStatus = {
+  downloading: 1,
+  paused: 2,
+  finished: 3,
+  failed: 4,
+  waiting: 5,
+  diskFull: 6,
+} as const;
+export type CacheStatus = (typeof CacheStatus)[keyof typeof CacheStatus];
+
+type Stored = Partial<Pick<OfflineLectureRecord, 'type' | 'url' | 'path' | 'status' | 'playProgress'>>;
+
+/** The client's record of a lesson, laid flat, with what the pages add. */
+export interface PlaybackDownloadItem extends LessonInfo, Stored {
+  id: string;
+  /** Bytes in the client's record; of a lesson that is still coming megabytes, `current` with one decimal. */
+  current?: number | string;
+  total?: number | string;
+  cacheStatus?: CacheStatus;
+  /** "45%" */
+  progress?: string;
+  /** "512K" or "2.0M" a second. */
+  speed?: string;
+}
+
+/** The finished lessons of one course, in their order. */
+export interface CachedCourse extends CourseFacts {
+  lessons: PlaybackDownloadItem[];
+}
+
+/** By the course's id. */
+export type CachedCourses = Record<string, CachedCourse>;
+
+export const isSmallGroup = (lesson: PlaybackDownloadItem): boolean => lesson.integrateRoomCheck === 1;
+
+export function courseFactsOf(lesson: PlaybackDownloadItem): CourseFacts {
+  const { courseName, courseSize, mainTeacherName, courseStartTime, courseStopTime } = lesson;
+  return { courseName, courseSize, mainTeacherName, courseStartTime, courseStopTime };
+}

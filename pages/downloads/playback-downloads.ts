@@ -1,0 +1,187 @@
+import { reactive } from 'vue';
+import { ILectureDownloadCodeNo } from '../../src/vocabulary/offline-lessons';
+import type { DownloadDone, DownloadHost, DownloadNews, DownloadProgress } from './download-host';
+import { type CachedCourses, CacheStatus, isSmallGroup, type PlaybackDownloadItem } from './lessons';
+import { addToCourse, percent, sortOut, watchedShare } from './sort-out';
+import { getLocalItem, setLocalItem } from './stored-lists';
+
+export interface DownloadNeeds {
+  /** The student who is signed in. */
+  uid(): string;
+  host: DownloadHost;
+}
+
+const { SUCCESS, UserPause, DISKError } = ILectureDownloadCodeNo;
+/** All others mean that the download has failed. */
+const STATUS_AFTER: Readonly<Record<number, CacheStatus>> = {
+  [SUCCESS]: CacheStatus.finished,
+  [UserPause]: CacheStatus.paused,
+  [DISKError]: CacheStatus.diskFull,
+};
+const KILOBYTES_OF_MEGABYTE = 1024;
+
+/** The student's downloads. Lists draw `unEndFiles` and `endedFiles`, and follow them by themselves. */
+export class PlaybackDownloadManager {
+  readonly unEndFiles = reactive<PlaybackDownloadItem[]>([]);
+  readonly endedFiles = reactive<CachedCourses>({});
+  /** The one lesson that is being fetched. */
+  private id: string | undefined;
+
+  constructor(private readonly needs: DownloadNeeds) {}
+
+  /** Reads everything anew. When the host can't say, what is shown stays. */
+  async getCacheFiles(): Promise<void> {
+    const uid = this.needs.uid();
+    const lessons = await this.needs.host.lessons(uid);
+    if (!lessons) return;
+    const { unended, ended } = sortOut(lessons, getLocalItem('download_loading_list')[uid] ?? []);
+    const records = getLocalItem('vod_player_record_list');
+    for (const { lessons: finished } of Object.values(ended)) {
+      for (const lesson of finished) lesson.playProgress = watchedShare(lesson, records);
+    }
+    // Of a lesson that is coming the host's last news are fresher than its record.
+    const current = this.find(this.id);
+    const news = unended.map(item => (current && item.id === current.id ? { ...current } : item));
+    this.unEndFiles.splice(0, this.unEndFiles.length, ...news);
+    for (const courseId of Object.keys(this.endedFiles)) delete this.endedFiles[courseId];
+    Object.assign(this.endedFiles, ended);
+  }
+
+  /** Answers whether the lesson is coming now. One that is asked for from a course's list waits for the one before. */
+  async startDownload(lesson: PlaybackDownloadItem, from?: 'course'): Promise<boolean> {
+    const item = this.find(lesson.id) ?? this.add(lesson);
+    if (this.id === item.id) return true;
+    if (this.id && from === 'course') {
+      item.cacheStatus = CacheStatus.waiting;
+      return false;
+    }
+    if (this.id) void this.stopDownload();
+    this.id = item.id;
+    item.cacheStatus = CacheStatus.downloading;
+    const size = await this.needs.host.start(item, news => this.downloadCb(news));
+    if (size) item.VideoSize = size;
+    else this.end(item, CacheStatus.waiting);
+    return size !== undefined;
+  }
+
+  async stopDownload(id = this.id): Promise<void> {
+    if (!id) return;
+    await this.needs.host.stop(id);
+    const item = this.find(id);
+    if (item) this.end(item, CacheStatus.paused);
+  }
+
+  /** The lists change at once. What the host could not delete is there again when he has answered. */
+  async deleteFiles(ids: readonly string[]): Promise<void> {
+    const wasComing = this.id !== undefined && ids.includes(this.id);
+    if (wasComing) void this.stopDownload();
+    for (const id of ids) this.forget(id);
+    const removed = await this.needs.host.remove(this.needs.uid(), [...ids]);
+    if (removed.length < ids.length) await this.getCacheFiles();
+    // The student has paused the others: they go on only in the place of one that was coming.
+    if (wasComing) this.startNext();
+  }
+
+  downloadCb(news: DownloadNews): void {
+    if (news.type === 'progress') this.advance(news);
+    else if (news.type === 'done') this.finish(news);
+    else console.log('undefined case', (news as { type?: unknown }).type);
+  }
+
+  private find(id: string | undefined): PlaybackDownloadItem | undefined {
+    return this.unEndFiles.find(item => item.id === id);
+  }
+
+  private add(lesson: PlaybackDownloadItem): PlaybackDownloadItem {
+    const { lessonVideo, lessonName, expireTime, videoExpireFlag } = lesson as { [field: string]: unknown };
+    const item = {
+      url: lessonVideo as string,
+      title: lessonName as string,
+      valueDate: expireTime,
+      expireFlag: videoExpireFlag,
+      cacheStatus: CacheStatus.waiting,
+      current: 0,
+      total: 0,
+      progress: '0%',
+      path: '',
+      ...lesson,
+      id: lesson.id || String(Date.now()),
+    };
+    this.unEndFiles.push(item);
+    this.changeStarted(items => [...items, item]);
+    return this.find(item.id)!;
+  }
+
+  /** The list of downloads that pages have started is kept for each student. */
+  private changeStarted(change: (items: PlaybackDownloadItem[]) => PlaybackDownloadItem[]): void {
+    const uid = this.needs.uid();
+    const all = getLocalItem('download_loading_list');
+    setLocalItem('download_loading_list', { ...all, [uid]: change(all[uid] ?? []) });
+  }
+
+  private advance({ id, current, total, speed = 0 }: DownloadProgress): void {
+    this.changeStarted(items => items.filter(item => String(item.id) !== id));
+    const item = this.find(id);
+    // The last news of one that was deleted.
+    if (!item) return;
+    this.id = id;
+    const size = Number(item.VideoSize);
+    item.cacheStatus = CacheStatus.downloading;
+    item.total = size;
+    item.current = ((Math.min(current, total) * size) / total).toFixed(1);
+    item.progress = percent(current, total);
+    item.speed = speedText(speed);
+  }
+
+  private finish({ id, code, path }: DownloadDone): void {
+    const item = this.find(id);
+    if (!item) return;
+    this.end(item, STATUS_AFTER[code] ?? CacheStatus.failed);
+    if (item.cacheStatus === CacheStatus.finished) {
+      this.unEndFiles.splice(this.unEndFiles.indexOf(item), 1);
+      addToCourse(this.endedFiles, { ...item, path });
+      this.startNext();
+    } else if (item.cacheStatus !== CacheStatus.paused) {
+      this.changeStarted(items =>
+        items.map(one => (String(one.id) === id ? { ...one, cacheStatus: CacheStatus.failed } : one)),
+      );
+    }
+  }
+
+  private end(item: PlaybackDownloadItem, status: CacheStatus): void {
+    item.cacheStatus = status;
+    item.speed = '';
+    if (this.id === item.id) this.id = undefined;
+  }
+
+  private startNext(): void {
+    const inState = (status: CacheStatus) => this.unEndFiles.find(item => item.cacheStatus === status);
+    const next = inState(CacheStatus.paused) ?? inState(CacheStatus.waiting);
+    if (next) void this.startDownload(next);
+  }
+
+  private forget(id: string): void {
+    if (this.id === id) this.id = undefined;
+    const at = this.unEndFiles.findIndex(item => item.id === id);
+    if (at >= 0) this.unEndFiles.splice(at, 1);
+    this.changeStarted(items => items.filter(item => String(item.id) !== id));
+    for (const [courseId, course] of Object.entries(this.endedFiles)) {
+      const lesson = course.lessons.find(one => one.id === id);
+      if (!lesson) continue;
+      if (!isSmallGroup(lesson)) forgetPlace(lesson);
+      course.lessons.splice(course.lessons.indexOf(lesson), 1);
+      if (course.lessons.length === 0) delete this.endedFiles[courseId];
+    }
+  }
+}
+
+/** Downloaded again, the lesson begins at its beginning. */
+function forgetPlace({ lessonId, liveRoomId }: PlaybackDownloadItem): void {
+  const records = getLocalItem('vod_player_record_list');
+  delete records[`${lessonId}`];
+  delete records[`${lessonId}${liveRoomId}`];
+  setLocalItem('vod_player_record_list', records);
+}
+
+const speedText = (kilobytes: number): string =>
+  kilobytes > KILOBYTES_OF_MEGABYTE ? `${(kilobytes / KILOBYTES_OF_MEGABYTE).toFixed(1)}M` : `${kilobytes}K`;

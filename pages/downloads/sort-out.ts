@@ -1,0 +1,98 @@
+/** From what the client and the page have stored to what the student sees: pure, and tried with tables of cases. */
+import { ILectureDownloadListStatus } from '../../src/vocabulary/offline-lessons';
+import {
+  type CachedCourses,
+  CacheStatus,
+  courseFactsOf,
+  isSmallGroup,
+  type PlaybackDownloadItem,
+} from './lessons';
+import type { PlayRecords } from './stored-lists';
+
+export interface SortedDownloads {
+  unended: PlaybackDownloadItem[];
+  ended: CachedCourses;
+}
+
+const BYTES_OF_MEGABYTE = 1024 * 1024;
+const numberOf = (value: unknown): number => Number(value) || 0;
+
+/** `started` are downloads that a page has begun, and of which the client may know nothing yet. */
+export function sortOut(
+  lessons: readonly PlaybackDownloadItem[],
+  started: readonly PlaybackDownloadItem[],
+): SortedDownloads {
+  const ended: CachedCourses = {};
+  const coming: PlaybackDownloadItem[] = [];
+  // Courses in the order of their ids; within one, the last lesson comes first.
+  const courses: Record<string, PlaybackDownloadItem[]> = {};
+  for (const lesson of lessons) {
+    const courseId = String(lesson.courseId);
+    courses[courseId] = [lesson, ...(courses[courseId] ?? [])];
+  }
+  for (const lesson of Object.values(courses).flat()) {
+    if (isComing(lesson)) coming.push(lesson);
+    else addToCourse(ended, { ...lesson, cacheStatus: CacheStatus.finished });
+  }
+  const known = new Set(lessons.map(({ id }) => String(id)));
+  const rest = started.filter(({ id }, at) => {
+    const isFirst = started.findIndex(other => String(other.id) === String(id)) === at;
+    return isFirst && !known.has(String(id));
+  });
+  return { unended: [...coming, ...rest].map(withSizes), ended };
+}
+
+/** A lesson that waits for its turn has no size yet: the client's own state of it tells it from a whole one. */
+function isComing({ current, total, status }: PlaybackDownloadItem): boolean {
+  const isKnownUnfinished = status !== undefined && status !== ILectureDownloadListStatus.FINISH;
+  return isKnownUnfinished || numberOf(current) < numberOf(total);
+}
+
+/** Lessons of a course stand in the order of their ids, as numbers. */
+export function addToCourse(courses: CachedCourses, lesson: PlaybackDownloadItem): void {
+  const courseId = String(lesson.courseId);
+  const { lessons } = courses[courseId] ?? { lessons: [] };
+  const all = [...lessons, { ...lesson, lessonId: Number(lesson.lessonId) }];
+  all.sort((a, b) => a.lessonId! - b.lessonId!);
+  courses[courseId] = { ...(courses[courseId] ?? courseFactsOf(lesson)), lessons: all };
+}
+
+/** Sizes in megabytes, and what they mean. */
+function withSizes(item: PlaybackDownloadItem): PlaybackDownloadItem {
+  const [current, total] = [numberOf(item.current), numberOf(item.total)];
+  const VideoSize = item.VideoSize || Math.ceil(total / BYTES_OF_MEGABYTE);
+  const part = total > 0 ? Math.min(current / total, 1) : 0;
+  return {
+    ...item,
+    VideoSize,
+    total: VideoSize,
+    current: (part * Number(VideoSize)).toFixed(1),
+    cacheStatus: statusOf(item, part),
+    progress: percent(current, total),
+  };
+}
+
+function statusOf({ status }: PlaybackDownloadItem, part: number): CacheStatus {
+  if (status === ILectureDownloadListStatus.ERROR) return CacheStatus.failed;
+  return part > 0 ? CacheStatus.paused : CacheStatus.waiting;
+}
+
+/** Whole numbers, rounded down. Multiplied first: 290 of 1000 would otherwise give 28. */
+export const percent = (part: unknown, whole: unknown): string => `${shareOf(part, whole)}%`;
+
+const shareOf = (part: unknown, whole: unknown): number =>
+  numberOf(whole) > 0 ? Math.floor((numberOf(part) * 100) / numberOf(whole)) : 0;
+
+/** How much the student has seen. Lessons of small groups know it themselves; of others each room has its record. */
+export function watchedShare(lesson: PlaybackDownloadItem, records: PlayRecords): number {
+  if (isSmallGroup(lesson)) return lesson.playProgress ?? 0;
+  const seen = playKeysOf(lesson).flatMap(key => records[key] ?? []);
+  const sum = (field: 'played' | 'totalTime') =>
+    seen.reduce((total, record) => total + numberOf(record[field]), 0);
+  return shareOf(sum('played'), sum('totalTime'));
+
+  function playKeysOf({ lessonId, liveRoomId, files }: PlaybackDownloadItem): string[] {
+    if (files?.length) return files.map(file => `${lessonId}${file.liveRoomId}`);
+    return [records[String(lessonId)] ? String(lessonId) : `${lessonId}${liveRoomId}`];
+  }
+}

@@ -1,0 +1,26 @@
+/** What the pages with downloaded lessons keep for each other, in the storage that they share. */
+import type { PlaybackDownloadItem } from './lessons';
+
+interface StoredLists {
+  /** By student: downloads that a page has started, until the client tells of them. */
+  download_loading_list: Record<string, PlaybackDownloadItem[]>;
+  /** By lesson, or by lesson and room: how far the student has come, and how long it is. */
+  vod_player_record_list: Record<string, { played: number; totalTime: number }>;
+  /** The lesson that was opened last. */
+  current_playback_cache: Partial<PlaybackDownloadItem>;
+}
+export type PlayRecords = StoredLists['vod_player_record_list'];
+
+export function getLocalItem<Key extends keyof StoredLists>(key: Key): StoredLists[Key] {
+  try {
+    return JSON.parse(localStorage.getItem(key) ?? '{}') ?? {};
+  } catch (error) {
+    // A page that can't read one of its lists still shows what the client knows.
+    console.error('unreadable', key, error);
+    return {};
+  }
+}
+
+export function setLocalItem<Key extends keyof StoredLists>(key: Key, value: StoredLists[Key]): void {
+  localStorage.setItem(key, JSON.stringify(value));
+}
