@@ -77,6 +77,7 @@ export class Service {
   readonly requests: RecordedRequest[] = [];
   private readonly servers = new Map<string, Server>();
   private readonly wires = new Set<Socket>();
+  private isOutOfReach = false;
   private readonly endings: (() => void | Promise<void>)[] = [];
 
   constructor(private readonly peers: readonly Peer[]) {}
@@ -98,6 +99,7 @@ export class Service {
       });
     });
     server.on('connection', wire => {
+      if (this.isOutOfReach) return wire.destroy();
       this.wires.add(wire);
       wire.once('close', () => this.wires.delete(wire));
     });
@@ -114,6 +116,12 @@ export class Service {
       wire.pause();
       wire.write = () => true;
     }
+  }
+
+  /** The student's computer has no network, until it has one again. */
+  setReachable(isReachable: boolean): void {
+    this.isOutOfReach = !isReachable;
+    if (!isReachable) for (const wire of this.wires) wire.destroy();
   }
 
   /** The host stops answering, as if it had gone from the network. */

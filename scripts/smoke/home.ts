@@ -1,31 +1,29 @@
 /** The home page loses the network and gets it back. Begins and ends with the student signed in on the home page. */
 import { strict as assert } from 'node:assert';
 import { holdHomePage } from '../../service/peers/home';
-import { HOME_PAGE, type Road, type Step } from './road';
+import { HOME_PAGE, OFFLINE_HOME, type Road, type Step } from './road';
 
 export const homeSteps: Step[] = [
   ['without a network the offline home page takes over', goOffline],
   ['as soon as the service answers the student is back on the home page', goOnline],
 ];
 
-const OFFLINE_PAGE = '/new-front-win-client/index.html';
-
 /** The engine tells the page that the network has gone; the service can't be reached either. */
 async function goOffline({ client, photograph }: Road) {
   const home = await client.page(HOME_PAGE);
   holdHomePage(true);
   await client.run(home.id, `dispatchEvent(new Event('offline'))`);
-  const { id } = await client.page(OFFLINE_PAGE);
+  const { id } = await client.page(OFFLINE_HOME);
   assert.equal(id, home.id, 'in the same window');
-  await client.until(id, `document.body.innerText.includes('网络断开了')`);
+  await client.until(id, `document.body.innerText.includes('网络连接失败')`);
   await client.announced('APP_OFFLINE');
   await photograph('offline');
-  await client.click(id, 'main .button');
+  await client.click(id, '[aria-label=刷新]');
   await client.until(id, `document.body.innerText.includes('正在连接…')`);
 }
 
 async function goOnline({ client, photograph }: Road) {
-  const { id } = await client.page(OFFLINE_PAGE);
+  const { id } = await client.page(OFFLINE_HOME);
   holdHomePage(false);
   await client.page(HOME_PAGE);
   await client.until(id, `document.body.innerText.includes('今天也一起出发吧')`);

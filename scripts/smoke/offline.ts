@@ -1,14 +1,19 @@
 /** The student downloads lessons for later. Begins and ends with the student signed in on the home page. */
 import { strict as assert } from 'node:assert';
 import { join } from 'node:path';
+import { waitFor } from '../../driver/client';
 import { setFaults } from '../../service/peers/package-files';
-import { HOME_PAGE, type Road, type Step, storedFiles } from './road';
+import { HOME_PAGE, OFFLINE_HOME, type Road, type Step, storedFiles } from './road';
 
 export const offlineSteps: Step[] = [
   ['the home page has packages fetched ahead of a lesson', fetchAhead],
   ['a past lesson is downloaded, paused and taken up again', downloadLesson],
   ['a lesson that the network loses says so, and the next try brings the rest', recoverLesson],
   ['the downloaded lessons are there when the page is opened again', findLessons],
+  ['in a train the client opens with the student and her lessons', startWithoutNetwork],
+  ['a lesson opens without a network, and she is back among them', openLesson],
+  ['a lesson that is deleted there is gone', deleteLesson],
+  ['the network is back, and so is the home page', comeHome],
 ];
 
 const CARD = (at: number) => `main li:nth-of-type(${at})`;
@@ -76,4 +81,50 @@ async function findLessons(road: Road) {
     'nothing half-written is left',
   );
   return join('offlineFiles', 'video');
+}
+
+const COURSES = 'main section';
+
+async function startWithoutNetwork(road: Road) {
+  const { service, photograph } = road;
+  service.setReachable(false);
+  await road.client.quit();
+  road.restart();
+  const { client } = road;
+  const { id } = await client.page(OFFLINE_HOME);
+  await client.until(id, `document.querySelector('.user-info')?.textContent.includes('子涵')`);
+  await photograph('train');
+  await client.click(id, '.cached');
+  await client.click(id, '[role=tab]:nth-of-type(2)');
+  await client.until(id, `document.querySelectorAll('${COURSES}').length === 2`);
+  await photograph('train-lessons');
+}
+
+async function openLesson({ client, photograph }: Road) {
+  const { id } = await client.page(OFFLINE_HOME);
+  await client.click(id, '.go-play');
+  const room = await client.page('/mix-room-local/room.html');
+  await photograph('train-room');
+  await client.close(room.id);
+  await waitFor('the lessons', 10_000, async () =>
+    (await client.windows()).some(window => window.id === id && window.isVisible),
+  );
+}
+
+async function deleteLesson({ client }: Road) {
+  const { id } = await client.page(OFFLINE_HOME);
+  await client.click(id, '.delete');
+  await client.click(id, '.delete-item');
+  await client.until(id, `document.querySelectorAll('${COURSES}').length === 1`);
+  // As the client has it, not only the page.
+  await client.click(id, '[role=tab]:nth-of-type(1)');
+  await client.click(id, '[role=tab]:nth-of-type(2)');
+  await client.until(id, `document.querySelectorAll('${COURSES}').length === 1`);
+}
+
+async function comeHome({ client, service }: Road) {
+  service.setReachable(true);
+  const { id } = await client.page(HOME_PAGE);
+  await client.until(id, `document.body.innerText.includes('今天也一起出发吧')`);
+  await client.announced('LOGIN');
 }

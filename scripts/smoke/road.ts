@@ -20,6 +20,8 @@ export interface Road {
 export type Step = [name: string, go: (road: Road) => Promise<unknown>];
 
 export const HOME_PAGE = '/student/home';
+/** In its place without a network. */
+export const OFFLINE_HOME = '/new-front-win-client/index.html';
 export const CLASSROOM = '/student/room/class';
 
 /** Waits until the service has been asked for the path. */

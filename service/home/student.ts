@@ -18,6 +18,13 @@ export function useStudent() {
   return { student, fault, restore, signIn, signOut };
 }
 
+/** The client's page without a network greets the student by it, and shows her lessons. */
+const remember = (now: Student | null) =>
+  localStorage.setItem(
+    'win_student_userInfo',
+    JSON.stringify({ isLogin: now !== null, uid: now?.uid, uname: now?.name }),
+  );
+
 /** After a reload the service still knows the student; the client is told again and knows what to ignore. */
 async function restore(): Promise<void> {
   fault.value = '';
@@ -26,11 +33,14 @@ async function restore(): Promise<void> {
   } catch (error) {
     fault.value = (error as Error).message;
   }
+  if (student.value === undefined) return;
+  remember(student.value);
   if (student.value) client.signIn(student.value.tel, student.value.uid, '');
 }
 
 async function signIn(tel: string, code: string): Promise<void> {
   const { cookie, ...who } = await ask<Student & { cookie: string }>('signin', { tel, code });
+  remember(who);
   client.signIn(who.tel, who.uid, cookie);
   student.value = who;
 }
@@ -38,6 +48,7 @@ async function signIn(tel: string, code: string): Promise<void> {
 async function signOut(): Promise<void> {
   // The client forgets the session, whether the service has heard of it or not.
   await ask('signout', {}, 3000).catch(() => {});
+  remember(null);
   client.signOut();
   forgetAnswers();
   student.value = null;

@@ -49,12 +49,15 @@ const sideOf = (sourceType: number, origin: string) => ({
   cdnUrlList: [{ url: origin + sides[sourceType]!.path }],
 });
 
+const WEEK = 7 * 24 * 60 * 60 * 1000;
+const inSeconds = (milliseconds: number) => Math.round(milliseconds / 1000);
+
 /** Everything that the client needs to fetch the lesson. */
 function filmsOf(uid: string, { origin }: ServiceRequest) {
   const now = Date.now();
   return weekOf(new Date(now), origin)
     .filter(({ end }) => end < now)
-    .map(({ lessonId, courseId, title, subject, teacher, start }) => ({
+    .map(({ lessonId, courseId, title, subject, teacher, start, end }) => ({
       id: lessonId,
       type: SMALL_GROUP_LESSON,
       url: `${origin}/films/${lessonId}.m3u8`,
@@ -64,10 +67,17 @@ function filmsOf(uid: string, { origin }: ServiceRequest) {
         uid,
         lessonId: Number(lessonId),
         courseId: Number(courseId),
+        courseName: `${subject}秋季班`,
+        courseSize: 12,
+        courseStartTime: inSeconds(start - 8 * WEEK),
+        courseStopTime: inSeconds(start + 3 * WEEK),
         lessonName: title,
+        lessonTitle: title,
         subject,
         mainTeacherName: teacher,
-        startTime: start,
+        startTime: inSeconds(start),
+        videoTimeLength: inSeconds(end - start),
+        integrateRoomCheck: 1,
         fileSize: size,
         VideoSize: Math.max(1, Math.round(size / 1024 / 1024)),
         uiConfigData: sideOf(UI_CONFIG, origin),
