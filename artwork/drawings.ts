@@ -1,6 +1,6 @@
 /** The client's own drawings as SVG text: one bird, and the places it is seen in. */
 
-import { bird, MINT, type Palette } from './bird';
+import { bird, MINT, type Mood, type Palette } from './bird';
 import { letters } from './letters';
 import { coin } from './props';
 
@@ -89,17 +89,42 @@ export const lost = () =>
     <g transform="translate(-14 50) scale(.78)">${bird({ ...MINT, crest: '#1f6168' })}</g>
     <path d="M132 54c0-10 7-16 15-16s14 6 14 13c0 10-13 10-13 20" transform="translate(-34 -22)" stroke="#fff" stroke-width="8" stroke-linecap="round" fill="none"/><circle cx="114" cy="62" r="5" fill="#fff"/>`);
 
-/** The bird looks for a page with a magnifying glass. */
-export const searching = () =>
+/** A wide picture with ground to stand on. */
+const scene = (content: string) =>
   `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 400 260">
     <ellipse cx="200" cy="244" rx="170" ry="11" fill="#e3f1ec"/>
-    <g transform="rotate(-8 96 150)"><rect x="40" y="78" width="112" height="148" rx="12" fill="#fff" stroke="#cfe6de" stroke-width="5"/><path d="M60 112h72M60 136h72M60 160h46" stroke="#cfe6de" stroke-width="8" stroke-linecap="round"/></g>
+    ${content}</svg>`;
+
+/** The bird looks for a page with a magnifying glass. */
+export const searching = () =>
+  scene(`<g transform="rotate(-8 96 150)"><rect x="40" y="78" width="112" height="148" rx="12" fill="#fff" stroke="#cfe6de" stroke-width="5"/><path d="M60 112h72M60 136h72M60 160h46" stroke="#cfe6de" stroke-width="8" stroke-linecap="round"/></g>
     <g transform="rotate(9 320 160)"><rect x="270" y="92" width="100" height="134" rx="12" fill="#fff" stroke="#cfe6de" stroke-width="5"/><path d="M292 128h56M292 152h56M292 176h34" stroke="#cfe6de" stroke-width="8" stroke-linecap="round"/></g>
     <g transform="translate(92 20) scale(.94)">${bird(MINT)}</g>
     <path d="m262 190 32 34" stroke="#a8703a" stroke-width="13" stroke-linecap="round"/>
-    <circle cx="240" cy="166" r="33" fill="#dff3fa" fill-opacity=".75" stroke="#17393b" stroke-width="8"/><path d="M222 156q6-12 18-13" stroke="#fff" stroke-width="6" stroke-linecap="round" fill="none"/>`.concat(
-    '</svg>',
-  );
+    <circle cx="240" cy="166" r="33" fill="#dff3fa" fill-opacity=".75" stroke="#17393b" stroke-width="8"/><path d="M222 156q6-12 18-13" stroke="#fff" stroke-width="6" stroke-linecap="round" fill="none"/>`);
+
+const NO_SIGNAL = `<g fill="none" stroke="#7d9a96" stroke-width="9" stroke-linecap="round">
+    <path d="M274 84q36-30 72 0M288 102q22-18 44 0"/></g><circle cx="310" cy="122" r="7" fill="#7d9a96"/>
+    <path d="m276 134 68-70" stroke="#ff7a59" stroke-width="9" stroke-linecap="round"/>`;
+
+/** The bird looks at a film of his own: that goes without a network, too. */
+export const offline = () =>
+  scene(`<g transform="translate(250 40) scale(1.05)" opacity=".95">${cloud(0, 0, 1.1).replaceAll('#fff', '#e3f1ec')}</g>${NO_SIGNAL}
+    <g transform="translate(70 6) scale(.94)">${bird(MINT, '', { mood: 'smiling' })}</g>
+    <g transform="translate(120 158)"><path d="M0 0h128l12 72H-12z" fill="#30868c"/><rect x="-20" y="70" width="168" height="13" rx="6" fill="#1f6168"/>
+    <circle cx="64" cy="35" r="19" fill="#ffc84a"/><path d="M58 25v20l17-10z" fill="#17393b"/></g>`);
+
+/** Nothing to see yet. */
+export const emptyShelf = () =>
+  scene(`<g transform="translate(104 -6) scale(.8)">${bird(MINT, '', { mood: 'thinking' })}</g>
+    <path d="M84 170h232l22 74H62z" fill="#cfe6de"/><path d="M62 196h80q8 0 11 8l5 12q3 7 11 7h62q8 0 11-7l5-12q3-8 11-8h80v38q0 12-12 12H74q-12 0-12-12z" fill="#47c6a2"/>`);
+
+const head = (mood: Mood, palette: Palette, ground: string) =>
+  `<svg xmlns="http://www.w3.org/2000/svg" viewBox="32 28 176 176"><path fill="${ground}" d="M32 28h176v176H32z"/>${bird(palette, '', { mood })}</svg>`;
+export const avatar = () => head('smiling', MINT, '#d8f5e8');
+/** Of somebody whom the client doesn't know. */
+export const strangerAvatar = () =>
+  head('asleep', { ...MINT, feather: '#b9c9c6', wing: '#a3b6b2', crest: '#7d9a96' }, '#eef3f2');
 
 /** A shield with a bar across: this way is closed. */
 export const guarded = () => `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 96 96">

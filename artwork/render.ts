@@ -11,17 +11,21 @@ import { FIGURE_FILES } from '../pages/overlays/ai/figure-files';
 import { findBrowser } from '../src/shell/engine/find-browser';
 import { MINT, type Palette } from './bird';
 import {
+  avatar,
   caption,
   credit,
   cross,
+  emptyShelf,
   evening,
   figure,
   guarded,
   hop,
   lost,
   morning,
+  offline,
   searching,
   sign,
+  strangerAvatar,
 } from './drawings';
 
 const LAUNCH_PALETTES: Record<string, Palette> = {
@@ -45,12 +49,18 @@ const LOADING_PALETTES: Record<string, Palette> = {
 /** The edition whose pages call the product by its own name. */
 const PRODUCT_NAMES: Record<string, string> = { Orvane: 'Velmora', OrvaneAPP: 'Velmora' };
 
+const offlineHome = { offline, 'empty-shelf': emptyShelf, avatar, 'stranger-avatar': strangerAvatar };
+
 const pages = fileURLToPath(new URL('../pages/', import.meta.url));
 const work = mkdtempSync(join(tmpdir(), 'artwork-'));
 
 mkdirSync(join(pages, 'kit/pictures'), { recursive: true });
 for (const [name, drawing] of Object.entries({ sign, lost, searching, guarded })) {
   writeFileSync(join(pages, `kit/pictures/${name}.svg`), drawing());
+}
+mkdirSync(join(pages, 'offline-home/pictures'), { recursive: true });
+for (const [name, drawing] of Object.entries(offlineHome)) {
+  writeFileSync(join(pages, `offline-home/pictures/${name}.svg`), drawing());
 }
 const captions = {
   'label-title': caption('获得称号', [240, 56], '#ffe07a', '#a85c08'),

@@ -1,5 +1,5 @@
 import { createApp } from 'vue';
 import '../kit/theme.css';
-import OfflineHome from './OfflineHome.vue';
+import OfflineHomeApp from './OfflineHomeApp.vue';
 
-createApp(OfflineHome).mount('#app');
+createApp(OfflineHomeApp).mount('#app');

@@ -52,6 +52,9 @@ export function swapHost(address: string): string {
 
 export const isErrorPage = (url: string): boolean => url.startsWith(renderProtocol.programError);
 
+/** Its address tells behind "#" which of its views is shown. */
+export const isOfflineHome = (url: string): boolean =>
+  url.split('#', 1)[0] === runtimeConfig.appOfflineMainHome;
+
 /** The pages of the client that are shown while the home page can't be had. */
-export const isStandIn = (url: string): boolean =>
-  isErrorPage(url) || url === runtimeConfig.appOfflineMainHome;
+export const isStandIn = (url: string): boolean => isErrorPage(url) || isOfflineHome(url);

@@ -9,7 +9,7 @@ import { appState, STATE } from '../base/store/state-hub';
 import { renderProtocol, runtimeConfig } from '../config';
 import { network, windows } from '../shell';
 import type { Page, Window } from '../shell/types';
-import { getOnlineURL, isErrorPage, isStandIn, swapHost } from './home-address';
+import { getOnlineURL, isErrorPage, isOfflineHome, isStandIn, swapHost } from './home-address';
 import { windowAdapter } from './index';
 import { watchArrival } from './page-arrival';
 import { WayBack } from './way-back';
@@ -54,7 +54,9 @@ const shownAddress = () => windowAdapter.beforeClassMainWindow()?.page.url ?? ''
 const isClassroomOpen = () =>
   appState.getState(STATE.HOME.IS_BEFORE_CLASS_FINISH_LOAD) && windows.all().length > 1;
 
+/** A student who sees a downloaded lesson goes on with it: home is looked for when he is back. */
 async function homeAnswers(): Promise<boolean> {
+  if (isClassroomOpen()) return false;
   try {
     const answer = await network.request({
       url: swapHost(getOnlineURL()),
@@ -62,7 +64,7 @@ async function homeAnswers(): Promise<boolean> {
       cookies: false,
     });
     await answer.body?.cancel();
-    return answer.status < 400;
+    return answer.status < 400 && !isClassroomOpen();
   } catch {
     return false;
   }
@@ -76,8 +78,7 @@ function showOnlinePage(): void {
 }
 
 function showOfflinePage(page: Page): void {
-  // The offline page would lose the student's record if an error page's empty storage took its place.
-  if (!isStandIn(page.url)) takeStorageSnapshot(page);
+  takeStorageSnapshot(page);
   isGivenUp = false;
   windowAdapter.beforeClassLoadURL(runtimeConfig.appOfflineMainHome);
 }
@@ -94,7 +95,9 @@ export function offlineStorage(): string {
   Object.keys(localStorage).map(key => ({ key, val: localStorage.getItem(key) })))`;
 }
 
+/** Of the service's home page alone: the client's own pages have a copy of the last snapshot, or nothing. */
 export function takeStorageSnapshot(page: Page): void {
+  if (isStandIn(page.url)) return;
   page.executeJavaScript(offlineStorage()).catch(error => IpcLog.error('v1', 'qelLocalStorage', error));
 }
 
@@ -122,9 +125,16 @@ function catchUp(page: Page): void {
   if (isMissing) {
     lostAt = Number.NEGATIVE_INFINITY;
     showOnlinePage();
-  } else if (appState.getState(STATE.APP.IS_ONLINE) === 'offline' && !isStandIn(page.url)) {
+  } else if (isStandIn(page.url)) {
+    lookForHome();
+  } else if (appState.getState(STATE.APP.IS_ONLINE) === 'offline') {
     showOfflinePage(page);
   }
+}
+
+/** A page in the home page's place is told the state as it is, and gives way as soon as the home page answers. */
+export function lookForHome(): void {
+  if (isStandIn(shownAddress()) && !isGivenUp) wayBack.ask();
 }
 
 /** Does nothing while the home page itself is shown. */
@@ -158,5 +168,5 @@ export function goOffline(asker: number | string): void {
   if (!home || asker !== appState.getState(STATE.HOME.BEFORE_CLASS_BW_ID)) return;
   appState.setState(STATE.APP.IS_ONLINE, 'offline');
   if (isClassroomOpen()) IpcLog.info('v1', '离线，但教室已打开,不操作mainWidows');
-  else if (shownAddress() !== runtimeConfig.appOfflineMainHome) showOfflinePage(home.page);
+  else if (!isOfflineHome(shownAddress())) showOfflinePage(home.page);
 }

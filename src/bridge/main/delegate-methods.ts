@@ -4,6 +4,7 @@ import { IpcLog } from '../../base/log/logger';
 import { appState, STATE } from '../../base/store/state-hub';
 import { pathStrFormat } from '../../base/tools/paths';
 import { getAllPathConfig, runtimeConfig } from '../../config';
+import { lookForHome } from '../../home/home-page';
 import { ExitRoomType } from '../../vocabulary';
 import type { DacetClientInvokeMethod } from '../../vocabulary/first-generation';
 import { leaveClass, quitClient } from './class-and-quit';
@@ -47,6 +48,7 @@ export const delegateMethods: Partial<Record<DacetClientInvokeMethod, PageMethod
     if (!isAlive && state !== 'offline') return;
     IpcLog.info('v1', isAlive ? '当前你在线' : '完犊子你不在线');
     call.answer('RetIsNetWorkAlive', { isAlive });
+    lookForHome();
   },
   getOSVersion: call => {
     const version = systemVersion();

@@ -3,7 +3,7 @@ import { normalize } from 'node:path';
 import { IpcLog } from '../../base/log/logger';
 import { appState, STATE } from '../../base/store/state-hub';
 import { APP_USER_LOCAL_CACHE_PATH, getAllPathConfig, runtimeConfig } from '../../config';
-import { takeStorageSnapshot } from '../../home/home-page';
+import { lookForHome, takeStorageSnapshot } from '../../home/home-page';
 import { ExitRoomType } from '../../vocabulary';
 import {
   type DacetClientListenMethod,
@@ -50,6 +50,7 @@ export const isolatedMethods: Partial<Record<IsolatedMethod, PageMethod>> = {
   IsNetWorkAlive: call => {
     const state = appState.getState(STATE.APP.IS_ONLINE) ?? 'online';
     call.answer('RetIsNetWorkAlive', { isAlive: state === 'online' });
+    lookForHome();
   },
   getOSVersion: call => {
     const version = systemVersion();

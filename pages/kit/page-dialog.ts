@@ -1,0 +1,103 @@
+/** A question or notice that a page shows over itself, or over one of its elements. */
+import { type App, createApp, reactive } from 'vue';
+import PageDialog from './PageDialog.vue';
+
+/** 2 asks whether to leave, 3 closes by itself, 4 has a content of its own and nothing else. */
+export type DialogKind = 1 | 2 | 3 | 4;
+
+export interface DialogButton {
+  text: string;
+  className?: string;
+  fn?: (event: MouseEvent) => void;
+}
+
+/** Texts may hold simple markup. */
+export interface PageDialogOptions {
+  /** An element, or what finds it; without one the dialog covers the page. */
+  container?: Element | string;
+  mainContent?: string | (() => string);
+  /** "%d" stands for the seconds that are left. */
+  subContent?: string;
+  className?: string;
+  type?: DialogKind;
+  onBtn?: DialogButton[];
+  content?: string;
+  /** Seconds. */
+  duration?: number;
+  /** Closes by itself, of whatever kind it is. */
+  autoTime?: boolean;
+  hasCloseBtn?: boolean;
+  hasLayer?: boolean;
+  /** Takes the place of closing when the cross is pressed; also told at the end of the countdown. */
+  closeCallback?: (event?: Event) => void;
+  zIndex?: number;
+}
+
+export interface DialogState {
+  isShown: boolean;
+  mainContent: string;
+  subContent: string;
+  secondsLeft: number;
+}
+
+const DEFAULT_DURATION = 3;
+
+/** Made once, shown and hidden as often as it is needed. */
+export class Dialogv2 {
+  private readonly state = reactive<DialogState>({
+    isShown: false,
+    mainContent: '',
+    subContent: '',
+    secondsLeft: 0,
+  });
+  private app: App | undefined;
+  private countdown: ReturnType<typeof setInterval> | undefined;
+
+  constructor(private readonly options: PageDialogOptions = {}) {}
+
+  private get duration(): number {
+    const { duration } = this.options;
+    return Math.trunc(typeof duration === 'number' ? duration : DEFAULT_DURATION);
+  }
+
+  show(): void {
+    const { mainContent = '', subContent = '', type, autoTime } = this.options;
+    this.state.mainContent = typeof mainContent === 'function' ? mainContent() : mainContent;
+    this.state.subContent = subContent;
+    this.state.secondsLeft = this.duration;
+    this.app ??= this.draw();
+    this.state.isShown = true;
+    clearInterval(this.countdown);
+    if (type === 3 || autoTime) this.countdown = setInterval(() => this.tick(), 1000);
+  }
+
+  hide(): void {
+    clearInterval(this.countdown);
+    this.state.isShown = false;
+  }
+
+  /** Only what the dialog was made with can change, until it is shown again. */
+  changeContent(news: { mainContent?: string; subContent?: string }): void {
+    if (!this.app) return;
+    if (this.state.mainContent && news.mainContent) this.state.mainContent = news.mainContent;
+    if (this.state.subContent && news.subContent) this.state.subContent = news.subContent;
+  }
+
+  private tick(): void {
+    if (this.state.secondsLeft > 0) this.state.secondsLeft -= 1;
+    if (this.state.secondsLeft !== 0) return;
+    this.options.closeCallback?.();
+    this.hide();
+  }
+
+  private draw(): App {
+    const { container = document.body, closeCallback } = this.options;
+    const place = typeof container === 'string' ? document.querySelector(container) : container;
+    const element = document.createElement('section');
+    place!.append(element);
+    const close = (event: Event) => (closeCallback ? closeCallback(event) : this.hide());
+    const app = createApp(PageDialog, { options: this.options, state: this.state, close });
+    app.mount(element);
+    return app;
+  }
+}

@@ -1,0 +1,39 @@
+/** The way to the client, and the addresses with which lessons are opened. */
+import type { DacetClientApi } from '../../src/bridge/page/api';
+
+/** The first pair of exactly this name; a name without "=" doesn't count. */
+export function getUrlParam(name: string, query = location.search): string | null {
+  const pair = query
+    .slice(1)
+    .split('&')
+    .find(each => each.startsWith(`${name}=`));
+  return pair === undefined ? null : decodeURIComponent(pair.slice(name.length + 1));
+}
+
+/** The page's place as the client writes it; the browser knows it by another. */
+const ORIGIN = `vedozeroz://${location.host}`;
+const pageAddress = (path: string) => `${ORIGIN}${path}?os=stuwin&env=${getUrlParam('env') || 'prod'}`;
+
+/** In a plain browser the page shows what it has stored. */
+function withoutClient(): Pick<DacetClientApi, 'invokeMethod' | 'addEventListener' | 'removeEventListener'> {
+  console.log('DacetClient is missing');
+  const nothing = () => {};
+  return { invokeMethod: nothing, addEventListener: nothing, removeEventListener: nothing };
+}
+
+const client = (globalThis as { DacetClient?: DacetClientApi }).DacetClient;
+
+export const config = {
+  DacetClient: client ?? withoutClient(),
+  /** Nothing in a plain browser. */
+  client,
+  VOD_URL: pageAddress('/elearning/course/videoplayer'),
+  OFFLINE_VOD_URL: pageAddress('/elearning/course/local_videoplayer'),
+  OFFLINE_VOD_URL_TSS: pageAddress('/elearning/course/local_videoplayer_tss'),
+  OFFLINE_MIX_URL: 'file:///common_resource/mix-room-local/room.html',
+  /** What kind of room the client is asked for. */
+  GO_CLASSROOM_TYPE: { commonLiving: 0, commonPlayback: 1, vuvLiving: 2, vuvPlayBack: 3 },
+} as const;
+
+/** 0 without one. */
+export const VERSION_CODE = Number(getUrlParam('versionCode'));

@@ -1,0 +1,50 @@
+/** What the page's components share: who is signed in, and a few values of its lists. */
+import { PageStore } from '../room/store/page-store';
+
+const SETTERS = {
+  setIsLogin: 'isLogin',
+  setUid: 'uid',
+  setUserInfo: 'userInfo',
+  setFilterData: 'filterData',
+  setSearchTag: 'searchTag',
+  setRouteName: 'routeName',
+} as const;
+
+function lobbyState() {
+  return {
+    isLogin: false,
+    uid: '',
+    userInfo: {} as { uname?: string; avatar?: string },
+    filterData: {},
+    searchTag: {},
+    routeName: '',
+  };
+}
+type LobbyState = ReturnType<typeof lobbyState>;
+
+const setter = (key: keyof LobbyState) => (state: LobbyState, value: never) => {
+  state[key] = value;
+};
+
+export const LobbyStore = new PageStore({
+  state: lobbyState(),
+  actions: Object.fromEntries(Object.entries(SETTERS).map(([action, key]) => [action, setter(key)])),
+});
+
+/** The home page has left the student's record behind. On this page nobody signs in or out. */
+export function signInFrom(stored: string | null): void {
+  const { isLogin, uid, uname, avatar } = readRecord(stored);
+  if (!isLogin) return;
+  LobbyStore.dispatch('setIsLogin', true);
+  LobbyStore.dispatch('setUid', String(uid));
+  LobbyStore.dispatch('setUserInfo', { uname, avatar });
+}
+
+function readRecord(stored: string | null): Record<string, unknown> {
+  try {
+    return JSON.parse(stored ?? '{}') ?? {};
+  } catch (error) {
+    console.error('win_student_userInfo', error);
+    return {};
+  }
+}

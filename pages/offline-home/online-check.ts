@@ -1,0 +1,25 @@
+/** Asks the client whether there is a network. While this page is shown, the client also looks for the home page then. */
+import { config } from './config';
+
+const { DacetClient } = config;
+/** Everybody who waits gets the same answer. */
+let waiting: ((isOnline: boolean) => void)[] = [];
+
+DacetClient.addEventListener('RetIsNetWorkAlive', (reply: { isAlive?: boolean }) => {
+  const isOnline = reply?.isAlive === true;
+  if (isOnline) DacetClient.invokeMethod('ReloadPage');
+  const askers = waiting;
+  waiting = [];
+  for (const tell of askers) tell(isOnline);
+});
+
+/** A client that doesn't answer has the student wait no longer than this (ms). */
+const ANSWER_LIMIT_MS = 3000;
+
+export function checkOnline(): Promise<boolean> {
+  return new Promise(resolve => {
+    waiting.push(resolve);
+    setTimeout(resolve, ANSWER_LIMIT_MS, false);
+    DacetClient.invokeMethod('IsNetWorkAlive');
+  });
+}

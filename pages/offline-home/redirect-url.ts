@@ -1,0 +1,29 @@
+/** Where the older pages lie: a host may say so in a table. Without one they are where their address says. */
+interface Place {
+  host?: string;
+  prefix_path?: string;
+}
+export interface RoutingMap extends Place {
+  routes?: Record<string, Place & { value: string }>;
+}
+
+const SERVICE_SCHEME = 'qel';
+
+/** The pages know by the mark at the end that they are opened from here. */
+export function GetRedirectUrl(address: string, table?: RoutingMap): string {
+  const place = table && address.startsWith(SERVICE_SCHEME) ? placeOf(address, table) : address;
+  return `${place}&isNewUILogicKey=1`;
+}
+
+function placeOf(address: string, table: RoutingMap): string {
+  const key = address.split('?', 1)[0]!;
+  const route = table.routes && Object.hasOwn(table.routes, key) ? table.routes[key] : undefined;
+  const folder = (route?.host ?? table.host ?? '') + (route?.prefix_path ?? table.prefix_path ?? '');
+  const replaced = route ? address.replace(key, () => folder + route.value) : address;
+  if (!replaced.startsWith(SERVICE_SCHEME)) return replaced;
+  const path = replaced
+    .replace(`${SERVICE_SCHEME}:/`, '')
+    .replace(/pages?\//, '')
+    .replace('?', '.html?');
+  return `${folder}${path}${path.includes('?') ? '' : '.html'}`;
+}

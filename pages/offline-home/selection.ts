@@ -1,0 +1,32 @@
+/** What is ticked in a list, in the order in which it was. */
+import { reactive } from 'vue';
+
+export type Ticks = 'all' | 'some' | 'none';
+
+export class Selection {
+  private readonly chosen = reactive(new Set<string>());
+
+  get ids(): string[] {
+    return [...this.chosen];
+  }
+
+  /** How much of a group is ticked. */
+  of(ids: readonly string[]): Ticks {
+    const count = ids.filter(id => this.chosen.has(id)).length;
+    if (count === 0) return 'none';
+    return count === ids.length ? 'all' : 'some';
+  }
+
+  /** A group that is ticked as a whole is cleared, any other one ticked as a whole. */
+  toggle(ids: readonly string[]): void {
+    const isAll = this.of(ids) === 'all';
+    for (const id of ids) {
+      if (isAll) this.chosen.delete(id);
+      else this.chosen.add(id);
+    }
+  }
+
+  reset(): void {
+    this.chosen.clear();
+  }
+}
