@@ -4,6 +4,8 @@ export interface Faults {
   silent: boolean;
   /** Milliseconds before each answer. */
   late: number;
+  /** Milliseconds before answers to pulls only: what is pushed meanwhile overtakes them. */
+  overtaken: number;
   /** Everything comes twice. */
   twice: boolean;
   /** Numbered signals overtake each other. */
@@ -12,6 +14,8 @@ export interface Faults {
   littered: boolean;
   /** Signals aren't pushed: who doesn't ask learns nothing. */
   unpushed: boolean;
+  /** Numbered signals are pushed, but whoever asks for them hears that there is nothing new. */
+  unaware: boolean;
   /** The next frame is cut off half-way, and the line with it. */
   half: boolean;
   /** A network that lets no sockets through: HTTP is all there is. */
@@ -25,10 +29,12 @@ export interface Faults {
 export const NO_FAULTS: Faults = {
   silent: false,
   late: 0,
+  overtaken: 0,
   twice: false,
   shuffled: false,
   littered: false,
   unpushed: false,
+  unaware: false,
   half: false,
   socketless: false,
   refused: false,

@@ -14,7 +14,7 @@ interface Pull {
 export class StudentLine {
   /** Messages that this student has been given. */
   private given = 0;
-  private overtaken: object | undefined;
+  private heldBack: object | undefined;
   private isFrozen = false;
   private readonly leave: () => void;
 
@@ -54,10 +54,17 @@ export class StudentLine {
     if (sig_no === FRAME.PULLMESSAGE) {
       const page = this.stream.after(this.room, data?.cur_ver_id);
       this.given = page.end;
-      this.send({ sig_no: FRAME.MESSAGE, ...page.answer });
+      this.answerLate({ sig_no: FRAME.MESSAGE, ...page.answer });
     } else if (sig_no === FRAME.COMPENSTATEPULLMESSAGE) {
-      this.send({ sig_no: FRAME.COMPENSTATEDATAMESSAGE, ...notesAfter(this.room, pull_id) });
+      const answer = this.faults.unaware ? { msg_list: [] } : notesAfter(this.room, pull_id);
+      this.answerLate({ sig_no: FRAME.COMPENSTATEDATAMESSAGE, ...answer });
     }
+  }
+
+  private answerLate(frame: object): void {
+    const { overtaken } = this.faults;
+    if (overtaken) this.clock.after(overtaken, () => this.send(frame));
+    else this.send(frame);
   }
 
   private push(channel: ClassChannel, count: number): void {
@@ -66,9 +73,9 @@ export class StudentLine {
     else this.pushMessage(count);
   }
 
-  /** Who has all the others gets the message itself, everybody else a hint to ask. */
+  /** Who has all the others, or soon will, gets the message itself, everybody else a hint to ask. */
   private pushMessage(count: number): void {
-    if (this.given === count - 1) {
+    if (this.given === count - 1 || this.faults.overtaken) {
       this.given = count;
       const cur_ver_id = this.stream.versionAt(count);
       this.send({ sig_no: FRAME.SERVERPUSH, cur_ver_id, msg_list: [this.room.messages[count - 1]] });
@@ -80,13 +87,13 @@ export class StudentLine {
   private pushNote(count: number): void {
     const entry = noteEntry(this.room.notes[count - 1]!, count);
     const frame = { sig_no: FRAME.COMPENSTATEMESSAGE, streamid: streamOf(this.room), ...entry };
-    const waited = this.overtaken;
-    this.overtaken = undefined;
+    const waited = this.heldBack;
+    this.heldBack = undefined;
     if (waited) {
       this.send(frame);
       this.send(waited);
     } else if (this.faults.shuffled) {
-      this.overtaken = frame;
+      this.heldBack = frame;
     } else {
       this.send(frame);
     }

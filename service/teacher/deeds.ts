@@ -65,10 +65,12 @@ export const accidents: Deed[] = [
 export const faults: { label: string; on: Partial<Faults> }[] = [
   { label: '不回答', on: { silent: true } },
   { label: '晚两秒', on: { late: 2000 } },
+  { label: '推送抢先', on: { overtaken: 800 } },
   { label: '都来两遍', on: { twice: true } },
   { label: '次序颠倒', on: { shuffled: true } },
   { label: '夹着乱码', on: { littered: true } },
   { label: '不主动推送', on: { unpushed: true } },
+  { label: '只推不答', on: { unaware: true } },
   { label: '下一帧只到一半', on: { half: true } },
   { label: '只通 HTTP', on: { socketless: true } },
   { label: '拒绝签名', on: { refused: true } },

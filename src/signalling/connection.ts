@@ -47,7 +47,14 @@ export function readSettings(sign: LongConnSign, previous?: ConnectionSettings):
 function readIntervals(sign: LongConnSign): Intervals {
   const names = Object.keys(DEFAULT_INTERVALS) as (keyof Intervals)[];
   const read = names.map(name => [name, Number(sign[name] ?? DEFAULT_INTERVALS[name])]);
-  return Object.fromEntries(read);
+  const intervals: Intervals = Object.fromEntries(read);
+  // A line that may be silent for 0 ms would always count as dead.
+  const { checkInterval, notePongTimeout } = intervals;
+  return {
+    ...intervals,
+    checkInterval: checkInterval || NEVER,
+    notePongTimeout: notePongTimeout || NEVER,
+  };
 }
 
 /** Whom the connection tells what. */

@@ -7,16 +7,31 @@ import { FRAME, type ServerFrame } from './protocol';
 
 const options = { channel: SOCKET_CHANNEL.NORMAL };
 
+/** A live line that brings no answer to a pull within this time (ms) will bring none. */
+const ANSWER_LIMIT = 5000;
+
 /**
  * The messages of a class. The client names its place in their stream, the version, and gets what came after it with
  * the version to name next; so whatever was missed comes with the next pull.
  */
 export class NormalChannel {
   msgVer = 0;
+  /** When the pull was sent that is unanswered. */
+  private askedAt: number | undefined;
+  /** A server may leave pulls without an answer; until the line is a new one, nothing waits for them then. */
+  private answersPulls = true;
+  /** More has come up since the pull, so its answer isn't all. */
+  private isOvertaken = false;
+  /**
+   * Pushed since the pull. Delivered at once they would lead pages from the newest message back to older ones, and move
+   * the place in the stream past those: after a break nobody would ask for them.
+   */
+  private early: ServerFrame[] = [];
 
   constructor(
     private readonly line: Line,
     private readonly versions: MessageVersions,
+    private readonly time: () => number,
   ) {}
 
   /** Takes up the place that is stored for the data centre in force. */
@@ -25,16 +40,31 @@ export class NormalChannel {
     SocketServiceLog.info('msgVer Init:', this.msgVer);
   }
 
+  /** On a new socket, which owes no answers. */
+  startAnew(): void {
+    this.answersPulls = true;
+    this.forgetPull();
+    this.socketPull();
+  }
+
+  /** One question at a time: what comes up meanwhile is asked for after the answer. */
   socketPull(): void {
+    if (this.isWaiting) {
+      this.isOvertaken = true;
+      return;
+    }
+    this.askedAt = this.time();
     this.line.sendSocket({ sig_no: FRAME.PULLMESSAGE, data: { cur_ver_id: this.msgVer } });
   }
 
   /** The answer to a pull. */
   onPulled(frame: ServerFrame): void {
     const held = this.msgVer;
+    const { isOvertaken } = this;
+    this.forgetPull();
     this.keepVersion(frame.cur_ver_id);
     // A server that has more but names no new place would be asked the same for ever.
-    if (frame.has_more && this.msgVer !== held) {
+    if (isOvertaken || (frame.has_more && this.msgVer !== held)) {
       SocketServiceLog.info('filterMsgType: 50003 hasMore is ', frame.has_more);
       this.socketPull();
     }
@@ -42,8 +72,33 @@ export class NormalChannel {
   }
 
   onPushed(frame: ServerFrame): void {
-    this.keepVersion(frame.cur_ver_id);
+    if (this.isWaiting) {
+      this.isOvertaken = true;
+      this.early.push(frame);
+      return;
+    }
+    if (this.askedAt === undefined) this.keepVersion(frame.cur_ver_id);
     this.deliver(frame);
+  }
+
+  checkAnswer(): void {
+    if (!this.isWaiting || this.time() - this.askedAt! < ANSWER_LIMIT) return;
+    SocketServiceLog.info('5信道拉取无应答');
+    this.answersPulls = false;
+    const { early } = this;
+    this.forgetPull();
+    this.socketPull();
+    for (const frame of early) this.deliver(frame);
+  }
+
+  private get isWaiting(): boolean {
+    return this.askedAt !== undefined && this.answersPulls;
+  }
+
+  private forgetPull(): void {
+    this.askedAt = undefined;
+    this.isOvertaken = false;
+    this.early = [];
   }
 
   /** Whether the service has answered. */

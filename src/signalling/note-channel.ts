@@ -151,7 +151,8 @@ export class NoteChannel {
   }
 
   private receive(entries: NoteEntry[]): void {
-    this.emptyAnswers = 0;
+    // Signals that come while others wait say nothing of the missing one.
+    if (this.waiting.size === 0) this.emptyAnswers = 0;
     const signals = noteSignals(entries);
     for (const { signal_id } of entries) this.waiting.set(Number(signal_id), undefined);
     for (const signal of signals) this.waiting.set(signal.sig_id!, signal);

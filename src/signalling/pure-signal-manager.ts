@@ -27,12 +27,12 @@ export class PureSignalManager {
     const wanted = signals
       .map(signal => ({ ...signal, sig_no: Number(signal.sig_no) }))
       .filter(({ sig_no }) => this.registeredBvIdsMap.has(sig_no));
+    for (const signal of wanted) this.deliver(signal);
     for (const signal of wanted) {
       this.trace(signal, SignLogCode.CenterSign, channel).catch(error =>
         SignalManagerLog.error('ro=2 error', error),
       );
     }
-    for (const signal of wanted) this.deliver(signal);
   }
 
   reset(): void {

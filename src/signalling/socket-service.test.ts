@@ -79,6 +79,26 @@ test('a numbered signal waits for the one before it, which is asked for soon; an
   expect(numbers('NOTE')).toEqual([1, 2]);
 });
 
+test('a signal that the service no longer knows holds up the teacher for seconds only, however much she does', async () => {
+  student = await room.student();
+  room.teacher.act({ faults: { unpushed: true, unaware: true } });
+  say(0);
+  room.teacher.act({ faults: { unaware: true } });
+  for (let n = 1; n < 8; n++) {
+    say(n);
+    await room.seconds(1, student);
+  }
+  expect(numbers('NOTE').slice(0, 3)).toEqual([1, 2, 3]);
+});
+
+test('a service that wants no checks of silent lines gets none', async () => {
+  Object.assign(room.teacher.server.rhythm, { checkInterval: 0, notePongTimeout: 0 });
+  student = await room.student();
+  const reconnected = vi.spyOn(student.services.counters, 'reConnect');
+  await room.seconds(10, student);
+  expect(reconnected).not.toHaveBeenCalled();
+});
+
 test('the class goes on at the other data centre, which counts its messages from elsewhere', async () => {
   student = await room.student();
   say(1, 'NORMAL');
@@ -155,6 +175,31 @@ test('in another network he has a new line at once, and has missed nothing', asy
   vi.spyOn(os, 'networkInterfaces').mockReturnValue({});
   await room.seconds(5, student);
   expect(numbers('NOTE')).toEqual([1]);
+});
+
+test('messages that are pushed while older ones are fetched come after them, whatever breaks meanwhile', async () => {
+  student = await room.student();
+  room.teacher.act({ faults: { overtaken: 2500 }, drop: true });
+  for (const n of [1, 2, 3]) say(n, 'NORMAL');
+  const isBack = () => room.teacher.server.students === 1;
+  await room.until(() => !isBack(), student);
+  await room.until(isBack, student);
+  say(4, 'NORMAL');
+  await settle();
+  room.teacher.act({ faults: {}, drop: true });
+  await room.until(() => numbers('NORMAL').length > 0, student);
+  expect(numbers('NORMAL')).toEqual([1, 2, 3, 4]);
+});
+
+test('messages come also from a server that pushes and leaves pulls unanswered', async () => {
+  const day = 86_400_000;
+  room.teacher.act({ faults: { overtaken: day } });
+  student = await room.student();
+  say(1, 'NORMAL');
+  await room.until(() => numbers('NORMAL').length === 1, student);
+  say(2, 'NORMAL');
+  await settle();
+  expect(numbers('NORMAL')).toEqual([1, 2]);
 });
 
 test('where no socket gets through, signals come over HTTP, however seldom it is asked', async () => {

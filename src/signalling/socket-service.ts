@@ -99,7 +99,7 @@ export class SocketService implements Line {
     this.loop = new Timer(clock);
     this.reconnection = new Timer(clock);
     this.versions = new MessageVersions(connectID, services, regCacheID);
-    this.normal = new NormalChannel(this, this.versions);
+    this.normal = new NormalChannel(this, this.versions, this.time);
     this.note = new NoteChannel(this, scsConfig.lcsChannelId, clock, this.time, counters);
     this.recovery = new Recovery(this, this.note, { streamid: scsConfig.lcsChannelId, from_uid: uid });
     const move = (sign: LongConnSign) => this.moveTo(sign);
@@ -208,7 +208,8 @@ export class SocketService implements Line {
     this.note.stopNoteAjaxPull();
     this.listeners.onAlive();
     this.listeners.onConnectSuccess();
-    this.socketPull();
+    this.pullTime = this.time();
+    this.normal.startAnew();
     if (this.parameters.enableChannel6) this.note.noteSocketPull(true);
     this.startLoop();
     this.reconnection.stop();
@@ -269,6 +270,7 @@ export class SocketService implements Line {
       ? Math.min(settings.pingInterval, settings.notePingInterval)
       : settings.pingInterval;
     if (now - this.sendTime >= pingInterval) this.sendSocket(PING_MESSAGE);
+    this.normal.checkAnswer();
     if (now - this.pullTime >= settings.ackSyncInterval) this.socketPull();
     if (enableChannel6) this.note.checkAckNoteSync();
     if (this.isSignExpired && now - this.signCheckTime >= ANSWER_LIMIT) {
