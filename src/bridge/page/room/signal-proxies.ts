@@ -18,7 +18,10 @@ interface PlayerAnswer {
   data: never;
 }
 
-/** Answers name only the kind of request: the oldest caller of that kind gets the next one. */
+/**
+ * Answers name only the kind of request, and some requests never get one. So an answer is for all who wait for its kind:
+ * handed to the oldest alone, it would reach every later caller one request late.
+ */
 class Waiting {
   private readonly callers = new Map<string, Settle[]>();
 
@@ -29,14 +32,11 @@ class Waiting {
     });
   }
 
-  has(type: string): boolean {
-    return (this.callers.get(type)?.length ?? 0) > 0;
-  }
-
   settle({ type, data }: PlayerAnswer): boolean {
-    const settle = this.callers.get(type)?.shift();
-    settle?.(data);
-    return Boolean(settle);
+    const callers = this.callers.get(type) ?? [];
+    this.callers.delete(type);
+    for (const settle of callers) settle(data);
+    return callers.length > 0;
   }
 }
 
@@ -130,7 +130,7 @@ export class AiSignalPlayer extends PlayerRequests {
 
 type SignalListener = (signal: never) => void;
 /** Of the whole page, whichever object registered them. */
-const signalListeners = new Map<number | string, SignalListener[]>();
+const signalListeners = new Map<number, SignalListener[]>();
 
 /** Classroom signals by their numbers. */
 export class BvSignalManager {
@@ -146,17 +146,19 @@ export class BvSignalManager {
     });
   }
 
-  signRegister = (signo: number, listener: SignalListener): SignalListener => {
-    const listeners = signalListeners.get(signo) ?? [];
-    signalListeners.set(signo, [...listeners, listener]);
-    if (listeners.length === 0) this.tell(SignalManagerIpcEvent.REGISTER_EVENT, signo);
+  /** Courseware has its signal numbers as text. */
+  signRegister = (signo: number | string, listener: SignalListener): SignalListener => {
+    const number = Number(signo);
+    const listeners = signalListeners.get(number) ?? [];
+    signalListeners.set(number, [...listeners, listener]);
+    if (listeners.length === 0) this.tell(SignalManagerIpcEvent.REGISTER_EVENT, number);
     return listener;
   };
 
   /** Ends every listener of the number. */
-  signUnregister = (signo: number): void => {
-    signalListeners.delete(signo);
-    this.tell(SignalManagerIpcEvent.UNREGISTER_EVENT, signo);
+  signUnregister = (signo: number | string): void => {
+    signalListeners.delete(Number(signo));
+    this.tell(SignalManagerIpcEvent.UNREGISTER_EVENT, Number(signo));
   };
 
   getCbs = () => signalListeners;
