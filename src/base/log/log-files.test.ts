@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { removeFolder } from '../../../test/support/remove-folder';
 import { LOG_PATHS, LogFiles, type LogSettings, loggerSetup } from './log-files';
 import { IpcLog } from './logger';
+import { RollingFile } from './rolling-file';
 
 let folder: string;
 beforeEach(() => {
@@ -71,6 +72,13 @@ test('details are written only when everything is, and the line tells the time a
   expect(print.mock.calls.flat()).toEqual(linesOf('simple.log'));
 });
 
+test('of a long value a line keeps the beginning, without its secrets', () => {
+  makeFiles().write('IPC', 'INFO', [{ token: 'secret', board: 'x'.repeat(5_000_000) }]);
+  const [line] = linesOf('simple.log');
+  expect(line).toMatch(/"token":"\*\*\*","board":"x+… \(5000\d+\)$/);
+  expect(line!.length).toBeLessThan(11_000);
+});
+
 test('an error tells what went wrong, and a value without a JSON form still makes a line', () => {
   const files = makeFiles();
   const circular: Record<string, unknown> = { name: 'round' };
@@ -83,14 +91,15 @@ test('an error tells what went wrong, and a value without a JSON form still make
 });
 
 test('a file starts anew at 3 MiB and keeps five older ones', () => {
-  const files = makeFiles();
+  const file = new RollingFile(join(folder, 'log/simple.log'));
+  file.open();
   const text = 'x'.repeat(1024 * 1024);
-  for (let line = 0; line < 3 * 7 + 1; line++) files.write('IPC', 'INFO', [line, text]);
+  for (let line = 0; line < 3 * 7 + 1; line++) file.write(`${line},${text}${EOL}`);
   const names = readdirSync(join(folder, 'log')).filter(name => name.includes('simple.log'));
   expect(names.sort()).toEqual(['simple.log', ...[1, 2, 3, 4, 5].map(backup => `simple.log.${backup}`)]);
-  expect(linesOf('simple.log')[0]).toContain(' - 21,');
-  expect(linesOf('simple.log.1')[0]).toContain(' - 18,');
-  expect(linesOf('simple.log.5')[0]).toContain(' - 6,');
+  expect(linesOf('simple.log')[0]).toMatch(/^21,/);
+  expect(linesOf('simple.log.1')[0]).toMatch(/^18,/);
+  expect(linesOf('simple.log.5')[0]).toMatch(/^6,/);
 });
 
 test('a folder that refuses stops nobody, and lines come back with it', async () => {

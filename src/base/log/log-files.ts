@@ -32,6 +32,8 @@ export const consoleWarnAction = console.warn;
 const LEVELS: readonly unknown[] = ['TRACE', 'DEBUG', 'INFO', 'ERROR', 'FATAL', 'MARK'] satisfies FileLevel[];
 const isFileLevel = (level: unknown): level is FileLevel => LEVELS.includes(level);
 const DETAILS: readonly FileLevel[] = ['TRACE', 'DEBUG'];
+/** Characters of a line. Looking for secrets takes 70 ms a megabyte, and a signal may bring many. */
+const LONGEST_LINE = 10_000;
 
 export interface LogSettings {
   simple: string;
@@ -59,7 +61,7 @@ export class LogFiles {
   write(category: string, level: FileLevel, values: unknown[]): void {
     if (!this.settings.everything && DETAILS.includes(level)) return;
     const start = `[${now()}] [${level}][${category}]`;
-    const end = ` - ${masked(render(values))}`;
+    const end = ` - ${masked(shortened(render(values)))}`;
     if (category === ModuleName.FE) {
       this.fe.write(start + end + EOL);
       return;
@@ -101,6 +103,9 @@ function render(values: unknown[]): string {
     return values.map(value => JSON.stringify(inspect(value))).join(',');
   }
 }
+
+const shortened = (text: string) =>
+  text.length > LONGEST_LINE ? `${text.slice(0, LONGEST_LINE)}… (${text.length})` : text;
 
 /** As plain JSON an error would be an empty record. */
 const withReason = (value: unknown) =>

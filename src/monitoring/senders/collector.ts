@@ -27,18 +27,22 @@ export interface ReportOutcome {
   failed(error: unknown): void;
 }
 
-/** Reports don't wait for one another, so a collector that never answers could gather them without end. */
-const MAX_UNDER_WAY = 200;
+/** A burst of signals causes thousands of reports, and each takes as much of the main process's time as its signal. */
+const MAX_UNDER_WAY = 20;
+/** A collector that never answers would gather reports without end. */
+const MAX_WAITING = 10_000;
 let underWay = 0;
+const waiting: (() => void)[] = [];
 
-/** One report, one request. Never rejects. */
+/** One report, one request, in the order in which they come. Never rejects. */
 export async function postReport(
   { logType, authKey, timeout }: ReportKind,
   record: Record<string, unknown>,
   outcome: ReportOutcome,
 ): Promise<void> {
-  if (underWay >= MAX_UNDER_WAY) return outcome.failed(new Error('too many reports are under way'));
-  underWay++;
+  if (waiting.length >= MAX_WAITING) return outcome.failed(new Error('too many reports are waiting'));
+  if (underWay < MAX_UNDER_WAY) underWay++;
+  else await new Promise<void>(goOn => waiting.push(goOn));
   try {
     const answer = await netRequest(`${apis.BATCH}?logType=${logType}&authKey=${authKey}`, {
       method: 'POST',
@@ -52,6 +56,8 @@ export async function postReport(
   } catch (error) {
     outcome.failed(error);
   } finally {
-    underWay--;
+    const next = waiting.shift();
+    if (next) next();
+    else underWay--;
   }
 }

@@ -1,0 +1,25 @@
+import { expect, test, vi } from 'vitest';
+import { netRequest } from '../../base/http/net-request';
+import { postReport, REPORT_KINDS } from './collector';
+
+vi.mock('../../base/http/net-request', () => ({ netRequest: vi.fn() }));
+
+test('of a burst of reports a few are under way at a time, and all arrive, also after failures', async () => {
+  let underWay = 0;
+  let most = 0;
+  vi.mocked(netRequest).mockImplementation(async (_address, options) => {
+    most = Math.max(most, ++underWay);
+    await new Promise(setImmediate);
+    underWay--;
+    const { place } = JSON.parse(String(options!.body));
+    if (place % 3 === 0) throw new Error('no network');
+    return { ok: place % 3 === 1, text: async () => '' } as never;
+  });
+  const outcome = { succeeded: vi.fn(), refused: vi.fn(), failed: vi.fn() };
+  const reports = Array.from({ length: 3000 }, (_, place) =>
+    postReport(REPORT_KINDS.signal, { place }, outcome),
+  );
+  await Promise.all(reports);
+  expect(Object.values(outcome).map(({ mock }) => mock.calls.length)).toEqual([1000, 1000, 1000]);
+  expect(most).toBe(20);
+});
