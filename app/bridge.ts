@@ -14,8 +14,8 @@ import { runtimeConfig } from '../src/config';
 import { beforeClassBvManager, windowAdapter } from '../src/home';
 import { apmTool } from '../src/monitoring/senders/apm';
 import { grayControl } from '../src/settings/gray-control';
+import { hotUpdateManager as hotUpdate } from '../src/update/hot/hot-update-manager';
 import { LocalDataKey, MemoryKey, OSKAL_KEY, VANTOR_KEY } from '../src/vocabulary';
-import { hotUpdate } from './wiring';
 
 export { globalEventHub as AppEvent, IAppGlobalEventEnumV2 } from '../src/base/events/lifecycle-hub';
 export * as CONSTANTS from '../src/config';

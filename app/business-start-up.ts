@@ -1,5 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { removeOthers } from '../src/base/files/resource-archive';
+import { removeOlder } from '../src/base/files/resource-archive';
 import { time } from '../src/base/http/server-time';
 import { inBackground } from '../src/base/log/background';
 import { APPInitLog } from '../src/base/log/logger';
@@ -79,7 +79,7 @@ const STEPS: readonly Step[] = [
   ),
   start('process information', () => systemAdapter.show()),
   start('old installer', removeOldInstaller),
-  start('older programs', () => removeOthers(PROJECT_PATH)),
+  start('older programs', () => removeOlder(PROJECT_PATH)),
   start('start report', () => performanceInstance.metricsReport({ hi: 5 })),
   start('performance points', () => apmTool._bootstrap().finally(() => apmTool._log2APM({ perf_apptag: 1 }))),
 ];

@@ -6,28 +6,13 @@ import { localData } from '../src/base/store/local-data';
 import { application, desktop } from '../src/shell';
 import { ShellError } from '../src/shell/tools/errors';
 import { LocalDataKey } from '../src/vocabulary';
+import { REASONS, type Reason, SENTENCES } from './failure-sentences';
 
 /** A browser that dies again within this time will not do better at the next start. */
 const LOST_AGAIN_MS = 60_000;
 
 /** A nearly full disk still takes a tiny file. */
 const ENOUGH_BYTES = 100_000;
-
-const SENTENCES = {
-  'no-browser': '浏览器无法启动，请安装或更新浏览器后重新启动软件哦',
-  'disk-full': '磁盘空间不足，请清理磁盘后重新启动软件哦',
-  'not-writable': '软件无法保存数据，请检查数据文件夹的权限后重新启动软件哦',
-  broken: '数据异常，请重新启动软件哦',
-};
-type Reason = keyof typeof SENTENCES;
-
-const REASONS: Partial<Record<string, Reason>> = {
-  ENOSPC: 'disk-full',
-  EDQUOT: 'disk-full',
-  EROFS: 'not-writable',
-  EACCES: 'not-writable',
-  EPERM: 'not-writable',
-};
 
 let startsAgain = false;
 

@@ -2,28 +2,58 @@
  * The installed client's program is Node with this script in it. The client itself comes from the resource archive, which
  * updates replace: its files are laid out once, in the user's data folder.
  */
+import { spawnSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
-import { dirname, join } from 'node:path';
-import { layOut } from '../src/base/files/resource-archive';
+import { dirname, isAbsolute, join } from 'node:path';
+import { lastLaidOut, layOut } from '../src/base/files/resource-archive';
 import { findFolder } from '../src/shell/application/folders';
+import { errorBoxCall } from '../src/shell/desktop/dialogs';
+import { finishHotUpdate } from '../src/update/hot/helper';
+import { resourceFiles } from '../src/update/hot/resources';
+import { REASONS, SENTENCES } from './failure-sentences';
 
-const resources = join(dirname(process.execPath), 'resources');
-const config = join(resources, 'app.asar.unpacked/config/appConfig/runtime.json');
+/** Names the data folder. Put here when the client is packaged: the configuration may be damaged. */
+declare const APP_NAME: string;
+
+const HELPER_ARGUMENT = '--resourcesPath=';
 
 // Such a program finds its own path where others find that of their script.
 const [program, , ...args] = process.argv;
-// The client's child processes are this program too, and are told what to run.
-const script = process.send ? args.shift()! : join(layOutClient(), 'main.js');
-process.argv = [program!, script, ...args];
-createRequire(script)(script);
 
-function layOutClient(): string {
-  const { appName } = JSON.parse(readFileSync(config, 'utf8'));
+if (args[0]?.startsWith(HELPER_ARGUMENT)) void finishHotUpdate(args[0].slice(HELPER_ARGUMENT.length));
+else start(process.send ? args.shift()! : 'main.js');
+
+/** Whoever starts a process of the client says what it runs: a file with its whole path, or one of the archive. */
+function start(script: string): void {
+  const path = isAbsolute(script) ? script : join(prepareClient(), script);
+  process.argv = [program!, path, ...args];
+  createRequire(path)(path);
+}
+
+/** Answers the client's folder, and tells the client where it is and how it is configured. */
+function prepareClient(): string {
+  const { archive, config } = resourceFiles(join(dirname(process.execPath), 'resources'));
   // Not the roaming folder, which travels with the user.
-  const data = process.env.LOCALAPPDATA || findFolder('appData');
-  const folder = layOut(join(resources, 'app.asar'), join(data, appName, 'program'));
+  const programs = join(process.env.LOCALAPPDATA || findFolder('appData'), APP_NAME, 'program');
+  let folder: string | undefined;
+  try {
+    folder = layOut(archive, programs);
+    process.env.VELMORA_RUNTIME_CONFIG ||= config;
+    JSON.parse(readFileSync(process.env.VELMORA_RUNTIME_CONFIG, 'utf8'));
+  } catch (error) {
+    console.error('the client starts with what it has laid out:', error);
+    folder ??= lastLaidOut(programs) ?? endWith(error as NodeJS.ErrnoException);
+    // The one that came with the program has its version number.
+    delete process.env.VELMORA_RUNTIME_CONFIG;
+  }
   process.env.VELMORA_APP_ROOT = folder;
-  process.env.VELMORA_RUNTIME_CONFIG ||= config;
   return folder;
+}
+
+/** Nothing is there that could be started: the student learns why. */
+function endWith({ code = '' }: NodeJS.ErrnoException): never {
+  const box = errorBoxCall('提示', SENTENCES[REASONS[code] ?? 'damaged']);
+  if (box) spawnSync(box.program, box.args, { env: { ...process.env, ...box.env }, windowsHide: true });
+  process.exit(1);
 }

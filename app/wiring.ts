@@ -45,12 +45,6 @@ export const signInServices: SignInServices = {
   returnToLostClass: () => inBackground('return to a lost class', appManager.returnToLostClass()),
 };
 
-export const hotUpdate = {
-  toUpdate: async () => {},
-  abort: () => {},
-  onAppQuit: () => {},
-};
-
 connectBase({
   log2APMV2: point => apmTool._log2APMV2(point as Parameters<typeof apmTool._log2APMV2>[0]),
 });

@@ -1,7 +1,7 @@
 /** A client that a script or test operates: it sees its windows, clicks, types, photographs and hears announcements. */
 import { type ChildProcess, fork, type StdioOptions } from 'node:child_process';
 import { mkdir } from 'node:fs/promises';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { PATIENCE } from './patience';
 import type { Command, Commands, PageSummary, Report, WindowSummary } from './protocol';
@@ -15,6 +15,8 @@ export interface DrivenOptions {
   stdio?: 'inherit' | 'pipe' | 'ignore';
   /** Node under another name makes the client take itself for an installed one. */
   execPath?: string;
+  /** An installed client's program, which has the way in among its own files. */
+  installed?: string;
 }
 
 export class DrivenClient {
@@ -27,10 +29,21 @@ export class DrivenClient {
   private readonly waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
   private commands = 0;
 
-  constructor({ env = process.env, args = [], stdio = 'pipe', execPath }: DrivenOptions = {}) {
+  constructor({
+    env = process.env,
+    args = [],
+    stdio = 'pipe',
+    installed,
+    execPath = installed,
+  }: DrivenOptions = {}) {
     const streams: StdioOptions = ['ignore', stdio, stdio, 'ipc'];
     // Without the development runner, which this process may be under: it doubles the time of a start.
-    this.process = fork(DRIVEN_CLIENT, args, { env, stdio: streams, execPath, execArgv: [] });
+    this.process = fork(installed ? basename(DRIVEN_CLIENT) : DRIVEN_CLIENT, args, {
+      env,
+      stdio: streams,
+      execPath,
+      execArgv: [],
+    });
     this.process.stdout?.on('data', data => (this.output += data));
     this.process.stderr?.on('data', data => (this.output += data));
     this.process.on('message', message => this.hear(message as Report));

@@ -3,7 +3,8 @@
  * a line a step, photographs every window on the way into out/smoke/, and fails at the first step that did not happen.
  *
  * `-- --desktop` opens windows on a display, where they behave as on Windows and macOS: what Linux would hide there is
- * minimised. `-- --until "<step>"` ends the road after that step.
+ * minimised. `-- --until "<step>"` ends the road after that step; `-- --from "<step>"` begins with it, where it needs none
+ * before.
  */
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
@@ -26,9 +27,7 @@ const out = fileURLToPath(new URL('../out/smoke', import.meta.url));
 const WIDTH = 58;
 /** No step takes longer, unless the client hangs (ms). */
 const LONGEST_STEP = 180_000 * PATIENCE;
-const untilAt = process.argv.indexOf('--until');
-const last = untilAt < 0 ? steps.length - 1 : steps.findIndex(([name]) => name === process.argv[untilAt + 1]);
-if (last < 0) throw new Error(`No step is called "${process.argv[untilAt + 1]}".`);
+const [first, last] = [placeOf('--from', 0), placeOf('--until', steps.length - 1)];
 
 ensureBrowser();
 await build({ driven: true });
@@ -42,7 +41,8 @@ const env = {
   ...(process.argv.includes('--desktop') ? await desktopEnvironment() : { VELMORA_HEADLESS: '1' }),
 };
 
-holdHomePage(true);
+// The first step looks at the launch window.
+holdHomePage(first === 0);
 let client = new DrivenClient({ env });
 let stage = 0;
 const road: Road = {
@@ -59,7 +59,7 @@ const road: Road = {
 };
 
 try {
-  for (const [name, go] of steps.slice(0, last + 1)) {
+  for (const [name, go] of steps.slice(first, last + 1)) {
     const started = performance.now();
     process.stdout.write(`${name} `.padEnd(WIDTH, '.'));
     const remark = await Promise.race([go(road), tooLate()]);
@@ -67,7 +67,7 @@ try {
       `${String(Math.round(performance.now() - started)).padStart(6)} ms${remark ? `  ${remark}` : ''}`,
     );
   }
-  console.log(`${last + 1} steps happened. Pictures: ${relative('', out)}/`);
+  console.log(`${last - first + 1} steps happened. Pictures: ${relative('', out)}/`);
 } catch (error) {
   console.log(' did not happen');
   console.error(error);
@@ -81,6 +81,14 @@ await client.quit();
 await service.close();
 await rm(home, { recursive: true, force: true, maxRetries: 5 });
 process.exit();
+
+function placeOf(option: string, usual: number): number {
+  const at = process.argv.indexOf(option);
+  if (at < 0) return usual;
+  const place = steps.findIndex(([name]) => name === process.argv[at + 1]);
+  if (place < 0) throw new Error(`No step is called "${process.argv[at + 1]}".`);
+  return place;
+}
 
 async function tooLate(): Promise<never> {
   await delay(LONGEST_STEP, undefined, { ref: false });

@@ -8,8 +8,15 @@
  *
  * `GET /__requests` answers the record of requests, `DELETE /__requests` empties it.
  */
-import { readdir } from 'node:fs/promises';
-import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import { readdir, readFile } from 'node:fs/promises';
+import {
+  createServer,
+  type IncomingMessage,
+  type RequestListener,
+  type Server,
+  type ServerResponse,
+} from 'node:http';
+import { createServer as createSecureServer, Server as SecureServer } from 'node:https';
 import type { AddressInfo, Socket } from 'node:net';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
@@ -91,13 +98,14 @@ export class Service {
   }
 
   /** Another address with the same routes, for peers that live on several hosts. Answers its origin. */
-  async openHost(name: string, port = 0): Promise<string> {
-    const server = createServer((request, response) => {
+  async openHost(name: string, port = 0, isSecure = false): Promise<string> {
+    const answer: RequestListener = (request, response) => {
       this.serve(name, request, response).catch(error => {
         if (!response.headersSent) response.writeHead(500);
         response.end(String(error));
       });
-    });
+    };
+    const server = isSecure ? createSecureServer(await certificate(), answer) : createServer(answer);
     server.on('connection', wire => {
       if (this.isOutOfReach) return wire.destroy();
       this.wires.add(wire);
@@ -139,7 +147,8 @@ export class Service {
   originOf(host: string): string {
     const server = this.servers.get(host);
     if (!server) throw new Error(`no host "${host}"`);
-    return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+    const scheme = server instanceof SecureServer ? 'https' : 'http';
+    return `${scheme}://127.0.0.1:${(server.address() as AddressInfo).port}`;
   }
 
   async close(): Promise<void> {
@@ -182,6 +191,14 @@ export class Service {
     const body = await readableBody(request);
     this.requests.push({ at: Date.now(), host, method, path, query, headers, body, status });
   }
+}
+
+/** Good for this machine's loopback only; what the project starts trusts it. */
+async function certificate() {
+  const [key, cert] = await Promise.all(
+    ['key.pem', 'certificate.pem'].map(name => readFile(new URL(`class/${name}`, import.meta.url))),
+  );
+  return { key, cert };
 }
 
 async function readableBody(request: ServiceRequest): Promise<string> {

@@ -13,6 +13,7 @@ import { badHostSteps } from './bad-hosts';
 import { bridgeSteps } from './bridge';
 import { classroomSteps } from './classrooms';
 import { homeSteps } from './home';
+import { installedSteps } from './installed';
 import { lessonSteps } from './lesson';
 import { monitoringSteps } from './monitoring';
 import { networkSteps } from './network';
@@ -53,6 +54,7 @@ export const steps: Step[] = [
   ['the logs are on disk', checkLogs],
   ['no other user of the computer can read what was stored', checkPrivacy],
   ...monitoringSteps,
+  ...installedSteps,
   ...badHostSteps,
 ];
 

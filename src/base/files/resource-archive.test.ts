@@ -1,9 +1,17 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, truncateSync, writeFileSync } from 'node:fs';
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  truncateSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { layOut, removeOthers, writeArchive } from './resource-archive';
+import { checkArchive, lastLaidOut, layOut, removeOlder, writeArchive } from './resource-archive';
 
 let folder: string;
 let archive: string;
@@ -33,25 +41,40 @@ test('an archive is laid out once, and each has its own folder', async () => {
   await pack('second');
   const second = layOut(archive, programs);
   expect([mainOf(first), mainOf(second)]).toEqual(['first', 'second']);
-  await removeOthers(second);
-  expect(readdirSync(programs)).toEqual([second.slice(programs.length + 1)]);
+  utimesSync(join(first, 'archive.json'), 1, 1);
+  expect(lastLaidOut(programs)).toBe(second);
+  await removeOlder(first);
+  expect(readdirSync(programs)).toHaveLength(2);
+  await removeOlder(second);
+  expect(readdirSync(programs)).toEqual([basename(second)]);
 });
 
 test('a file that is gone or cut off is laid out again', () => {
   truncateSync(join(layOut(archive, programs), 'main.js'), 2);
+  expect(lastLaidOut(programs)).toBeUndefined();
   expect(mainOf(layOut(archive, programs))).toBe('first');
 });
 
-test('a damaged archive leaves nothing that counts as laid out', () => {
-  const bytes = readFileSync(archive);
-  writeFileSync(archive, bytes.fill(0, bytes.length - 2));
-  expect(() => layOut(archive, programs)).toThrow('main.js is damaged');
-  writeFileSync(archive, bytes.subarray(0, -3));
-  expect(() => layOut(archive, programs)).toThrow('cut off');
-});
+test.each([
+  ['a changed file', (bytes: Buffer) => bytes.fill(0, bytes.length - 2), 'main.js is damaged'],
+  ['a missing end', (bytes: Buffer) => bytes.subarray(0, -3), 'cut off'],
+  ['more than its files', (bytes: Buffer) => Buffer.concat([bytes, bytes]), 'longer'],
+  ['a part of its header', (bytes: Buffer) => bytes.subarray(0, 9), 'cut off'],
+  ['nothing', () => Buffer.alloc(0), 'cut off'],
+])(
+  'an archive with %s is refused, and the program before it is still there',
+  async (_what, spoil, reason) => {
+    const last = layOut(archive, programs);
+    await pack('second');
+    writeFileSync(archive, spoil(readFileSync(archive)));
+    expect(() => checkArchive(archive)).toThrow(reason);
+    expect(() => layOut(archive, programs)).toThrow(reason);
+    expect(lastLaidOut(programs)).toBe(last);
+  },
+);
 
 test('folders of other names stay', async () => {
   mkdirSync(join(programs, 'service'), { recursive: true });
-  await removeOthers(join(programs, 'app'));
+  await removeOlder(join(programs, 'app'));
   expect(readdirSync(programs)).toEqual(['service']);
 });

@@ -3,10 +3,21 @@
  * their contents in that order. The header holds the digest of every file, so its own digest stands for the archive.
  */
 import { createHash } from 'node:crypto';
-import { closeSync, mkdirSync, openSync, readSync, statSync, writeFileSync } from 'node:fs';
+import {
+  closeSync,
+  existsSync,
+  fstatSync,
+  mkdirSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  readSync,
+  statSync,
+} from 'node:fs';
 import { readdir, readFile, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
-import { renameSync, rm, rmSync } from '../../shell/tools/held-files';
+import { rm } from '../../shell/tools/held-files';
+import { writeWholeSync } from '../store/whole-files';
 
 interface ArchivedFile {
   /** From the archive's root, with slashes. */
@@ -15,7 +26,16 @@ interface ArchivedFile {
   sha256: string;
 }
 
+interface OpenArchive {
+  /** As it is stored. */
+  header: string;
+  /** Fails at the first file that isn't what the header says. */
+  files(): Iterable<[path: string, content: Buffer]>;
+}
+
 const LENGTH = 4;
+/** The header's name in the folder of a program. It is written last, so a folder that has it was whole once. */
+const LIST = 'archive.json';
 
 export async function writeArchive(archive: string, folder: string, paths: string[]): Promise<void> {
   const contents = await Promise.all(paths.map(path => readFile(join(folder, path))));
@@ -28,51 +48,89 @@ export async function writeArchive(archive: string, folder: string, paths: strin
   await writeFile(archive, Buffer.concat([length, header, ...contents]));
 }
 
-/** Answers the folder below `parent` that holds the archive's files: whole, or made now and then moved into place. */
-export function layOut(archive: string, parent: string): string {
+/** Answers the header's text. Fails when a file is missing or damaged. */
+export const checkArchive = (archive: string): string =>
+  withArchive(archive, ({ header, files }) => {
+    for (const _file of files());
+    return header;
+  });
+
+/**
+ * Answers the folder below `parent` that holds the archive's files. What is missing there is added file by file, so
+ * that two clients can do it at the same time, and one can while another runs from there.
+ */
+export const layOut = (archive: string, parent: string): string =>
+  withArchive(archive, ({ header, files }) => {
+    const folder = join(parent, nameOf(header));
+    if (isWhole(folder)) return folder;
+    for (const [path, content] of files()) add(join(folder, path), content);
+    add(join(folder, LIST), header);
+    if (!isWhole(folder)) throw new Error(`${folder} was changed while it was made`);
+    return folder;
+  });
+
+/** The newest program below `parent` that is whole, whatever has become of its archive. */
+export function lastLaidOut(parent: string): string | undefined {
+  const names = existsSync(parent) ? readdirSync(parent).filter(isName) : [];
+  const programs = names.map(name => join(parent, name)).filter(isWhole);
+  return programs.sort((one, other) => timeOf(other) - timeOf(one))[0];
+}
+
+/** Deletes older programs. Nobody but the running client can know that they aren't in use. */
+export async function removeOlder(program: string): Promise<void> {
+  const own = basename(program);
+  if (!isName(own)) return;
+  const others = (await readdir(dirname(program))).filter(name => name !== own && isName(name));
+  // A newer one is about to be started.
+  const older = others.map(name => join(dirname(program), name)).filter(it => timeOf(it) < timeOf(program));
+  for (const folder of older) await rm(folder, { recursive: true, force: true });
+}
+
+function withArchive<T>(archive: string, use: (open: OpenArchive) => T): T {
   const file = openSync(archive, 'r');
   try {
-    const read = (size: number) => readNext(file, size);
-    const header = read(read(LENGTH).readUInt32LE());
-    const { files } = JSON.parse(header.toString()) as { files: ArchivedFile[] };
-    const folder = join(parent, digest(header).slice(0, 32));
-    if (files.every(entry => isThere(folder, entry))) return folder;
-    const draft = `${folder}-${process.pid}`;
-    for (const entry of files) writeEntry(draft, entry, read(entry.size));
-    rmSync(folder, { recursive: true, force: true });
-    renameSync(draft, folder);
-    return folder;
+    const { size } = fstatSync(file);
+    const header = readNext(file, readNext(file, LENGTH, size).readUInt32LE(), size).toString();
+    const files = function* (): Iterable<[string, Buffer]> {
+      for (const entry of listOf(header)) {
+        const content = readNext(file, entry.size, size);
+        if (digest(content) !== entry.sha256) throw new Error(`${entry.path} is damaged in the archive`);
+        yield [entry.path, content];
+      }
+      if (readSync(file, Buffer.alloc(1)) > 0)
+        throw new Error('the resource archive is longer than its files');
+    };
+    return use({ header, files });
   } finally {
     closeSync(file);
   }
 }
 
-/** Deletes what other archives left beside this folder. Nobody but the running client can know that it isn't in use. */
-export async function removeOthers(folder: string): Promise<void> {
-  const isLaidOut = (name: string) => /^[\da-f]{32}(-\d+)?$/.test(name);
-  const own = basename(folder);
-  if (!isLaidOut(own)) return;
-  const others = (await readdir(dirname(folder))).filter(name => name !== own && isLaidOut(name));
-  for (const name of others) await rm(join(dirname(folder), name), { recursive: true, force: true });
-}
-
-function readNext(file: number, size: number): Buffer {
-  const bytes = Buffer.alloc(size);
-  if (readSync(file, bytes) !== size) throw new Error('the resource archive is cut off');
+/** A damaged length could ask for more memory than there is. */
+function readNext(file: number, length: number, size: number): Buffer {
+  const bytes = length <= size ? Buffer.alloc(length) : undefined;
+  if (!bytes || readSync(file, bytes) !== length) throw new Error('the resource archive is cut off');
   return bytes;
 }
 
+const listOf = (header: string): ArchivedFile[] => JSON.parse(header).files;
+const digest = (content: Buffer | string): string => createHash('sha256').update(content).digest('hex');
+const nameOf = (header: string): string => digest(header).slice(0, 32);
+const isName = (name: string): boolean => /^[\da-f]{32}$/.test(name);
+const timeOf = (program: string): number =>
+  statSync(join(program, LIST), { throwIfNoEntry: false })?.mtimeMs ?? 0;
+
 /** A scanner or a cleaner may have taken a file away. */
-function isThere(folder: string, { path, size }: ArchivedFile): boolean {
-  return statSync(join(folder, path), { throwIfNoEntry: false })?.size === size;
+function isWhole(folder: string): boolean {
+  if (!existsSync(join(folder, LIST))) return false;
+  const header = readFileSync(join(folder, LIST), 'utf8');
+  const isThere = ({ path, size }: ArchivedFile) =>
+    statSync(join(folder, path), { throwIfNoEntry: false })?.size === size;
+  return nameOf(header) === basename(folder) && listOf(header).every(isThere);
 }
 
-function writeEntry(folder: string, { path, sha256 }: ArchivedFile, content: Buffer): void {
-  if (digest(content) !== sha256) throw new Error(`${path} is damaged in the resource archive`);
-  const target = join(folder, path);
-  mkdirSync(dirname(target), { recursive: true });
-  // Else a power failure could leave a file of the right size without its content.
-  writeFileSync(target, content, { flush: true });
+function add(path: string, content: Buffer | string): void {
+  if (statSync(path, { throwIfNoEntry: false })?.size === Buffer.byteLength(content)) return;
+  mkdirSync(dirname(path), { recursive: true });
+  writeWholeSync(path, content, `${path}.${process.pid}.new`);
 }
-
-const digest = (content: Buffer): string => createHash('sha256').update(content).digest('hex');

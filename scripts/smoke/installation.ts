@@ -1,0 +1,55 @@
+/** A computer on which the client is installed, with everything that it stores. */
+import { cp, readFile, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { DrivenClient } from '../../driver/client';
+import { PRODUCT } from '../../src/shell/engine/product';
+import { resourceFiles } from '../../src/update/hot/resources';
+import { APP_ROOT } from '../build';
+import { packageClient } from '../package';
+
+export interface Version {
+  appVersion: string;
+  appVersionCode: number;
+}
+
+const isWindows = process.platform === 'win32';
+
+export class Installation {
+  readonly files;
+  private readonly program: string;
+
+  /** `config` is the configuration of a client that finds the stand-in. */
+  constructor(
+    private readonly folder: string,
+    private readonly config: object,
+  ) {
+    this.program = join(folder, 'program');
+    this.files = resourceFiles(join(this.program, 'resources'));
+  }
+
+  async install(version: Version): Promise<void> {
+    const appRoot = await this.build(version);
+    // The Node that runs here, since the other one would have to be fetched.
+    await packageClient(isWindows ? 'windows' : 'linux', this.program, { appRoot, node: process.execPath });
+  }
+
+  /** The built client with another version number. */
+  async build(version: Version): Promise<string> {
+    const appRoot = join(this.folder, `built-${version.appVersionCode}`);
+    await cp(APP_ROOT, appRoot, { recursive: true });
+    const config = JSON.stringify({ ...this.config, ...version });
+    await writeFile(join(appRoot, 'config/appConfig/runtime.json'), config);
+    return appRoot;
+  }
+
+  start(env: NodeJS.ProcessEnv): DrivenClient {
+    const installed = join(this.program, isWindows ? `${PRODUCT}.exe` : PRODUCT.toLowerCase());
+    const local = join(this.folder, 'Local');
+    const own = { XDG_CONFIG_HOME: local, APPDATA: join(this.folder, 'Roaming'), LOCALAPPDATA: local };
+    return new DrivenClient({ installed, env: { ...env, ...own, VELMORA_RUNTIME_CONFIG: '' } });
+  }
+
+  async version(): Promise<number> {
+    return JSON.parse(await readFile(this.files.config, 'utf8')).appVersionCode;
+  }
+}

@@ -1,0 +1,60 @@
+/** A family's computer: the client is installed, and keeps itself current. */
+import { strict as assert } from 'node:assert';
+import { existsSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { type DrivenClient, waitFor } from '../../driver/client';
+import { publishHotUpdate } from '../../service/peers/hot-update';
+import { updateBundle } from '../package';
+import { Installation, type Version } from './installation';
+import { HOME_PAGE, type Road, requested, type Step } from './road';
+
+const CHECK = '/oskalui/switch/hotupdate';
+const OLDER = { appVersion: '6.7.0', appVersionCode: 273 };
+const NEWER = { appVersion: '6.8.0', appVersionCode: 274 };
+
+let computer: Installation;
+
+export const installedSteps: Step[] = [
+  ['an installed client starts, and fetches its next version', fetchNextVersion],
+  ['its next start is that version, and is offered no other', startNextVersion],
+];
+
+async function fetchNextVersion(road: Road) {
+  const { service, env, photograph, home } = road;
+  const config = JSON.parse(await readFile(env.VELMORA_RUNTIME_CONFIG!, 'utf8'));
+  computer = new Installation(join(home, '妈妈的 computer'), config);
+  await computer.install(OLDER);
+  publishHotUpdate(NEWER.appVersionCode, await updateBundle(await computer.build(NEWER)));
+
+  const client = computer.start(env);
+  const { id } = await client.page(HOME_PAGE);
+  await client.type(id, '[name=tel]', '13800138009');
+  await client.type(id, '[name=code]', '2468');
+  await client.click(id, 'form .button');
+  await requested(service, CHECK, ({ body }) => body.includes('vc=273'));
+  await waitFor('the result of the update', 30_000, async () => existsSync(computer.files.result));
+  const { isSuccess, msg } = JSON.parse(await readFile(computer.files.result, 'utf8'));
+  assert.deepEqual({ isSuccess, msg }, { isSuccess: true, msg: undefined });
+  await says(client, OLDER);
+  await photograph('installed', client);
+  await client.quit();
+}
+
+async function startNextVersion({ service, env, photograph }: Road) {
+  // On Windows the helper has it in hand.
+  await waitFor('the new archive in its place', 10_000, async () => !existsSync(computer.files.staged));
+  const client = computer.start(env);
+  await requested(service, CHECK, ({ body }) => body.includes('vc=274'));
+  await says(client, NEWER);
+  await photograph('installed-next', client);
+  await client.quit();
+  const fetched = service.requests.filter(({ path }) => path.endsWith('/update-274.zip'));
+  assert.equal(fetched.length, 1);
+}
+
+/** The home page shows it. */
+async function says(client: DrivenClient, { appVersion }: Version): Promise<void> {
+  const { id } = await client.page(HOME_PAGE);
+  await client.until(id, `document.body.innerText.includes('版本 ${appVersion}')`);
+}

@@ -1,0 +1,16 @@
+/** The process of a hot update. Its arguments: the bundle's address, and the client's resources folder. */
+import { HotUpdateWorker } from './worker';
+
+// The client keeps its files to its user; the program is for all users of the computer.
+process.umask(0o022);
+// A client that has ended may start again, and have another worker.
+process.on('disconnect', () => process.exit());
+
+const [, , url = '', folder = ''] = process.argv;
+const worker = new HotUpdateWorker({
+  url,
+  folder,
+  isWindows: process.platform === 'win32',
+  tell: message => new Promise(resolve => process.send!(message, () => resolve())),
+});
+worker.run().finally(() => process.disconnect());

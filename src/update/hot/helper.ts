@@ -1,0 +1,41 @@
+import { existsSync } from 'node:fs';
+import { readJSON, writeWhole } from '../../base/store/whole-files';
+import { messageOf } from '../../base/tools/failures';
+import { failingAs, type HotUpdateError } from './failures';
+import { replaceArchive } from './replace-archive';
+import { type HotUpdateResult, jsonText, type Manifest, resourceFiles, updateFiles } from './resources';
+import { WorkerLog } from './worker-log';
+
+/**
+ * Ends a hot update on Windows, in a program of its own: the client that has staged it is quitting. It needn't have
+ * ended: a running client has its archive closed.
+ */
+export async function finishHotUpdate(folder: string): Promise<void> {
+  const { staged, result: path } = resourceFiles(folder);
+  // Somebody else has done it, when the student quits twice.
+  if (!existsSync(staged)) return;
+  const started = Date.now();
+  const log = new WorkerLog();
+  const failure = await putInPlace(folder, log);
+  // The next client may have read the result by now.
+  if (!existsSync(path)) return;
+  const result = (await readJSON(path)) as HotUpdateResult;
+  await writeWhole(
+    path,
+    jsonText({ ...result, ...failure, replaceTime: Date.now() - started, winLogList: log.entries }),
+  );
+}
+
+/** Answers what is to be told of a failure. */
+async function putInPlace(folder: string, log: WorkerLog): Promise<Partial<HotUpdateResult>> {
+  const { manifest: path } = updateFiles(resourceFiles(folder).staged);
+  try {
+    const manifest = await failingAs('diffError', async () => (await readJSON(path)) as Manifest);
+    await replaceArchive(folder, manifest, log);
+    return {};
+  } catch (error) {
+    const { code, cause } = error as HotUpdateError;
+    log.error(`${code}: ${messageOf(cause)}`);
+    return { isSuccess: false, msg: code };
+  }
+}

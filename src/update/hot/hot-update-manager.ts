@@ -1,0 +1,250 @@
+import { type ChildProcess, fork, spawn } from 'node:child_process';
+import { closeSync, openSync } from 'node:fs';
+import { join } from 'node:path';
+import { netRequest } from '../../base/http/net-request';
+import { HotUpdateLog } from '../../base/log/logger';
+import { localData } from '../../base/store/local-data';
+import { readJSON, writeWhole } from '../../base/store/whole-files';
+import { isDev, isMac, isWindows } from '../../base/tools/environment';
+import { messageOf } from '../../base/tools/failures';
+import { isObject } from '../../base/tools/type-guards';
+import { APP_LOG_PATH, apis, PROJECT_PATH, runtimeConfig } from '../../config';
+import { apmTool } from '../../monitoring/senders/apm';
+import { application } from '../../shell';
+import { rm } from '../../shell/tools/held-files';
+import { IAPMToolPointName, LocalDataKey } from '../../vocabulary';
+import { fileNameOf, type HotUpdateResult, jsonText, type LogEntry, resourceFiles } from './resources';
+import type { HotUpdateChildMessage } from './worker';
+
+/** Whose lines these are in the client's log. */
+enum Origin {
+  client = 1,
+  worker = 2,
+  helper = 3,
+}
+
+/** A bundle that has failed so often is not tried again. */
+const MOST_FAILURES = 3;
+
+/** As reports have it. */
+const IS_MAC = isMac ? 1 : 0;
+
+export interface HotUpdateCheck {
+  appId: string;
+  vc: string | number;
+  os: string;
+}
+
+export interface HotUpdateCheckResponse {
+  data: { match?: unknown; updateInfo?: { url?: string } };
+}
+
+export interface HotUpdateNeeds {
+  /** Where the installed client has its archive. */
+  resourcesPath: string;
+  isDev: boolean;
+  isWindows: boolean;
+  /** The worker's process. */
+  startWorker(url: string, resourcesPath: string): ChildProcess;
+}
+
+/** Replaces the client's resources by newer ones, without an installer. They are in use from the next start on. */
+export class HotUpdateManager {
+  status: 'none' | 'updating' | 'done' = 'none';
+  private update_start_time = 0;
+  /** Of the worker in this run. */
+  private preIsSuccess = false;
+  private worker: ChildProcess | undefined;
+  private readonly files;
+
+  constructor(private readonly needs: HotUpdateNeeds) {
+    this.files = resourceFiles(needs.resourcesPath);
+  }
+
+  /** At each sign-in. */
+  async toUpdate(): Promise<void> {
+    if (this.needs.isDev || this.status !== 'none') return;
+    this.status = 'updating';
+    await this.toLast();
+    await this.checkVc();
+  }
+
+  /** A class is about to be entered: it gets the whole line. */
+  abort(): void {
+    if (!this.worker || this.status !== 'updating') return;
+    this.worker.kill();
+    this.status = 'none';
+    this.reportStop('abort');
+    this.log('更新流程中断');
+  }
+
+  onAppQuit(): void {
+    if (this.status === 'done') {
+      if (this.needs.isWindows && this.preIsSuccess) this.startHelper();
+      this.log('准备退出应用更新');
+    }
+    if (this.status === 'updating') {
+      this.reportStop('quit');
+      this.log('更新中退出应用');
+      this.worker?.kill();
+    }
+  }
+
+  /** How the previous run's update went is told once. */
+  private async toLast(): Promise<void> {
+    const result = await this.takeResult();
+    if (!result) {
+      this.log('上次打开应用无更新');
+      return;
+    }
+    const { isSuccess, msg, fileName, replaceTime = 0, winLogList = [] } = result;
+    this.log(`上次更新是否成功：${isSuccess}`);
+    this.report(IAPMToolPointName.PERF_XL_HOT_UPDATED, {
+      winReplaceTime: replaceTime,
+      winErrorMsg: msg,
+      result: isSuccess ? 1 : 0,
+      isMac: IS_MAC,
+    });
+    if (this.needs.isWindows) this.childProcessLog(winLogList, Origin.helper);
+    if (isSuccess) localData.set(LocalDataKey.HOT_UPDATE_FAILURES, {});
+    else if (fileName) this.countFailure(fileName, msg);
+  }
+
+  private async takeResult(): Promise<HotUpdateResult | undefined> {
+    const result = await readJSON(this.files.result).catch(() => undefined);
+    if (!isObject(result)) return undefined;
+    // The client may be installed on another disk than its logs: renaming wouldn't do.
+    await writeWhole(join(APP_LOG_PATH, 'hotUpdateResult.json'), jsonText(result)).catch(this.logError);
+    await rm(this.files.result, { force: true }).catch(this.logError);
+    return result as unknown as HotUpdateResult;
+  }
+
+  private countFailure(fileName: string, reason?: string): void {
+    const count = this.failuresOf(fileName) + 1;
+    localData.set(LocalDataKey.HOT_UPDATE_FAILURES, { ...this.failures, [fileName]: count });
+    this.log(`更新失败原因：${reason}；当前key:${fileName}；失败次数${count}`);
+  }
+
+  private get failures(): Record<string, number> {
+    return (localData.get(LocalDataKey.HOT_UPDATE_FAILURES) ?? {}) as Record<string, number>;
+  }
+
+  private failuresOf(fileName: string): number {
+    return Object.hasOwn(this.failures, fileName) ? this.failures[fileName]! : 0;
+  }
+
+  /** Whatever fails here, the next sign-in asks again. */
+  private async checkVc(): Promise<void> {
+    const url = await this.findBundle().catch(() => undefined);
+    if (url) this.runProcess(url);
+    else this.status = 'none';
+  }
+
+  /** Nothing when there is none for this version, or when it has failed too often. */
+  private async findBundle(): Promise<string | undefined> {
+    const { appId, appVersionCode: vc } = runtimeConfig;
+    const params = { appId, vc, os: isMac ? 'mac-intel64' : 'windows' };
+    const { data } = await this.hotUpdateCheckRequest(params);
+    this.log(`Oskal检查版本请求数据：${JSON.stringify(params)};`);
+    this.log(`Oskal检查版本返回数据：${JSON.stringify(data)};`);
+    this.log(`Oskal检查版本是否match：${data.match};`);
+    if (!data.match) return undefined;
+    localData.set(LocalDataKey.HOT_UPDATE_BASE, vc);
+    const url = data.updateInfo?.url ?? '';
+    const fileName = fileNameOf(url);
+    const failures = this.failuresOf(fileName);
+    this.log(`当前文件失败次数: ${failures}; 文件名:${fileName}`);
+    return failures < MOST_FAILURES ? url : undefined;
+  }
+
+  private async hotUpdateCheckRequest(params: HotUpdateCheck): Promise<HotUpdateCheckResponse> {
+    const answer = await netRequest(apis.CHECK_HOT_UPDATE, { method: 'POST', body: { ...params } });
+    return (await answer.json()) as unknown as HotUpdateCheckResponse;
+  }
+
+  private runProcess(url: string): void {
+    this.report(IAPMToolPointName.PERF_LX_HOTUPDATE_START, {});
+    this.update_start_time = Date.now();
+    this.log('准备子程序运行');
+    try {
+      this.worker = this.needs.startWorker(url, this.needs.resourcesPath);
+    } catch (error) {
+      this.logError(error);
+      return;
+    }
+    this.worker
+      .on('message', message => this.toResult(message as HotUpdateChildMessage))
+      .on('exit', () => this.log('子进程退出'))
+      .on('error', this.logError)
+      .on('disconnect', () => this.log('子进程断开连接'))
+      .on('close', () => this.log('子进程退出 close'));
+  }
+
+  private toResult(message: HotUpdateChildMessage): void {
+    const { isSuccess, msg, loggerList } = message;
+    this.status = 'done';
+    this.preIsSuccess = isSuccess;
+    this.report(IAPMToolPointName.PERF_LX_HOTUPDATE_PRE_SUC, {
+      preSuc: isSuccess ? 1 : 0,
+      preErrorMsg: msg,
+      durationTime: Date.now() - this.update_start_time,
+      downloadTime: message.download_time,
+      zipTime: message.zip_time,
+      checkAsarTime: message.check_archive_time,
+      replaceTime: message.replace_time,
+      isMac: IS_MAC,
+    });
+    this.childProcessLog(loggerList, Origin.worker);
+  }
+
+  private startHelper(): void {
+    const { resourcesPath } = this.needs;
+    try {
+      const output = [this.files.helperOutput, this.files.helperErrors].map(path => openSync(path, 'a'));
+      const helper = spawn(this.files.helper, [`--resourcesPath=${resourcesPath}`], {
+        // Not the client's own, which the next version deletes.
+        cwd: resourcesPath,
+        detached: true,
+        stdio: ['ignore', ...output],
+        windowsHide: true,
+      });
+      helper.on('error', this.logError).unref();
+      for (const file of output) closeSync(file);
+    } catch (error) {
+      this.logError(error);
+    }
+  }
+
+  private reportStop(reason: 'abort' | 'quit'): void {
+    this.report(IAPMToolPointName.PERF_LX_HOTUPDATE_PRE_SUC, {
+      preSuc: 0,
+      preErrorMsg: reason,
+      isMac: IS_MAC,
+    });
+  }
+
+  private report(point: IAPMToolPointName, fields: Record<string, unknown>): void {
+    apmTool._log2APMV2({ point, ...fields, baseVc: localData.get(LocalDataKey.HOT_UPDATE_BASE) });
+  }
+
+  private childProcessLog(list: LogEntry[], origin: Origin): void {
+    for (const { text, type } of list) HotUpdateLog[type === 'error' ? 'error' : 'info'](line(origin, text));
+  }
+
+  private log(text: string): void {
+    HotUpdateLog.info(line(Origin.client, text));
+  }
+
+  private readonly logError = (error: unknown): void => {
+    HotUpdateLog.error(line(Origin.client, `子进程错误：${messageOf(error)}`));
+  };
+}
+
+const line = (origin: Origin, text: string) => `[asar更新] - ${origin} - ${text}`;
+
+export const hotUpdateManager = new HotUpdateManager({
+  resourcesPath: application.getPath('resources'),
+  isDev,
+  isWindows,
+  startWorker: (...given) => application.children.track(fork(join(PROJECT_PATH, 'child/hot.js'), given)),
+});

@@ -1,0 +1,59 @@
+import { open } from 'node:fs/promises';
+import { readJSON, writeDurably } from '../../base/store/whole-files';
+import { messageOf } from '../../base/tools/failures';
+import { rename, rm } from '../../shell/tools/held-files';
+import { failingAs, HotUpdateError } from './failures';
+import { jsonText, type Manifest, resourceFiles, updateFiles } from './resources';
+import type { WorkerLog } from './worker-log';
+
+/**
+ * Puts the staged archive and its version number in place. Whenever this is killed, the client starts: the archive
+ * changes in one step, and so does the configuration. The archive is the first, since an old number with a new archive
+ * only has the update offered again, while a new number with the old archive would keep the client from it.
+ */
+export async function replaceArchive(folder: string, manifest: Manifest, log: WorkerLog): Promise<void> {
+  const { archive, config, staged } = resourceFiles(folder);
+  const newArchive = updateFiles(staged).archive;
+  const newConfig = `${config}.new`;
+  log.info('runtime文件开始替换');
+  await setRuntime(config, newConfig, manifest);
+  try {
+    log.info('asar文件开始覆盖');
+    await renameArchive(newArchive, archive, log);
+    await failingAs('runtimeError', () => rename(newConfig, config));
+    log.info('runtime文件修改成功');
+  } finally {
+    await rm(newConfig, { force: true });
+    await rm(staged, { recursive: true, force: true });
+    log.info('已删除解压文件');
+  }
+}
+
+async function setRuntime(config: string, newConfig: string, manifest: Manifest): Promise<void> {
+  const { appVersionCode, appVersion } = manifest;
+  if (!appVersionCode) throw new HotUpdateError('updateJsonError', 'update.json中不存在appVersionCode');
+  await failingAs('runtimeError', async () => {
+    const current = (await readJSON(config)) as object;
+    await writeDurably(
+      newConfig,
+      jsonText({ ...current, appVersionCode, ...(appVersion && { appVersion }) }),
+    );
+  });
+}
+
+async function renameArchive(from: string, to: string, log: WorkerLog): Promise<void> {
+  try {
+    await flush(from);
+    await rename(from, to);
+    log.info('asar文件覆盖成功');
+  } catch (error) {
+    log.error(`asar文件覆盖失败：${messageOf(error)}`);
+    throw new HotUpdateError('replaceError', error);
+  }
+}
+
+/** What was unpacked may still be in the system's memory only. */
+async function flush(path: string): Promise<void> {
+  const file = await open(path, 'r+');
+  await file.sync().finally(() => file.close());
+}

@@ -1,0 +1,56 @@
+/** The installed client's resources folder, as far as hot updates change it, and what they leave there. */
+import { join } from 'node:path';
+import type { FailureCode } from './failures';
+
+export const resourceFiles = (folder: string) => {
+  const file = (name: string) => join(folder, name);
+  return {
+    archive: file('app.asar'),
+    config: file('app.asar.unpacked/config/appConfig/runtime.json'),
+    bundle: file('update.zip'),
+    /** Holds a whole, checked update, or isn't there. */
+    staged: file('updateDir'),
+    accessTest: file('accessTest.log'),
+    result: file('result.json'),
+    workerLog: file('arun.log'),
+    helper: file('bytecode.exe'),
+    helperOutput: file('out.log'),
+    helperErrors: file('err.log'),
+  };
+};
+
+/** What an update's folder holds. */
+export const updateFiles = (folder: string) => ({
+  archive: join(folder, 'asar'),
+  manifest: join(folder, 'update.json'),
+});
+
+export interface Manifest {
+  /** Of the new archive's header, as hexadecimal text. */
+  md5: string;
+  appVersionCode?: string | number;
+  appVersion?: string;
+}
+
+export interface LogEntry {
+  text: string;
+  type: 'info' | 'error';
+}
+
+/** `result.json`: how the last hot update went. The next start of the client reads it, once. */
+export interface HotUpdateResult {
+  isSuccess: boolean;
+  msg?: FailureCode;
+  appVersionCode?: string | number;
+  /** The bundle's file name. */
+  fileName?: string;
+  /** Added by the helper: how long the new archive took to its place (ms), and what was logged meanwhile. */
+  replaceTime?: number;
+  winLogList?: LogEntry[];
+}
+
+/** With the indent that these files have always had. */
+export const jsonText = (value: unknown): string => JSON.stringify(value, null, 3);
+
+/** Failures are counted under it. */
+export const fileNameOf = (url: string): string => url.split(/[?#]/, 1)[0]!.split('/').at(-1)!;

@@ -1,0 +1,23 @@
+import { appendFileSync } from 'node:fs';
+import type { LogEntry } from './resources';
+
+/** What the worker and the helper do, for the client's own log and for a file beside the client. */
+export class WorkerLog {
+  readonly entries: LogEntry[] = [];
+
+  constructor(private readonly file?: string) {}
+
+  readonly info = (text: string) => this.write({ text, type: 'info' });
+  readonly error = (text: string) => this.write({ text, type: 'error' });
+
+  private write(entry: LogEntry): void {
+    console[entry.type](entry.text);
+    this.entries.push(entry);
+    if (!this.file) return;
+    try {
+      appendFileSync(this.file, `${new Date().toLocaleTimeString('en-GB')} ${entry.text}\n`);
+    } catch {
+      // Where nothing can be written, that is what the result says.
+    }
+  }
+}

@@ -1,0 +1,179 @@
+import { createHash } from 'node:crypto';
+import { appendFile, mkdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { checkArchive } from '../../base/files/resource-archive';
+import { unzip } from '../../base/files/unzip';
+import { replaceFolder } from '../../base/files/whole-folders';
+import { readJSON, writeWhole } from '../../base/store/whole-files';
+import { messageOf } from '../../base/tools/failures';
+import { transferError } from '../../downloads/transfer-records';
+import { rm } from '../../shell/tools/held-files';
+import { downloadBundle } from './download-bundle';
+import { type FailureCode, failingAs, HotUpdateError } from './failures';
+import { replaceArchive } from './replace-archive';
+import {
+  fileNameOf,
+  type HotUpdateResult,
+  jsonText,
+  type LogEntry,
+  type Manifest,
+  resourceFiles,
+  updateFiles,
+} from './resources';
+import { WorkerLog } from './worker-log';
+
+/** The folder in a bundle. */
+const UPDATE = 'updateDir';
+
+/** The worker's one message. Times in milliseconds, 0 for a step that it didn't come to. */
+export interface HotUpdateChildMessage {
+  msg?: FailureCode;
+  isSuccess: boolean;
+  download_time: number;
+  zip_time: number;
+  check_archive_time: number;
+  replace_time: number;
+  loggerList: LogEntry[];
+}
+
+export interface WorkerNeeds {
+  /** The bundle's address. */
+  url: string;
+  /** The installed client's resources. */
+  folder: string;
+  isWindows: boolean;
+  tell(message: HotUpdateChildMessage): Promise<void>;
+}
+
+/**
+ * Fetches a bundle, checks it, and puts its archive in place; on Windows it stays staged until the client quits. Killed
+ * at any moment, it leaves the client whole: only `replaceArchive` touches what a start needs.
+ */
+export class HotUpdateWorker {
+  private readonly files;
+  private readonly draft;
+  private readonly log;
+  private readonly times = { download_time: 0, zip_time: 0, check_archive_time: 0, replace_time: 0 };
+  private manifest: Manifest | undefined;
+
+  constructor(private readonly needs: WorkerNeeds) {
+    this.files = resourceFiles(needs.folder);
+    this.draft = `${this.files.staged}.new`;
+    this.log = new WorkerLog(this.files.workerLog);
+  }
+
+  async run(): Promise<void> {
+    await this.remove(this.files.workerLog);
+    this.log.info(`isMac:${!this.needs.isWindows}`);
+    try {
+      await this.update();
+      await this.toResult();
+    } catch (error) {
+      await this.toResult(error as HotUpdateError);
+    }
+    await this.remove(this.draft);
+  }
+
+  private async update(): Promise<void> {
+    const { folder, isWindows } = this.needs;
+    if (isWindows) await this.accessDir();
+    await this.timed('download_time', () => this.downloadFile());
+    await this.timed('zip_time', () => this.unZipFile());
+    this.manifest = await this.timed('check_archive_time', () => this.diffMd5());
+    await failingAs('unZipError', () => replaceFolder(join(this.draft, UPDATE), this.files.staged));
+    if (isWindows) this.log.info('win准备工作完毕，待退出时替换');
+    else await this.timed('replace_time', () => replaceArchive(folder, this.manifest!, this.log));
+  }
+
+  private async accessDir(): Promise<void> {
+    this.log.info('检查写入权限开始');
+    const { accessTest } = this.files;
+    try {
+      await appendFile(accessTest, '测试是否有写入权限');
+    } catch (error) {
+      this.log.error(`写入权限有误 ${messageOf(error)}`);
+      throw new HotUpdateError('noAccess', error);
+    } finally {
+      await this.remove(accessTest);
+    }
+  }
+
+  private async downloadFile(): Promise<void> {
+    this.log.info('开始下载文件');
+    try {
+      await downloadBundle(this.needs.url, this.files.bundle);
+    } catch (error) {
+      await this.remove(this.files.bundle);
+      const { kind, message } = transferError(error);
+      if (kind === 'timeout') this.log.info('下载文件出错: 网络超时');
+      else this.log.info(`${kind === 'network' ? '下载文件出错' : '下载失败'}: ${message}`);
+      throw new HotUpdateError('downloadError', kind === 'timeout' ? kind : error);
+    }
+    this.log.info('文件下载完成');
+  }
+
+  /** Beside the client, so that nothing in the bundle can write over it. */
+  private async unZipFile(): Promise<void> {
+    this.log.info('开始解压文件');
+    try {
+      await rm(this.draft, { recursive: true, force: true });
+      await mkdir(this.draft);
+      await unzip(this.files.bundle, this.draft);
+      this.log.info('解压成功, 删除下载文件');
+    } catch (error) {
+      this.log.error(`解压失败,删除下载文件${messageOf(error)}`);
+      throw new HotUpdateError('unZipError', error);
+    } finally {
+      await this.remove(this.files.bundle);
+    }
+  }
+
+  /** The manifest vouches for the archive's header, and the header for every file. */
+  private async diffMd5(): Promise<Manifest> {
+    this.log.info('开始获取下载asar文件的md5值');
+    const { archive, manifest: path } = updateFiles(join(this.draft, UPDATE));
+    let digest: string;
+    let manifest: Manifest;
+    try {
+      digest = createHash('md5').update(checkArchive(archive)).digest('hex');
+      manifest = (await readJSON(path)) as Manifest;
+    } catch (error) {
+      this.log.error(`校验asar文件完整性失败${messageOf(error)}`);
+      throw new HotUpdateError('diffError', error);
+    }
+    if (digest !== manifest.md5) throw new HotUpdateError('diffError', '验证md5失败');
+    this.log.info(`校验asar文件完整性成功: ${digest}, ${manifest.md5}`);
+    return manifest;
+  }
+
+  private async toResult(error?: HotUpdateError): Promise<void> {
+    const { entries } = this.log;
+    const isSuccess = error === undefined;
+    const msg = error?.code;
+    const reason = error ? messageOf(error.cause ?? error) : '';
+    this.log.info(`更新结果为：${isSuccess ? 'success' : 'error'}, msg: ${msg ?? ''}, error: ${reason}`);
+    await this.needs.tell({ msg, isSuccess, ...this.times, loggerList: [...entries] });
+    const result: HotUpdateResult = {
+      isSuccess,
+      msg,
+      appVersionCode: this.manifest?.appVersionCode,
+      fileName: fileNameOf(this.needs.url),
+    };
+    await writeWhole(this.files.result, jsonText(result)).catch(failure =>
+      this.log.error(messageOf(failure)),
+    );
+  }
+
+  private async timed<T>(name: keyof typeof this.times, step: () => Promise<T>): Promise<T> {
+    const started = Date.now();
+    const answer = await step();
+    this.times[name] = Date.now() - started;
+    return answer;
+  }
+
+  private async remove(path: string): Promise<void> {
+    await rm(path, { recursive: true, force: true }).catch(error => {
+      this.log.error(`删除文件失败, ${JSON.stringify(error)}`);
+    });
+  }
+}
