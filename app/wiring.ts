@@ -27,6 +27,7 @@ import { handleLogin, handleLogout } from '../src/home/sign-in';
 import { apmTool } from '../src/monitoring/senders/apm';
 import { cdnRetryService, localLoadManager } from '../src/network';
 import { realTimeClient, signalNotices } from '../src/signalling';
+import { checkUpdate } from '../src/update';
 import { containerManager, lectureManager, preload } from './class-services';
 import type { SignInServices } from './core-listeners';
 import { lectureDownloads, removeLessons, startOfflineLessons } from './offline-lessons';
@@ -59,9 +60,11 @@ connectHomeWindow({
     startOfflineLessons();
   },
   classroomReady: () => EV2AppInit.setup(),
+  checkUpdate,
 });
 
 connectClassroom({
+  checkUpdate,
   preDownload: (kind, ...lesson) => preload[kind]._goClassRoomOnlyPreload(...lesson),
   tellRoom: (event, data) => lectureActionBus.dispatchToRenderer({ event, data }),
   entryHandle: (...request) => appManager.entryHandle(...request),

@@ -1,5 +1,11 @@
+/** The update page as the older windows have it: other words, and channels of its own. */
 import { createApp } from 'vue';
 import '../kit/theme.css';
-import OlderUpdatePage from './OlderUpdatePage.vue';
+import { host } from '../kit/host-objects';
+import UpdatePage from '../update/UpdatePage.vue';
+import { OLDER_PAGE, type UpdateFlow } from '../update/update-state';
 
-createApp(OlderUpdatePage).mount('#app');
+const { appName, appTitle = '' } = host.EV2Client?.appConfig ?? {};
+document.title = appTitle;
+const { updateFlow } = globalThis as { updateFlow?: UpdateFlow };
+createApp(UpdatePage, { flow: updateFlow, kind: OLDER_PAGE, appName }).mount('#app');

@@ -21,6 +21,7 @@ import { offlineSteps } from './offline';
 import { overlaySteps } from './overlays';
 import { practiceSteps } from './practice';
 import { HOME_PAGE, type Road, requested, type Step, storedFiles } from './road';
+import { updateSteps } from './updates';
 import { windowSteps } from './windows';
 
 const TEL = '13800138006';
@@ -56,6 +57,7 @@ export const steps: Step[] = [
   ...monitoringSteps,
   ...installedSteps,
   ...badHostSteps,
+  ...updateSteps,
 ];
 
 async function openOlderLaunchWindow(road: Road) {

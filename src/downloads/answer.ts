@@ -25,7 +25,11 @@ export async function openAnswer(
   present: number,
   signal: AbortSignal,
 ): Promise<Answer> {
-  const { statusCode, headers, body } = await send(request, present, signal);
+  const { statusCode, headers, body, context } = await send(request, present, signal);
+  if (request.onlyHttps && !cameByHttps(context)) {
+    body.on('error', () => {}).destroy();
+    throw new TransferError('refused', 'the file does not come over https');
+  }
   const header = (name: string) => [headers[name]].flat()[0] ?? '';
   const facts = {
     disposition: header('content-disposition'),
@@ -42,6 +46,12 @@ export async function openAnswer(
   // The client has ended between the file's last byte and its name.
   if (statusCode === 416 && Number(total) === present) return { ...facts, from: present, total: present };
   return openAnswer(request, 0, signal);
+}
+
+/** The context tells every address that has answered, from the first to the one that has the file. */
+function cameByHttps(context: object): boolean {
+  const { history = [] } = context as { history?: URL[] };
+  return history.length > 0 && history.every(({ protocol }) => protocol === 'https:');
 }
 
 function send(

@@ -26,6 +26,8 @@ export interface FileDownloadOptions {
   headers?: Record<string, string>;
   /** MD5 that the file must have. With it, what an earlier download has left is used. */
   digest?: string;
+  /** Neither the address nor one that it leads to may be plain http. */
+  onlyHttps?: boolean;
   /** The host was chosen already. */
   asGiven?: boolean;
 }
@@ -148,7 +150,8 @@ export class Downloader extends Events<DownloadEvents> {
   }
 
   private request(url: string): TransferRequest {
-    const { fileName, override, digest, headers, progressThrottle, reconnectAfter, timeout } = this.options;
+    const { fileName, override, digest, headers, onlyHttps, progressThrottle, reconnectAfter, timeout } =
+      this.options;
     return {
       url,
       folder: this.folder,
@@ -156,6 +159,7 @@ export class Downloader extends Events<DownloadEvents> {
       replaces: override,
       partialName: this.partialName,
       headers,
+      onlyHttps,
       digest,
       validator: this.validator,
       progressInterval: progressThrottle,

@@ -11,6 +11,8 @@ export interface TransferRequest {
   /** Name of the partial file in the folder; nobody else may write it. */
   partialName: string;
   headers?: Record<string, string>;
+  /** Whatever is on the way, a redirection too, has to come over https: for files that will be run. */
+  onlyHttps?: boolean;
   /** Fails when nothing arrives for so long (ms). */
   silence?: number;
   /** Milliseconds between two progress reports. */

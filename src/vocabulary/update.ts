@@ -3,9 +3,9 @@ import { named, type ValueOf } from './table';
 /** What a check for updates is told: the lifecycle event that asks for it, and the user or the lesson. */
 export interface UpdateEvent {
   trigger: string;
-  uid?: unknown;
-  lessonId?: unknown;
-  courseId?: unknown;
+  uid?: string | number;
+  lessonId?: string | number;
+  courseId?: string | number;
 }
 
 /** 1: an update is offered, or its window is open. */

@@ -1,3 +1,4 @@
+import { globalEventHub } from '../../base/events/lifecycle-hub';
 import { inBackground } from '../../base/log/background';
 import { GoClassRoomLog } from '../../base/log/logger';
 import { withinLimit } from '../../base/log/within-limit';
@@ -6,7 +7,14 @@ import { appState, STATE } from '../../base/store/state-hub';
 import { goClassTrackingInstance, performanceInstance } from '../../monitoring/reports/reports';
 import { doubleCloud, HttpServer, localLoadManager } from '../../network';
 import { grayControl } from '../../settings/gray-control';
-import { IAPPStageEnum, IAppGlobalEventEnumV2, LocalDataKey, RoomType } from '../../vocabulary';
+import {
+  IAPPStageEnum,
+  IAppGlobalEventEnumV2,
+  IEntryEnum,
+  IUpdateStatus,
+  LocalDataKey,
+  RoomType,
+} from '../../vocabulary';
 import { neighbours } from '../neighbours';
 import { EV2AppInit } from '../rooms/classroom-controller';
 import { goClassRoomV1 } from '../rooms/older-classroom';
@@ -33,6 +41,23 @@ const OLDER_GENERATION = 10;
 export class GoClassRoomEntry {
   /** The class that the service is being asked about. */
   private awaited: string | undefined;
+  /** What an update stood in the way of. */
+  private postponed: GoClassRoomArgs | undefined;
+  private hasSkippedUpdate = false;
+
+  constructor() {
+    globalEventHub.on(IAppGlobalEventEnumV2.APP_UPDATE, ({ type }) => {
+      if (type === IUpdateStatus.IGNORE) this.goOn();
+    });
+  }
+
+  /** Whoever skips an update on his way to class needs no second click. */
+  private goOn(): void {
+    const request = this.postponed;
+    if (!request) return;
+    this.hasSkippedUpdate = true;
+    inBackground('class after an update', neighbours.entryHandle(IEntryEnum.GoClassRoomEntry, request, true));
+  }
 
   /** Answers at once whether something was asked for. */
   execute(list: unknown): boolean {
@@ -41,6 +66,7 @@ export class GoClassRoomEntry {
       return false;
     }
     GoClassRoomLog.info('goClassroomAction', list);
+    this.postponed = undefined;
     inBackground('going to class', this.dispatchClassRoom(list));
     return true;
   }
@@ -104,12 +130,23 @@ export class GoClassRoomEntry {
     const hasRules = await withinLimit('课中双云', () => doubleCloud.getCourseRules(asked), false, PATIENCE);
     GoClassRoomLog.debug('goClassRoomEntry handle beforeCheck 课中双云规则检测结果: ', hasRules);
     if (!hasRules) return 'rules';
+    if (await this.isUpdateInTheWay(urlArguments)) {
+      this.postponed = list;
+      return 'update';
+    }
+    await withinLimit('gray', () => grayControl.whenGoClass(urlArguments.lessonId), undefined, PATIENCE);
+    return undefined;
+  }
+
+  private async isUpdateInTheWay(urlArguments: RoomUrlArguments): Promise<boolean> {
+    if (this.hasSkippedUpdate) {
+      this.hasSkippedUpdate = false;
+      return false;
+    }
     const event = { ...urlArguments, trigger: IAppGlobalEventEnumV2.APP_BEFORE_CLASSENTER };
     const none = { IS_UPDATE: 0 } as const;
     const update = await withinLimit('update', () => neighbours.checkUpdate(event), none, PATIENCE);
-    if (update.IS_UPDATE === 1) return 'update';
-    await withinLimit('gray', () => grayControl.whenGoClass(urlArguments.lessonId), undefined, PATIENCE);
-    return undefined;
+    return update.IS_UPDATE === 1;
   }
 
   private open({ options, isOffline, urlArguments }: RoomRequest): void {

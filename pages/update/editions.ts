@@ -1,0 +1,17 @@
+/** The sky of each edition, as its launch picture has it. An edition that isn't here has a white page. */
+const SKIES: Readonly<Record<string, readonly [above: string, below: string]>> = {
+  Orvane: ['#47c6a2', '#9fe3cd'],
+  OrvaneAPP: ['#37b19e', '#a8dfd3'],
+  Fenmar: ['#46b8ca', '#b5e6ec'],
+  Bistel: ['#8fc153', '#d3e8b4'],
+  Pirna: ['#619ee6', '#bcd6f4'],
+  Selu: ['#ffa073', '#fdd6bf'],
+  Dorv: ['#e9ac44', '#f7dfb2'],
+};
+const GREEN = { '--accent': '#47c6a2', '--accent-pale': '#e4f6ef', '--accent-deep': '#2a777c' };
+const ORANGE = { '--accent': '#ff9d4d', '--accent-pale': '#ffeedd', '--accent-deep': '#a34a0c' };
+const WITH_ORANGE = ['Fenmar', 'Bistel'];
+
+export function lookOf(edition: string) {
+  return { sky: SKIES[edition], colours: WITH_ORANGE.includes(edition) ? ORANGE : GREEN };
+}

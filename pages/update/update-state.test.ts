@@ -1,0 +1,62 @@
+import { expect, test, vi } from 'vitest';
+import { NEWER_PAGE, OLDER_PAGE, useUpdate } from './update-state';
+
+function withFlow(kind = NEWER_PAGE) {
+  const listeners = new Map<string, (value: unknown) => void>();
+  const sent: unknown[][] = [];
+  const flow = {
+    send: (...message: unknown[]) => void sent.push(message),
+    on: (channel: string, listener: (value: unknown) => void) => void listeners.set(channel, listener),
+  };
+  const update = useUpdate(flow, kind);
+  return { update, sent, push: (channel: string, value?: unknown) => listeners.get(channel)?.(value) };
+}
+
+test('offers, downloads, fails, tries again and ends', () => {
+  const { update, sent, push } = withFlow();
+  expect([update.notes.value, update.maySkip.value]).toEqual([['1.新功能升级，快来一起体验吧'], false]);
+  push('UPDATE_DATA', { updateInfo: { url: 'u', content: 'a-#b-#-#c', forceUpdate: 0 } });
+  expect(update.notes.value).toEqual(['1.a', '2.b', '3.', '4.c']);
+  expect(update.maySkip.value).toBe(true);
+  update.download();
+  push('UPDATE_PERCENT', 7);
+  expect([update.step.value, update.progress.value]).toEqual(['downloading', '正在下载 (7.00%)...']);
+  expect(update.maySkip.value).toBe(false);
+  push('UPDATE_ERROR', 'diskFull');
+  expect([update.step.value, update.percent.value, update.maySkip.value]).toEqual(['failed', 0, true]);
+  expect(update.failure.value).toContain('磁盘空间不足');
+  update.downloadInBrowser();
+  update.download();
+  push('UPDATE_COMPLETED');
+  expect(update.step.value).toBe('completed');
+  // The student has declined the installer.
+  push('UPDATE_ERROR', 'installer');
+  expect(update.step.value).toBe('failed');
+  expect(sent).toEqual([
+    ['UPDATE_PAGE_FINISH', {}],
+    ['UPDATE_DOWNING', { retry: false }],
+    ['MANUAL_DOWNLOAD', { url: 'u', retry: true }],
+    ['UPDATE_DOWNING', { retry: true }],
+  ]);
+});
+
+test.each([
+  ['newer', NEWER_PAGE, 1, false],
+  ['newer', NEWER_PAGE, '1', true],
+  ['newer', NEWER_PAGE, undefined, true],
+  ['older', OLDER_PAGE, '1', false],
+  ['older', OLDER_PAGE, 0, true],
+] as const)('on the %s page an update can be skipped or not', (_name, kind, forceUpdate, maySkip) => {
+  vi.spyOn(console, 'log').mockImplementation(() => {});
+  const { update, push } = withFlow(kind);
+  push('UPDATE_DATA', { updateInfo: { url: 'u', forceUpdate } });
+  expect([update.maySkip.value, update.notes.value]).toEqual([maySkip, []]);
+});
+
+test('a forced update that has no installer keeps nobody', () => {
+  const { update, push } = withFlow();
+  push('UPDATE_DATA', { updateInfo: { forceUpdate: 1, content: 'a' } });
+  update.download();
+  push('UPDATE_ERROR', 'address');
+  expect(update.maySkip.value).toBe(true);
+});

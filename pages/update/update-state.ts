@@ -1,0 +1,106 @@
+import { computed, reactive, toRefs } from 'vue';
+
+/** The answer of the update check, as the update flow hands it to the page. */
+export interface UpdateData {
+  manualDownload?: boolean;
+  updateInfo?: { url?: string; forceUpdate?: unknown; content?: unknown };
+}
+
+export interface UpdateFlow {
+  send(channel: string, value: object): void;
+  on(channel: string, listener: (value: unknown) => void): void;
+}
+
+/** In what the two generations of the page differ. */
+export interface PageKind {
+  /** Shown until the offer arrives. */
+  first: UpdateData | undefined;
+  isForced(forceUpdate: unknown): boolean;
+  byHand: string;
+  progress(percent: string): string;
+  comma: string;
+}
+
+export const NEWER_PAGE: PageKind = {
+  first: { updateInfo: { forceUpdate: 1, content: '新功能升级，快来一起体验吧', url: '' } },
+  isForced: forceUpdate => forceUpdate === 1,
+  byHand: '去手动下载',
+  progress: percent => `正在下载 (${percent}%)...`,
+  comma: ', ',
+};
+
+export const OLDER_PAGE: PageKind = {
+  first: undefined,
+  isForced: forceUpdate => Number(forceUpdate) === 1,
+  byHand: '去浏览器下载',
+  progress: percent => `正在下载(${percent}%)…`,
+  comma: '，',
+};
+
+/** By what the main process tells of a failure; anything else is a download that has failed. */
+const FAILURES: Readonly<Record<string, string>> = {
+  address: '暂时没有可用的安装包',
+  diskFull: '磁盘空间不足，请清理后重试',
+  installer: '安装程序没有打开',
+};
+
+type Step = 'offered' | 'downloading' | 'failed' | 'completed';
+
+/** What the update page shows and what its buttons do. */
+export function useUpdate(flow: UpdateFlow | undefined, kind: PageKind) {
+  const state = reactive({
+    step: 'offered' as Step,
+    data: kind.first,
+    percent: 0,
+    failure: '',
+    edition: '',
+  });
+  const info = computed(() => state.data?.updateInfo ?? {});
+  const send = (channel: string, value = {}) => flow?.send(channel, value);
+
+  flow?.on('update:currentAppName', value => {
+    state.edition = String(value);
+  });
+  flow?.on('UPDATE_DATA', value => {
+    state.data = value as UpdateData;
+  });
+  flow?.on('UPDATE_PERCENT', value => {
+    state.percent = Number(value);
+  });
+  flow?.on('UPDATE_ERROR', failure => {
+    Object.assign(state, { step: 'failed', percent: 0, failure: FAILURES[String(failure)] ?? '下载失败' });
+  });
+  flow?.on('UPDATE_COMPLETED', () => {
+    state.step = 'completed';
+  });
+  send('UPDATE_PAGE_FINISH');
+
+  return {
+    ...toRefs(state),
+    url: computed(() => info.value.url),
+    notes: computed(() => (state.data ? numberedNotes(info.value.content) : [])),
+    /** A forced update holds nobody up when there is nothing to fetch. */
+    maySkip: computed(() => {
+      const isForced = kind.isForced(info.value.forceUpdate);
+      if (state.step === 'failed') return !isForced || !info.value.url;
+      return state.step === 'offered' && !isForced;
+    }),
+    progress: computed(() => kind.progress(state.percent.toFixed(2))),
+    download() {
+      const retry = state.step === 'failed';
+      state.step = 'downloading';
+      send('UPDATE_DOWNING', { retry });
+    },
+    downloadInBrowser() {
+      send('MANUAL_DOWNLOAD', { url: info.value.url, retry: state.step === 'failed' });
+    },
+    skip: () => send('UPDATE_SHOW_MAIN'),
+    exit: () => send('UPDATE_EXIT_APP'),
+  };
+}
+
+function numberedNotes(content: unknown): string[] {
+  if (typeof content === 'string') return content.split('-#').map((part, at) => `${at + 1}.${part}`);
+  console.log('升级文案设置失败');
+  return [];
+}

@@ -1,0 +1,156 @@
+/** A newer client is there: offered, skipped, failing in every way, installed. Each step starts a client anew. */
+import { strict as assert } from 'node:assert';
+import { chmod, mkdir, readFile, writeFile } from 'node:fs/promises';
+import { delimiter, join } from 'node:path';
+import { DrivenClient, waitFor } from '../../driver/client';
+import { updates } from '../../service/peers/updates';
+import type { Service } from '../../service/server';
+import { CLASSROOM, HOME_PAGE, type Road, type Step } from './road';
+
+const steps: Step[] = [
+  ['a first start has the older windows, which upgrade the client', upgradeWithOlderWindows],
+  ['an update that fails in each way says so, and can be skipped', failEachWay],
+  ['who skips an update on his way to class is in class', skipOnTheWayToClass],
+  ['the installer opens, and the client makes place for it', upgradeWithNewerWindows],
+];
+
+/** Elsewhere the system's own opener would start what the stand-in gives out as an installer. */
+export const updateSteps = process.platform === 'linux' ? steps : [];
+
+const OLDER_PAGE = '/static/update/';
+const UPDATE_PAGE = '/pages/update/';
+const REPORT = '/oskalui/switch/reported';
+const TEL = '13800138008';
+
+interface Desktop {
+  /** What the client had the desktop open. */
+  opened(): Promise<string[]>;
+  /** Whether the student says no to whatever opens. */
+  decline(on: boolean): Promise<void>;
+}
+
+/** In place of the system's own opener, whose applications nobody here could close. */
+async function desktopThatNotes(folder: string): Promise<Desktop> {
+  await mkdir(folder, { recursive: true });
+  const list = join(folder, 'opened');
+  const decline = async (on: boolean) => {
+    const opener = join(folder, 'xdg-open');
+    await writeFile(opener, `#!/bin/sh\necho "$1" >> '${list}'\nexit ${on ? 4 : 0}\n`);
+    await chmod(opener, 0o755);
+  };
+  await writeFile(list, '');
+  await decline(false);
+  return { decline, opened: async () => (await readFile(list, 'utf8')).split('\n').filter(Boolean) };
+}
+
+/** All steps have one student, who signs in at the first. */
+async function withClient(road: Road, go: (client: DrivenClient, desktop: Desktop) => Promise<unknown>) {
+  const folder = join(road.home, 'upgrades');
+  const desktop = await desktopThatNotes(folder);
+  const PATH = folder + delimiter + process.env.PATH;
+  const client = new DrivenClient({ env: { ...road.env, XDG_CONFIG_HOME: folder, APPDATA: folder, PATH } });
+  try {
+    return await go(client, desktop);
+  } finally {
+    Object.assign(updates, { offer: undefined, fileFaults: {} });
+    await client.quit();
+  }
+}
+
+async function signIn(client: DrivenClient) {
+  const { id } = await client.page(HOME_PAGE);
+  await client.type(id, '[name=tel]', TEL);
+  await client.type(id, '[name=code]', '2468');
+  await client.click(id, 'form .button');
+}
+
+const says = (text: string) => `document.querySelector('footer').innerText.includes('${text}')`;
+
+async function onlyHomeIsSeen(client: DrivenClient) {
+  await waitFor('the home page alone', 10_000, async () => {
+    const seen = (await client.windows()).filter(({ isVisible }) => isVisible);
+    return seen.length === 1 && seen[0]!.url.includes(HOME_PAGE);
+  });
+}
+
+const reportsOf = (service: Service) => service.requests.filter(({ path }) => path === REPORT);
+
+async function failEachWay(road: Road) {
+  const before = reportsOf(road.service).length;
+  updates.offer = { forceUpdate: 0 };
+  await withClient(road, async (client, desktop) => {
+    const { id } = await client.page(UPDATE_PAGE);
+    await client.until(id, says('跳过更新'));
+    assert(!(await client.windows()).some(({ url, isVisible }) => isVisible && url.includes(HOME_PAGE)));
+    await road.photograph('update-offered', client);
+
+    updates.fileFaults = { speed: 2_000_000, cutAfter: 2_500_000 };
+    await client.click(id, '.button');
+    await client.until(id, `parseFloat(document.querySelector('.bar')?.style.width) > 20`);
+    await road.photograph('update-coming', client);
+    await client.until(id, says('下载失败'));
+    await road.photograph('update-failed', client);
+    updates.fileFaults = { status: 404 };
+    await client.click(id, '.button');
+    await client.until(id, says('下载失败'));
+
+    await desktop.decline(true);
+    updates.fileFaults = {};
+    await client.click(id, '.button');
+    await client.until(id, says('安装程序没有打开'));
+    await road.photograph('installer-declined', client);
+    await client.click(id, 'a');
+    await waitFor('the installer in the browser', 5000, async () =>
+      (await desktop.opened()).some(target => target.startsWith('http')),
+    );
+    assert.equal(reportsOf(road.service).length, before, 'it is no upgrade');
+    await client.click(id, '.skip');
+    await onlyHomeIsSeen(client);
+  });
+}
+
+async function skipOnTheWayToClass(road: Road) {
+  await withClient(road, async client => {
+    const { id } = await client.page(HOME_PAGE);
+    await client.announced('LOGIN');
+    updates.offer = { forceUpdate: 0 };
+    await client.until(id, `document.querySelector('li.open .button:not(:disabled)') !== null`);
+    await client.run(id, `document.querySelector('li.open[data-kind=live] .button').click()`);
+    const offer = await client.page(UPDATE_PAGE);
+    await client.click(offer.id, '.skip');
+    const room = await client.page(CLASSROOM);
+    await client.until(room.id, `document.body.innerText.includes('林老师')`);
+    assert(!(await client.windows()).some(({ url }) => url.includes(UPDATE_PAGE)));
+  });
+}
+
+async function upgradeWithOlderWindows(road: Road) {
+  updates.offer = { forceUpdate: 1 };
+  return withClient(road, async (client, desktop) => {
+    await signIn(client);
+    return upgrade(road, client, desktop, OLDER_PAGE);
+  });
+}
+
+async function upgradeWithNewerWindows(road: Road) {
+  // Of the other version he has seen so many offers that he would be sent to his browser.
+  updates.offer = { forceUpdate: 1, vc: 301 };
+  return withClient(road, (client, desktop) => upgrade(road, client, desktop, UPDATE_PAGE));
+}
+
+async function upgrade({ service, photograph }: Road, client: DrivenClient, desktop: Desktop, page: string) {
+  const before = reportsOf(service).length;
+  const { id } = await client.page(page);
+  await client.until(id, `${says('立即升级')} && !${says('跳过更新')}`);
+  await photograph('update-forced', client);
+  await client.click(id, '.button');
+  await waitFor('the end of the client', 20_000, async () => client.process.exitCode !== null);
+  const [installer] = await desktop.opened();
+  assert.deepEqual(await readFile(installer!), updates.installer);
+  assert.deepEqual(
+    reportsOf(service)
+      .slice(before)
+      .map(({ body }) => body.includes('id=42')),
+    [true],
+  );
+}

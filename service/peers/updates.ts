@@ -1,0 +1,58 @@
+/** Offers newer installers, hands them out, and takes the report of who has upgraded. */
+import { answerFile, type FileFaults } from '../file-faults';
+import type { Peer, ServiceAnswer } from '../server';
+
+const INSTALLER = '/installers/velmora-setup.exe';
+
+export interface InstallerOffer {
+  forceUpdate?: number | string;
+  vc?: number;
+  content?: string;
+  /** Without one it is the address of the stand-in's own installer. */
+  url?: string;
+}
+
+export const updates = {
+  /** What every check is answered; nothing when there is no newer client. */
+  offer: undefined as InstallerOffer | undefined,
+  /** The check is answered like this instead. */
+  checkFault: undefined as ServiceAnswer | undefined,
+  reportFault: undefined as ServiceAnswer | undefined,
+  fileFaults: {} as FileFaults,
+  installer: Buffer.alloc(3_000_000, 'the newer client'),
+};
+
+const USUAL: InstallerOffer = {
+  forceUpdate: 0,
+  vc: 300,
+  content: '课堂画面更清晰了-#修复了一些已知问题-#离线课程可以断点续传',
+};
+
+export const peer: Peer = {
+  name: 'updates',
+  routes: [
+    {
+      method: 'POST',
+      path: '/oskalui/switch/upgrade',
+      answer({ origin }) {
+        if (updates.checkFault) return updates.checkFault;
+        if (!updates.offer) return { body: { errNo: 0, data: { match: 0 } } };
+        const updateInfo = { taskId: 42, url: origin + INSTALLER, ...USUAL, ...updates.offer };
+        return { body: { errNo: 0, data: { match: 1, updateInfo } } };
+      },
+    },
+    {
+      method: 'POST',
+      path: '/oskalui/switch/reported',
+      answer: () => updates.reportFault ?? { body: { errNo: 0 } },
+    },
+    {
+      method: 'GET',
+      path: INSTALLER,
+      answer: request => answerFile(updates.installer, request, updates.fileFaults),
+    },
+  ],
+  control(change) {
+    Object.assign(updates, change);
+  },
+};

@@ -1,0 +1,178 @@
+/** Downloads that are known by the address they were asked for, and told of through the caller's handlers. */
+import { inBackground } from '../base/log/background';
+import { Downloader, type DownloadFailure, type FileDownloadOptions } from './downloader';
+import type { TransferEnd, TransferStats } from './transfer-records';
+
+interface DownloadNotice {
+  url: string;
+  message: string;
+}
+
+export interface DownloadCallbacks {
+  onStart?(stats: TransferStats): void;
+  onProgress?(stats: TransferStats): void;
+  onPause?(notice: DownloadNotice): void;
+  onResume?(notice: DownloadNotice): void;
+  onTimeOut?(notice: DownloadNotice): void;
+  /** Not for a download that has timed out. */
+  onError?(error: DownloadFailure): void;
+  onEnd?(file: TransferEnd): void;
+}
+
+export interface TaskDownloadRequest {
+  url: string;
+  /** The folder. */
+  dest: string;
+  options?: FileDownloadOptions;
+  callbacks?: DownloadCallbacks;
+}
+
+export type DownloadState = 'idle' | 'downloading' | 'paused' | 'timeout' | 'error' | 'completed' | 'stoped';
+
+export interface TaskAnswer {
+  result: boolean;
+  message?: string;
+  state?: DownloadState;
+  download?: CoreDownloader;
+}
+
+/** One transfer. */
+export class CoreDownloader {
+  state: DownloadState = 'idle';
+  /** When nothing of it is on its way any more, however it went. */
+  ended: Promise<void> = Promise.resolve();
+  private readonly job: Downloader;
+
+  constructor(readonly params: TaskDownloadRequest) {
+    const { url, dest, options, callbacks = {} } = params;
+    const notice = (message: string) => ({ url, message });
+    this.job = new Downloader(url, dest, options);
+    this.job.on('start', stats => callbacks.onStart?.(stats));
+    this.job.on('progress', stats => callbacks.onProgress?.(stats));
+    this.job.on('pause', () => callbacks.onPause?.(notice('Download paused')));
+    this.job.on('resume', () => callbacks.onResume?.(notice('Download resumed')));
+    this.job.on('timeout', () => {
+      this.state = 'timeout';
+      callbacks.onTimeOut?.(notice('Download timed out'));
+    });
+    this.job.on('error', error => {
+      if (this.state === 'timeout') return;
+      this.state = 'error';
+      callbacks.onError?.(error);
+    });
+    this.job.on('end', file => {
+      this.state = 'completed';
+      callbacks.onEnd?.(file);
+    });
+  }
+
+  start(): void {
+    this.state = 'downloading';
+    // The handlers have heard of a failure.
+    this.ended = this.job.start().then(
+      () => {},
+      () => {},
+    );
+  }
+
+  stop(): void {
+    this.state = 'stoped';
+    this.job.stop();
+  }
+
+  /** One that has ended stays so, or its address could never be asked for again. */
+  pause(): void {
+    if (this.state !== 'downloading') return;
+    this.state = 'paused';
+    this.job.pause();
+  }
+
+  resume(): void {
+    if (this.state !== 'paused') return;
+    this.state = 'downloading';
+    this.job.resume();
+  }
+}
+
+const UNKNOWN: TaskAnswer = { result: false, message: 'Task not found' };
+
+export class SingleTaskDownloader {
+  private readonly downloads = new Map<string, CoreDownloader>();
+
+  /** A download that has ended, well or not, makes place for the next of its address. */
+  async startDownload(request: TaskDownloadRequest): Promise<TaskAnswer> {
+    const { url, dest } = request;
+    if (!url) throw new Error('Download URL is required');
+    if (!dest) throw new Error('Download destination is required');
+    const earlier = this.downloads.get(url);
+    if (earlier?.state === 'downloading') return { result: false, message: 'Task is already downloading' };
+    if (earlier?.state === 'paused') return { result: false, message: 'Task is paused', download: earlier };
+    const download = new CoreDownloader(request);
+    this.downloads.set(url, download);
+    download.start();
+    return { result: true, message: 'Download task started', download };
+  }
+
+  stopDownload(url: string): TaskAnswer {
+    const answer = this.tell(url, 'Download task stopped', download => download.stop());
+    this.downloads.delete(url);
+    return answer;
+  }
+
+  pauseDownload(url: string): TaskAnswer {
+    return this.tell(url, 'Download task paused', download => download.pause());
+  }
+
+  resumeDownload(url: string): TaskAnswer {
+    return this.tell(url, 'Download task resumed', download => download.resume());
+  }
+
+  checkTaskStatus(url: string): TaskAnswer {
+    const download = this.downloads.get(url);
+    return download ? { result: true, state: download.state, download } : UNKNOWN;
+  }
+
+  private tell(url: string, message: string, act: (download: CoreDownloader) => void): TaskAnswer {
+    const download = this.downloads.get(url);
+    if (!download) return UNKNOWN;
+    act(download);
+    return { result: true, message };
+  }
+}
+
+interface AddressList {
+  url: readonly string[];
+}
+
+/** The same for lists of addresses. One that fails doesn't keep the others from being told. */
+export class BatchTaskDownloader {
+  constructor(private readonly single: SingleTaskDownloader) {}
+
+  processTask(task: TaskDownloadRequest): void {
+    inBackground('download', this.single.startDownload(task));
+  }
+
+  stopDownload = ({ url }: AddressList) => settleAll(url, one => this.single.stopDownload(one));
+  pauseDownload = ({ url }: AddressList) => settleAll(url, one => this.single.pauseDownload(one));
+  resumeDownload = ({ url }: AddressList) => settleAll(url, one => this.single.resumeDownload(one));
+}
+
+function settleAll(
+  urls: readonly string[],
+  act: (url: string) => TaskAnswer,
+): Promise<PromiseSettledResult<TaskAnswer>[]> {
+  return Promise.allSettled(
+    urls.map(async url => {
+      const answer = act(url);
+      if (!answer.result) throw answer;
+      return answer;
+    }),
+  );
+}
+
+export class TaskDownloadManager {
+  readonly singleDownloader = new SingleTaskDownloader();
+  readonly batchDownloader = new BatchTaskDownloader(this.singleDownloader);
+}
+
+export const taskDownloadManager = new TaskDownloadManager();

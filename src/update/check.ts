@@ -1,0 +1,188 @@
+/** Asks the service for a newer installer, and tells everybody concerned how the upgrade goes. Opens no window. */
+import { existsSync, statSync } from 'node:fs';
+import { globalEventHub, IAppGlobalEventEnumV2 } from '../base/events/lifecycle-hub';
+import { netRequest } from '../base/http/net-request';
+import { AppUpgradeLog } from '../base/log/logger';
+import { localData } from '../base/store/local-data';
+import { appState, STATE } from '../base/store/state-hub';
+import { isMac, macSystemVersion } from '../base/tools/environment';
+import { messageOf } from '../base/tools/failures';
+import { isObject } from '../base/tools/type-guards';
+import type { Fields } from '../base/tools/urls';
+import { apis, cdnStats, runtimeConfig } from '../config';
+import { apmTool } from '../monitoring/senders/apm';
+import { TrackingPoint, tracingInstance } from '../monitoring/senders/tracing';
+import { application, desktop } from '../shell';
+import { IAPMToolPointName, type IUpdateStatus, LocalDataKey, type UpdateEvent } from '../vocabulary';
+import type { StoredUpdateInfo } from './manual-download';
+
+const CHECK_LIMIT_MS = 3000;
+const USUAL_SYSTEM = 'win10';
+const OS = isMac ? 4 : 3;
+const TRIGGER_SOURCE = 255;
+
+/** What the service says of the installer that it offers. */
+export interface UpdateInfo {
+  taskId?: string | number;
+  url?: string;
+  /** 1 when it can't be skipped. */
+  forceUpdate?: number | string;
+  /** The version code. */
+  vc?: string | number;
+  /** Release notes, with "-#" between them. */
+  content?: string;
+}
+export interface UpdateResponse {
+  match?: number | string;
+  updateInfo?: UpdateInfo;
+  [other: string]: unknown;
+}
+
+/** How an upgrade goes, as the service counts it. */
+export const UpgradeResult = {
+  NOT_OFFERED: 1,
+  SKIPPED: 2,
+  OFFERED: 3,
+  DOWNLOAD_ASKED: 4,
+  DOWNLOADED: 5,
+  REPORTING: 6,
+  REPORTED: 7,
+  FAILED: -1,
+} as const;
+
+export const trackUpgrade = (result: (typeof UpgradeResult)[keyof typeof UpgradeResult]): void =>
+  tracingInstance.log(TrackingPoint.AppUpgradeResult, result);
+
+export class PkgUpdateLogicCore {
+  /** Of the last check that was answered. */
+  private trigger: string | undefined;
+  private isForceUpdate: UpdateInfo['forceUpdate'] = 0;
+
+  /** Without an answer there is no update. */
+  async checkPKGUpdate(event: UpdateEvent): Promise<{ NEED_UPDATE: boolean; data: UpdateResponse }> {
+    AppUpgradeLog.info('[版本更新]：updateEvent=', JSON.stringify(event));
+    const query = {
+      appId: runtimeConfig.appId,
+      vc: runtimeConfig.appVersionCode,
+      os: OS,
+      triggerSource: TRIGGER_SOURCE,
+      timeStamp: Date.now(),
+      osVersion: systemVersion(),
+      vcname: runtimeConfig.appVersion,
+      lessonId: event.lessonId ?? 0,
+      courseId: event.courseId ?? 0,
+      uid: event.uid || appState.getState(STATE.USER.UID) || 0,
+    };
+    AppUpgradeLog.info('[版本更新]：query，baseQueryParams=', JSON.stringify(query));
+    try {
+      const answer = await checkUpdateRequest(query);
+      AppUpgradeLog.info('[版本更新]：checkUpdate成功，result=', JSON.stringify(answer));
+      const data = readResponse(answer);
+      this.trigger = event.trigger;
+      this.isForceUpdate = data.updateInfo?.forceUpdate ?? 0;
+      return { NEED_UPDATE: Number(data.match) === 1, data };
+    } catch (error) {
+      AppUpgradeLog.error('[版本更新]：checkUpdate失败，e=', messageOf(error));
+      return { NEED_UPDATE: false, data: {} };
+    }
+  }
+
+  sendUpdateEvent({ type }: { type: IUpdateStatus }): void {
+    apmTool._log2APMV2({
+      point: IAPMToolPointName.UPDATE_STATIC,
+      trigger: this.trigger === IAppGlobalEventEnumV2.APP_LOGIN ? 1 : 2,
+      status: type,
+      forceUpdate: this.isForceUpdate,
+    });
+    globalEventHub.emit(IAppGlobalEventEnumV2.APP_UPDATE, { type });
+  }
+
+  /** While it is open, the home window stays hidden. */
+  get isOpenUpdateView(): boolean {
+    return appState.getState(STATE.APP.IS_OPEN_UPDATE_WINDOW) === 1;
+  }
+
+  setUpdateViewStatus(isOpen: boolean): void {
+    appState.setState(STATE.APP.IS_OPEN_UPDATE_WINDOW, isOpen ? 1 : 0);
+  }
+
+  get isStartUpdateCheck(): boolean {
+    return appState.getState(STATE.APP.IS_OPEN_APP_UPGRADE);
+  }
+
+  setUpdateCheckStatus(isRunning: boolean): void {
+    appState.setState(STATE.APP.IS_OPEN_APP_UPGRADE, isRunning);
+  }
+
+  getUpdateInfo(): Partial<StoredUpdateInfo> {
+    const stored = localData.get(LocalDataKey.QEL_UPDATE_INFO);
+    return isObject(stored) ? stored : {};
+  }
+
+  cacheUpdateInfo(info: StoredUpdateInfo): void {
+    AppUpgradeLog.info('[版本更新]：cacheUpdateInfo ', info);
+    localData.set(LocalDataKey.QEL_UPDATE_INFO, info);
+  }
+
+  /** Whether the file was opened: the student can still decline an installer. */
+  async openPKG(path: string): Promise<boolean> {
+    if (!existsSync(path) || !statSync(path).isFile()) {
+      AppUpgradeLog.error('[版本更新]：openPKG，文件路径为空');
+      return false;
+    }
+    AppUpgradeLog.info('[版本更新]：开始打开文件：', path);
+    const error = await desktop.openPath(path);
+    if (error) AppUpgradeLog.error('[版本更新]：打开文件失败或者用户手动取消： ', error);
+    return !error;
+  }
+
+  /** The address comes from outside, and anything but a web page could start a program. */
+  async browserDownloadPkg(url: string): Promise<void> {
+    if (/^https?:\/\//i.test(url)) await desktop.openExternal(url);
+    else AppUpgradeLog.error('[版本更新]：not a web address:', url);
+  }
+
+  /** Fails, and leaves the client running, when the service doesn't take the report. */
+  async updateSuccess(taskId: string | number, appQuit: boolean): Promise<void> {
+    AppUpgradeLog.info('[版本更新]：触发更新结束');
+    trackUpgrade(UpgradeResult.REPORTING);
+    AppUpgradeLog.info('[版本更新]：更新上报打点');
+    await updateReportRequest({
+      id: taskId,
+      appId: runtimeConfig.appId,
+      os: OS,
+      triggerSource: TRIGGER_SOURCE,
+    });
+    trackUpgrade(UpgradeResult.REPORTED);
+    AppUpgradeLog.info('[版本更新]：更新上报打点成功，开始关闭软件');
+    apmTool._log2APMV2({ point: IAPMToolPointName.CDN_RETRY_CACHE_STATS, ...cdnStats });
+    if (appQuit) application.quit();
+  }
+}
+
+export const pkgUpdateLogicCore = new PkgUpdateLogicCore();
+
+export const checkUpdateRequest = (params: Fields): Promise<unknown> =>
+  post(apis.CHECK_UPDATE, params, CHECK_LIMIT_MS);
+
+export const updateReportRequest = (params: Fields): Promise<unknown> => post(apis.UPDATE_REPORT, params);
+
+async function post(path: string, body: Fields, timeout?: number): Promise<unknown> {
+  const response = await netRequest(path, { method: 'POST', body, timeout });
+  return JSON.parse(await response.text());
+}
+
+function readResponse(answer: unknown): UpdateResponse {
+  const data = isObject(answer) && isObject(answer.data) ? answer.data : {};
+  return { ...data, updateInfo: isObject(data.updateInfo) ? data.updateInfo : undefined };
+}
+
+function systemVersion(): string {
+  try {
+    if (isMac) return macSystemVersion();
+    return String(appState.getState(STATE.APP.QEL_SYS_INFO)!.systemTypeName || USUAL_SYSTEM);
+  } catch (error) {
+    AppUpgradeLog.error('[版本更新]：获取系统信息失败，e=', error);
+    return USUAL_SYSTEM;
+  }
+}

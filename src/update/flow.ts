@@ -1,0 +1,212 @@
+import { inBackground } from '../base/log/background';
+import { AppUpgradeLog } from '../base/log/logger';
+import { appState, STATE } from '../base/store/state-hub';
+import { messageOf } from '../base/tools/failures';
+import { isObject } from '../base/tools/type-guards';
+import { type WindowGeneration, windowAdapter } from '../home';
+import { apmTool } from '../monitoring/senders/apm';
+import { serve } from '../network/serve-channels';
+import { application, messages } from '../shell';
+import type { MessageEvent } from '../shell/types';
+import {
+  IAPMToolPointName,
+  IAppGlobalEventEnumV2,
+  IUpdateStatus,
+  type UpdateAnswer,
+  type UpdateEvent,
+} from '../vocabulary';
+import { type UpdateFailure, updatePageMessages } from '../vocabulary/contracts/update';
+import { endLaunchWindow } from '../windows/launch-window';
+import { pkgUpdateLogicCore as core, trackUpgrade, type UpdateResponse, UpgradeResult } from './check';
+import { installerFile } from './installer';
+import { countOpening } from './manual-download';
+import { UpdateWindow } from './update-window';
+
+/** Offers in a run for an update that can be skipped. */
+const MAX_OFFERS = 1;
+
+/**
+ * From the question whether there is a newer installer to the end of this client: offers it in a window over the hidden
+ * home window, fetches and opens it. Whatever fails on the way is said in that window.
+ */
+export class UpdateFlow {
+  private readonly window: UpdateWindow;
+  private checking: Promise<UpdateAnswer> | undefined;
+  /** Somebody went to class while the check was running. */
+  private isTooLate = false;
+  private offers = 0;
+  private offered: UpdateResponse = {};
+  private needsBrowser = false;
+  private stopServing = () => {};
+
+  constructor(private readonly generation: WindowGeneration) {
+    this.window = new UpdateWindow(generation);
+  }
+
+  /** Answers 1 when an update is offered; its window is open then. */
+  async checkUpdate(event: UpdateEvent): Promise<UpdateAnswer> {
+    if (core.isOpenUpdateView) {
+      AppUpgradeLog.info('[版本更新]：升级窗口已打开，不再重复打开');
+      return { IS_UPDATE: 1, data: this.offered };
+    }
+    if (this.checking) {
+      AppUpgradeLog.info('[版本更新]：APP 升级检测中');
+      // With the older windows nobody passes before the answer is there.
+      if (this.generation === 'old') return this.checking;
+      this.isTooLate ||= event.trigger === IAppGlobalEventEnumV2.APP_BEFORE_CLASSENTER;
+      return { IS_UPDATE: 0 };
+    }
+    this.isTooLate = false;
+    this.checking = this.requestCheckUpdate(event);
+    const answer = await this.checking;
+    this.checking = undefined;
+    return answer;
+  }
+
+  private async requestCheckUpdate(event: UpdateEvent): Promise<UpdateAnswer> {
+    try {
+      core.setUpdateCheckStatus(true);
+      const { NEED_UPDATE, data } = await core.checkPKGUpdate(event);
+      core.setUpdateCheckStatus(false);
+      AppUpgradeLog.info('[版本更新]：返回数据', JSON.stringify(data));
+      if (NEED_UPDATE && this.mayOffer(data)) {
+        this.offer(data);
+        return { IS_UPDATE: 1, data };
+      }
+      trackUpgrade(UpgradeResult.NOT_OFFERED);
+      AppUpgradeLog.info('[版本更新]：APP 无需升级 或者 非强升已弹出过一次');
+    } catch (error) {
+      core.setUpdateCheckStatus(false);
+      trackUpgrade(UpgradeResult.FAILED);
+      AppUpgradeLog.error('[版本更新]报错：先跳过更新 ', messageOf(error));
+      this.backHome();
+    }
+    return { IS_UPDATE: 0 };
+  }
+
+  /** Nobody is taken out of a class for an update; the next check offers it. */
+  private mayOffer({ updateInfo = {} }: UpdateResponse): boolean {
+    if (this.isTooLate || appState.getState(STATE.ROOM.ROOM_TYPE)) return false;
+    // One that nobody can fetch is not offered for ever, even if it is said to be forced.
+    const isForced = Boolean(updateInfo.forceUpdate && updateInfo.url);
+    return isForced || this.offers < MAX_OFFERS;
+  }
+
+  private offer(data: UpdateResponse): void {
+    this.offers++;
+    this.offered = data;
+    trackUpgrade(UpgradeResult.OFFERED);
+    this.checkManualDownload();
+    this.stopServing = serve(messages, updatePageMessages, {
+      UPDATE_PAGE_FINISH: this.fromPage(() =>
+        this.window.tell('UPDATE_DATA', { ...this.offered, manualDownload: this.needsBrowser }),
+      ),
+      UPDATE_DOWNING: this.fromPage(() => this.download()),
+      UPDATE_SHOW_MAIN: this.fromPage(() => this.skip()),
+      UPDATE_EXIT_APP: this.fromPage(() => {
+        AppUpgradeLog.info('[版本更新]：用户关闭了升级窗口');
+        application.quit();
+      }),
+      MANUAL_DOWNLOAD: this.fromPage(given => this.downloadInBrowser(given)),
+    });
+    this.window.open(() => this.giveUp());
+    core.setUpdateViewStatus(true);
+    if (windowAdapter.home.isOpen) windowAdapter.home._hide();
+    endLaunchWindow();
+    core.sendUpdateEvent({ type: IUpdateStatus.OPEN });
+  }
+
+  private checkManualDownload(): void {
+    const stored = core.getUpdateInfo();
+    const vc = this.offered.updateInfo?.vc;
+    const { needsBrowser, next } = countOpening(stored, vc);
+    const [storedVc, count, isSame] = [stored.vc, stored.tryCount, stored.vc === vc];
+    AppUpgradeLog.info(
+      `[版本更新]：当前版本信息-vc:${vc},缓存版本信息-vc:${storedVc},尝试次数:${count},sameVC:${isSame}`,
+    );
+    this.needsBrowser = needsBrowser;
+    core.cacheUpdateInfo(next);
+  }
+
+  /** Other pages of the client could use these channels too. */
+  private fromPage(act: (given: Record<string, unknown>) => unknown) {
+    return ({ page }: MessageEvent, given?: unknown) =>
+      page === this.window.BW?.page && act(readRecord(given));
+  }
+
+  private skip(): void {
+    AppUpgradeLog.info('[版本更新]：跳过升级');
+    trackUpgrade(UpgradeResult.SKIPPED);
+    this.backHome();
+    core.sendUpdateEvent({ type: IUpdateStatus.IGNORE });
+  }
+
+  /** A student isn't kept from his lessons by a page that is lost. */
+  private giveUp(): void {
+    AppUpgradeLog.error('[版本更新]：the update page is lost');
+    trackUpgrade(UpgradeResult.FAILED);
+    this.backHome();
+  }
+
+  private backHome(): void {
+    this.stopServing();
+    installerFile.stop(this.offered.updateInfo?.url ?? '');
+    core.setUpdateViewStatus(false);
+    if (windowAdapter.home.isOpen) windowAdapter.home.showWindow();
+    if (this.window.isOpen) this.window._destroy();
+  }
+
+  private async download(): Promise<void> {
+    core.sendUpdateEvent({ type: IUpdateStatus.DOWNLOADING });
+    trackUpgrade(UpgradeResult.DOWNLOAD_ASKED);
+    const { url } = this.offered.updateInfo ?? {};
+    if (!url) return this.fail('address', 'the offer has no address');
+    await installerFile.fetch(url, {
+      onStart: stats => AppUpgradeLog.info('[版本更新]：开始下载更新包', stats),
+      onProgress: ({ progress }) => this.window.tell('UPDATE_PERCENT', progress),
+      onTimeOut: ({ message }) => this.fail('download', '下载超时, 超时原因: ', message),
+      onError: ({ kind, message }) =>
+        this.fail(kind === 'diskFull' ? kind : 'download', '下载失败，失败详情: ', message),
+      onEnd: file => {
+        AppUpgradeLog.info('[版本更新]：下载完成, 文件: ', file.fileName, ', 数据: ', JSON.stringify(file));
+        inBackground('installation', this.install());
+      },
+    });
+  }
+
+  private fail(failure: UpdateFailure, ...reason: string[]): void {
+    AppUpgradeLog.error(`[版本更新]：${reason.join('')}`);
+    trackUpgrade(UpgradeResult.FAILED);
+    this.window.tell('UPDATE_ERROR', failure);
+  }
+
+  /** It counts as an upgrade, and the client makes place for it, only when the installer was opened. */
+  private async install(): Promise<void> {
+    trackUpgrade(UpgradeResult.DOWNLOADED);
+    // The older windows count it twice, and so does whoever compares the two.
+    if (this.generation === 'old') trackUpgrade(UpgradeResult.DOWNLOADED);
+    this.window.tell('UPDATE_COMPLETED');
+    if (!(await core.openPKG(installerFile.path))) return this.fail('installer', '取消安装更新包');
+    AppUpgradeLog.info('[版本更新] 打开安装文件成功, 地址: ', installerFile.path);
+    try {
+      await core.updateSuccess(this.offered.updateInfo?.taskId ?? 0, true);
+    } catch (error) {
+      AppUpgradeLog.error('[版本更新]：更新上报打点失败', messageOf(error));
+      this.backHome();
+    }
+  }
+
+  private async downloadInBrowser(given: Record<string, unknown>): Promise<void> {
+    const { url, vc } = this.offered.updateInfo ?? {};
+    AppUpgradeLog.info('[版本更新]： 手动下载', given);
+    await core.browserDownloadPkg(String(given.url || url));
+    AppUpgradeLog.info('[版本更新]： 手动下载，打开浏览器结束');
+    apmTool._log2APMV2({ point: IAPMToolPointName.MANUAL_DOWNLOAD, vc });
+  }
+}
+
+/** The newer page sends a list with one JSON text. */
+function readRecord(given: unknown): Record<string, unknown> {
+  const value = Array.isArray(given) ? JSON.parse(String(given[0] ?? '{}')) : given;
+  return isObject(value) ? value : {};
+}

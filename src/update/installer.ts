@@ -1,0 +1,39 @@
+import { readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { AppUpgradeLog } from '../base/log/logger';
+import { isMac } from '../base/tools/environment';
+import { APP_DATA_PATH, runtimeConfig } from '../config';
+import { type DownloadCallbacks, taskDownloadManager } from '../downloads/task-downloads';
+import { rm } from '../shell/tools/held-files';
+import { DownLoadFileName } from '../vocabulary';
+
+const FOLDER = join(APP_DATA_PATH, runtimeConfig.appName);
+const FILE_NAME = isMac ? DownLoadFileName.MAC : DownLoadFileName.WIN;
+/** What a download leaves behind that was killed. */
+const PARTIAL = /^\d+-\d+\.part$/;
+
+const { singleDownloader } = taskDownloadManager;
+
+/** The installer of a newer version on its way to the disk. */
+export const installerFile = {
+  path: join(FOLDER, FILE_NAME),
+
+  /** The handlers tell how it goes. Does nothing while the same installer is on its way. */
+  async fetch(url: string, callbacks: DownloadCallbacks): Promise<void> {
+    if (singleDownloader.checkTaskStatus(url).state === 'downloading') return;
+    await removeEarlier().catch(error => AppUpgradeLog.info('[版本更新]：没有目录不需要移除', error));
+    // Whoever can answer in the name of a plain http host would have his program run.
+    const onlyHttps = runtimeConfig.appHost.startsWith('https:');
+    const options = { fileName: FILE_NAME, override: true, onlyHttps };
+    await singleDownloader.startDownload({ url, dest: FOLDER, options, callbacks });
+  },
+
+  stop(url: string): void {
+    singleDownloader.stopDownload(url);
+  },
+};
+
+async function removeEarlier(): Promise<void> {
+  const names = (await readdir(FOLDER)).filter(name => name === FILE_NAME || PARTIAL.test(name));
+  await Promise.all(names.map(name => rm(join(FOLDER, name), { force: true })));
+}

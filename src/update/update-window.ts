@@ -1,0 +1,61 @@
+import { join } from 'node:path';
+import { renderProtocol, runtimeConfig, STATIC_PATH } from '../config';
+import type { WindowGeneration } from '../home';
+import type { Told } from '../vocabulary/contracts/channel';
+import type { UpdatePushes } from '../vocabulary/contracts/update';
+import { bridgeScript } from '../windows/bridge-scripts';
+import { WindowController } from '../windows/window-controller';
+
+const { appName, appTitle, icon } = runtimeConfig;
+const SIZE = { width: 760, height: 560, minWidth: 760, minHeight: 560 };
+
+/** The two generations of windows show the same offer by pages of their own. */
+const GENERATIONS = {
+  new: {
+    title: '升级窗口',
+    page: renderProtocol.update_new,
+    settings: { isolation: true, bridge: bridgeScript('shell-page') },
+    reportedAs: 'update',
+  },
+  old: {
+    title: appTitle,
+    page: renderProtocol.update,
+    settings: {
+      isolation: false,
+      bridge: bridgeScript('older-update', () => ({ runtimeConfig: { appName, appTitle } })),
+    },
+    reportedAs: encodeURIComponent('升级窗口'),
+  },
+} as const;
+
+/** Closing it ends the client: the home window is hidden meanwhile. */
+export class UpdateWindow extends WindowController {
+  constructor(readonly generation: WindowGeneration) {
+    super('update');
+  }
+
+  /** `onLost` is called when its page can't be shown, or not any more. */
+  open(onLost: () => void): void {
+    const { title, page, settings } = GENERATIONS[this.generation];
+    const window = this._create({ ...SIZE, title, icon: join(STATIC_PATH, icon) }, settings);
+    window.page.on('did-finish-load', () => {
+      window.show();
+      window.focus();
+      this.tell('update:currentAppName', appName);
+    });
+    window.page.on('did-fail-load', onLost);
+    window.page.on('process-gone', onLost);
+    this._listener();
+    this._loadURL(page);
+  }
+
+  tell<Name extends keyof UpdatePushes>(channel: Name, ...values: Parameters<UpdatePushes[Name]>): void {
+    if (!this.isOpen) return;
+    const page: Told<UpdatePushes> = this.current.page;
+    page.send(channel, ...values);
+  }
+
+  override apmReport(fields: Record<string, unknown>): void {
+    super.apmReport({ name: GENERATIONS[this.generation].reportedAs, ...fields });
+  }
+}

@@ -1,0 +1,28 @@
+/** Between the update window's page and the main process. */
+import { IUpdateViewChannel } from '../update';
+import { askedBy } from './channel';
+
+const { message } = askedBy('client');
+
+/** The newer page gives a list with one JSON text, the older one the record itself. */
+type Said = (given?: unknown) => void;
+
+export const updatePageMessages = {
+  [IUpdateViewChannel.UPDATE_PAGE_FINISH]: message<Said>(),
+  [IUpdateViewChannel.UPDATE_DOWNING]: message<Said>(),
+  [IUpdateViewChannel.UPDATE_SHOW_MAIN]: message<Said>(),
+  [IUpdateViewChannel.UPDATE_EXIT_APP]: message<Said>(),
+  [IUpdateViewChannel.MANUAL_DOWNLOAD]: message<Said>(),
+};
+
+/** Why an update has not come about. */
+export type UpdateFailure = 'address' | 'download' | 'diskFull' | 'installer';
+
+export interface UpdatePushes {
+  /** The service's answer, and whether the browser is to fetch the installer. */
+  UPDATE_DATA(data: Record<string, unknown>): void;
+  UPDATE_PERCENT(percent: number): void;
+  UPDATE_ERROR(failure: UpdateFailure): void;
+  UPDATE_COMPLETED(): void;
+  'update:currentAppName'(name: string): void;
+}
