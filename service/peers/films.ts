@@ -1,6 +1,7 @@
 /** Recordings of past lessons, which students download to see them without a network. */
 import { readdirSync, readFileSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
+import { filmLayout } from '../offline/film-layout';
 import type { Peer, ServiceRequest } from '../server';
 import { weekOf } from '../week';
 import { zipOf } from '../zip';
@@ -36,8 +37,8 @@ async function publish(): Promise<void> {
   for (const name of SEGMENT_FILES) {
     size += addPackageFile(name.replace('.mpegts', '.ts'), readFileSync(FILM + name)).size;
   }
-  const layout = JSON.stringify({ room: { ratio: '1080:700' } });
-  sides[UI_CONFIG] = addPackageFile('film-layout.zip', await zipOf({ 'pc.json': layout }));
+  const layout = await zipOf({ 'pc.json': JSON.stringify(filmLayout) });
+  sides[UI_CONFIG] = addPackageFile('film-layout.zip', layout);
   const theme = JSON.stringify({ common: { globalBgColor: '#1f6168' } });
   sides[ROOM_THEME] = addPackageFile('film-theme.zip', await zipOf({ 'config.json': theme }));
 }

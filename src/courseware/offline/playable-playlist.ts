@@ -3,6 +3,7 @@ import { randomInt } from 'node:crypto';
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { OfflineLog } from '../../base/log/logger';
+import { network } from '../../shell';
 import { rm } from '../../shell/tools/held-files';
 import { offlinePaths } from './offline-paths';
 import { decodeM3u8, isSegment, playlistNameOfPath, replaceTSList } from './playlists';
@@ -23,6 +24,8 @@ export async function createTempM3U8File(path: string): Promise<string> {
     const folder = dirname(path);
     const absolute = (line: string) => (isSegment(line) ? join(folder, line).replaceAll('\\', '/') : line);
     const written = await write(replaceTSList(content, absolute));
+    // The player's page reads both.
+    for (const files of [folder, dirname(written)]) network.allowFiles(files);
     OfflineLog.info('createTempM3U8File write done', written);
     return written;
   } catch (error) {

@@ -1,0 +1,39 @@
+/** The room of the recorded lessons, as the service describes it to the client: the courseware, and the teacher beside it. */
+const area = (
+  viewId: number,
+  [x, y, width, height]: [number, number, number, number],
+  colour?: string,
+  children: object[] = [],
+) => ({
+  viewId,
+  layoutType: 0,
+  corner: children.length > 0 ? 0 : 8,
+  priority: 0,
+  x,
+  y,
+  width,
+  height,
+  ...(colour && { background: { enabled: true, type: 'color', value: colour } }),
+  children,
+});
+
+const GROUND = '#1f6168';
+const BOARD = '#245c4a';
+const PANEL = '#2b6d74';
+
+export const filmLayout = {
+  room: {
+    ...area(10001, [0, 0, 1, 1], GROUND, [
+      area(10010, [0, 0, 1, 0.07]),
+      area(10011, [0, 0.07, 1, 0.91], undefined, [
+        area(10009, [0.007, 0.014, 0.783, 0.972], undefined, [area(10002, [0, 0, 1, 1], BOARD)]),
+        area(10003, [0.798, 0.014, 0.195, 0.972], undefined, [
+          area(10007, [0, 0, 1, 0.274]),
+          area(10020, [0, 0.292, 1, 0.61], PANEL),
+          area(10021, [0, 0.92, 1, 0.08], PANEL),
+        ]),
+      ]),
+    ]),
+    ratio: '1080:700',
+  },
+};
