@@ -1,13 +1,13 @@
 import { globalEventHub, IAppGlobalEventEnumV2 } from '../src/base/events/lifecycle-hub';
 import { APPInitLog } from '../src/base/log/logger';
 import { appState, STATE } from '../src/base/store/state-hub';
+import { appManager } from '../src/classroom';
 import { runtimeConfig } from '../src/config';
 import { apmTool } from '../src/monitoring/senders/apm';
 import { application, power } from '../src/shell';
 import type { ProcessGoneDetails } from '../src/shell/types';
 import { IAPMToolPointName } from '../src/vocabulary';
 import { recoverFromLostBrowser } from './fatal-error';
-import { appManager } from './wiring';
 
 /** Announces on the lifecycle hub what the shell tells of the application, the machine and its processes. */
 export class ShellEventHandle {

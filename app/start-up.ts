@@ -2,6 +2,7 @@ import { globalEventHub, IAppGlobalEventEnumV2 } from '../src/base/events/lifecy
 import { inBackground } from '../src/base/log/background';
 import { loggerAdapter } from '../src/base/log/log-files';
 import { APPInitLog } from '../src/base/log/logger';
+import { appManager } from '../src/classroom';
 import { PROJECT_PATH, studentAppConfig } from '../src/config';
 import { perfManager } from '../src/monitoring/reports/reports';
 import { loggerHelper } from '../src/monitoring/uploads/log-archives';
@@ -10,7 +11,7 @@ import { InitBiz } from './business-start-up';
 import { InitBizEvents } from './core-listeners';
 import { dataService } from './data-service';
 import { shellCore } from './shell-core';
-import { appManager, signInServices } from './wiring';
+import { signInServices } from './wiring';
 
 /** Courseware and downloads wait until the first windows have had their turn (ms). */
 const SUBMODULES_DELAY = 1000;

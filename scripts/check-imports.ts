@@ -33,6 +33,13 @@ const ORDER = [
   'src/courseware',
   'src/home',
   'src/signalling',
+  'src/classroom/courseware',
+  'src/classroom/rooms',
+  'src/classroom/ahead',
+  'src/classroom/containers',
+  'src/classroom/lecture',
+  'src/classroom/entry',
+  // What joins these to each other.
   'src/classroom',
   'src/update',
   'src/devtools',

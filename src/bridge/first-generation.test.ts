@@ -8,9 +8,9 @@ import { type FakePage, type FakeWindow, fakeShell, made } from '../../test/supp
 import { IpcLog } from '../base/log/logger';
 import { localData } from '../base/store/local-data';
 import { appState, STATE } from '../base/store/state-hub';
+import { appManager } from '../classroom';
 import { runtimeConfig } from '../config';
 import { windowAdapter } from '../home';
-import { connectBridge } from './main/neighbours';
 import { ipcInit, isolatedInit } from './main/start';
 import { DacetClient } from './page/dacet-client';
 import { createContextBridgeAdapter } from './page/isolated-client';
@@ -20,11 +20,12 @@ vi.mock('../shell', async () => (await import('../../test/support/fake-shell')).
 
 const HOME = `${runtimeConfig.appHost}/student/home`;
 const folder = mkdtempSync(join(tmpdir(), 'bridge-'));
-const calls = { handleLogin: vi.fn(async () => {}), handleLogout: vi.fn(), entryHandle: vi.fn() };
+const signIn = vi.hoisted(() => ({ handleLogin: vi.fn(async () => {}), handleLogout: vi.fn() }));
+vi.mock('../home/sign-in', () => signIn);
+const entryHandle = vi.spyOn(appManager, 'entryHandle').mockResolvedValue();
 let home: FakeWindow;
 
 beforeAll(() => {
-  connectBridge(calls);
   ipcInit();
   isolatedInit();
   // The second start of each must not answer everything twice.
@@ -133,12 +134,12 @@ describe.each(['shared', 'isolated'] as const)('a page of the %s build', build =
     const client = builds[build]();
     client.invokeMethod('Login', '13800000000', 'u1', 'cookie');
     client.invokeMethod('GoClassRoom', '{"enter":"https://room"}');
-    expect(calls.handleLogin).toHaveBeenCalledWith(
+    expect(signIn.handleLogin).toHaveBeenCalledWith(
       home.page,
       [home.id, ['13800000000', 'u1', 'cookie']],
       build === 'isolated',
     );
-    expect(calls.entryHandle).toHaveBeenCalledWith('GoClassRoomEntry', [home.id, '{"enter":"https://room"}']);
+    expect(entryHandle).toHaveBeenCalledWith('GoClassRoomEntry', [home.id, '{"enter":"https://room"}']);
   });
 
   test('the third kind of call answers a record, whatever becomes of it', async () => {
@@ -213,8 +214,8 @@ describe.each(['shared', 'isolated'] as const)('a page of the %s build', build =
     client.invokeMethod('ErrorExit');
     client.close();
     await settled();
-    expect(calls.handleLogout).not.toHaveBeenCalled();
-    expect(calls.entryHandle).not.toHaveBeenCalled();
+    expect(signIn.handleLogout).not.toHaveBeenCalled();
+    expect(entryHandle).not.toHaveBeenCalled();
     expect(home.isDestroyed).toBe(false);
     expect(refusalsIn(refusal)).toHaveLength(4);
   });
@@ -263,7 +264,7 @@ test('an isolated page that gives a function gets its own arguments back, and no
   const reply = vi.fn();
   isolatedClient().invokeMethod('GoClassRoom', 'room', reply);
   expect(reply).toHaveBeenCalledExactlyOnceWith(['room', { callback: true }]);
-  expect(calls.entryHandle).not.toHaveBeenCalled();
+  expect(entryHandle).not.toHaveBeenCalled();
 });
 
 test('a value that anyone has stored is what every page reads next', async () => {

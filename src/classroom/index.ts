@@ -1,9 +1,109 @@
-export { exitRoomEntry } from './entry/exit-room';
-export { goClassRoomEntry } from './entry/go-class-room';
-export { refuse } from './entry/refusals';
-export { AppBusinessManager, type ExitRoomRequest, type StageContext } from './entry/stage-machine';
-export { connectClassroom } from './neighbours';
+/** The services of a class, joined to each other. */
+import { commonData } from '../base/class-data/common-data';
+import { globalEventHub, IAppGlobalEventEnumV2 } from '../base/events/lifecycle-hub';
+import { localData } from '../base/store/local-data';
+import { appState, STATE } from '../base/store/state-hub';
+import { runtimeConfig } from '../config';
+import { bootstrapCommonParamsDefault, mergeFEApplicationParams } from '../containers';
+import { sourceManager } from '../courseware/source-manager';
+import { signalFilter, signalPlayerManager, socketManager } from '../signalling';
+import { LocalDataKey } from '../vocabulary';
+import { preload } from './ahead/go-to-room';
+import { ZozodAdContainerManager } from './containers/container-manager';
+import { ContainerPeroid } from './containers/container-periods';
+import type { ClassFacts } from './containers/registration';
+import { classCourseware } from './courseware/class-courseware';
+import { TidResourceDownload } from './courseware/resource-gate';
+import { AISignalPlayer } from './lecture/ai-signal-player';
+import { LectureManager } from './lecture/lecture-manager';
+import { aiRoomConfig, type LectureOptions, mixRoomConfig } from './lecture/room-config';
+import { type LectureServices, RoomLecture } from './lecture/room-lecture';
+import { lectureActionBus } from './rooms/update-channel';
+
+export { preload } from './ahead/go-to-room';
+export { ContainerPeroid } from './containers/container-periods';
+export { appManager } from './entry/app-manager';
+export { classroomV2 } from './entry/classroom-flow';
 export { EV2AppInit } from './rooms/classroom-controller';
-export { classroomV2 } from './rooms/classroom-flow';
 export type { BusListener, MainWindow, MessageSource } from './rooms/main-window';
-export { roomManager } from './rooms/room-manager';
+export { connectClassroom } from './rooms/neighbours';
+export { roomManager } from './rooms/offline-room';
+
+/** The room's options without the signature that opens the class's connection: courseware has no use for it. */
+function roomOptions(): Record<string, unknown> {
+  const { lcsConfig: _, ...options } = appState.getState(STATE.ROOM.GO_ROOM_OPTIONS);
+  return options;
+}
+
+function factsOfClass(): ClassFacts {
+  const session = {
+    ...bootstrapCommonParamsDefault,
+    courseId: commonData.getCourseId(),
+    lessonId: commonData.getLessonId(),
+    liveRoomId: commonData.getLiveRoomId(),
+    pathInfo: commonData.getPathInfo() ?? '',
+    pathMode: commonData.getPathMode() ?? '',
+    policy: commonData.getPolicy() ?? '',
+    isLowDevice: Boolean(commonData.getLowDevice()),
+  };
+  return {
+    uid: appState.getState(STATE.USER.UID),
+    appId: runtimeConfig.appId,
+    appVersionCode: runtimeConfig.appVersionCode,
+    appHost: runtimeConfig.appHost,
+    place: (localData.get('BVconstSize') as ClassFacts['place'] | undefined) ?? { x: 0, y: 0 },
+    common: mergeFEApplicationParams({}, roomOptions(), session),
+  };
+}
+
+export const containerManager: ZozodAdContainerManager = new ZozodAdContainerManager({
+  factsOfClass,
+  storedD3DForAI: () => localData.get(LocalDataKey.USE_D3D_AI),
+  updates: lectureActionBus,
+  makeGate: tellRoomPage => new TidResourceDownload(tellRoomPage, classCourseware),
+  containerFailed: error => aiSignalPlayer._handleErrorSignalHandle(error),
+  periods: ContainerPeroid,
+  withoutExcluded: signals => signalFilter._filterMsgIdByInteractId(signals),
+});
+
+const containersOf = (liveRoomId: unknown) => sourceManager.getNowRuntimeContainerConf(String(liveRoomId));
+
+const aiSignalPlayer = new AISignalPlayer({
+  containers: containerManager,
+  roomContainers: () => containersOf(appState.getState(STATE.ROOM.GO_ROOM_OPTIONS).liveRoomId),
+});
+
+const services: LectureServices = {
+  socket: socketManager,
+  signals: signalPlayerManager,
+  updates: {
+    _bootstrap: (_, window) => lectureActionBus._bootstrap(window),
+    _stop: () => lectureActionBus._stop(),
+  },
+  containers: containerManager,
+};
+
+const sourcesOf = (liveRoomId: unknown) => ({
+  sourceConfig: sourceManager.getSourceTypePathCache(String(liveRoomId)),
+  containerConfig: containersOf(liveRoomId),
+});
+
+/** A live class's page may leave its ids to what is known of the lesson already. */
+function configOfMixRoom(options: LectureOptions) {
+  const lessonId = options.lessonId || commonData.getLessonId();
+  const liveRoomId = options.liveRoomId || commonData.getLiveRoomId();
+  return mixRoomConfig({ ...options, lessonId, liveRoomId }, sourcesOf(liveRoomId));
+}
+
+export const lectureManager = new LectureManager({
+  mixRoom: new RoomLecture('mixRoom', services, configOfMixRoom),
+  aiRoom: new RoomLecture('aiRoom', { ...services, aiPlayer: aiSignalPlayer }, options =>
+    aiRoomConfig(options, sourcesOf(options.liveRoomId)),
+  ),
+  whenPermanentInitDone: callback => containerManager.whenPermanentInitDone(callback),
+  tellRoomPage: message => lectureActionBus.dispatchToRenderer(message),
+});
+
+globalEventHub.on(IAppGlobalEventEnumV2.APP_BEFORE_CLASSEXIT, () => {
+  for (const kind of Object.values(preload)) kind._exitClassRoom();
+});

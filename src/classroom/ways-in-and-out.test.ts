@@ -8,11 +8,8 @@ import { windowAdapter } from '../home';
 import { doubleCloud, localLoadManager } from '../network';
 import { ExitRoomType, IEntryEnum, RoomType } from '../vocabulary';
 import { toast } from '../windows';
-import { exitRoomEntry } from './entry/exit-room';
-import { goClassRoomEntry } from './entry/go-class-room';
-import { AppBusinessManager } from './entry/stage-machine';
-import { type ClassroomNeighbours, connectClassroom } from './neighbours';
-import { EV2AppInit } from './rooms/classroom-controller';
+import { appManager, connectClassroom, EV2AppInit } from './index';
+import type { ClassroomNeighbours } from './rooms/neighbours';
 
 const blockers = vi.hoisted(() => ({ active: 0 }));
 vi.mock('../shell', async () => {
@@ -25,27 +22,15 @@ vi.mock('../shell', async () => {
 });
 vi.mock('../monitoring/reports/reports');
 vi.mock('../monitoring/senders/apm');
-vi.mock('../monitoring/uploads/log-archives');
+vi.mock('../monitoring/uploads/log-archives', () => ({ loggerHelper: { _exit: async () => {} } }));
 vi.mock('../settings/gray-control');
 
 const LIVE = 'https://class.example/room?lessonId=7&courseId=8';
 const AI = 'https://class.example/room?lessonId=9&ai=1&isTeacher=1';
 
-const classLost = vi.fn();
 const checkUpdate = vi.fn<ClassroomNeighbours['checkUpdate']>();
-const manager = new AppBusinessManager({
-  goClassRoom: goClassRoomEntry,
-  exitRoom: exitRoomEntry,
-  classLost,
-  submodules: [],
-  localLoadManager: { _initProtocol: () => {} },
-});
-manager.bindEvent();
-connectClassroom({
-  entryHandle: (...request) => manager.entryHandle(...request),
-  stage: (...change) => manager.stage(...change),
-  checkUpdate,
-});
+connectClassroom({ checkUpdate });
+appManager.bindEvent();
 
 let home: FakeWindow;
 
@@ -65,7 +50,7 @@ beforeEach(() => {
 const openRooms = () => made.windows.filter(window => window !== home && !window.isDestroyed);
 
 async function enter(url = LIVE): Promise<FakeWindow> {
-  await manager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, { enter: url }]);
+  await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, { enter: url }]);
   await vi.advanceTimersByTimeAsync(0);
   const room = made.windows.at(-1)!;
   room.page.emit('dom-ready');
@@ -73,7 +58,7 @@ async function enter(url = LIVE): Promise<FakeWindow> {
 }
 
 test('the room comes into sight with its page, and only then the home page goes', async () => {
-  await manager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, { enter: LIVE }]);
+  await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, { enter: LIVE }]);
   await vi.advanceTimersByTimeAsync(0);
   const [room] = openRooms();
   expect([room!.isVisible(), home.isVisible()]).toEqual([false, true]);
@@ -91,7 +76,7 @@ test('the room comes into sight with its page, and only then the home page goes'
 });
 
 const leaveByPage = () =>
-  manager.entryHandle(IEntryEnum.ExitRoomEntry, {
+  appManager.entryHandle(IEntryEnum.ExitRoomEntry, {
     from: ExitRoomType.fromActionV2,
     options: { config: {}, v2MainWindow: EV2AppInit.mainManager },
   });
@@ -118,14 +103,17 @@ test.each<[string, (room: FakeWindow) => unknown]>([
   [
     'its page asks',
     ({ id }) =>
-      manager.entryHandle(IEntryEnum.ExitRoomEntry, { from: ExitRoomType.fromActionV1, options: [id] }),
+      appManager.entryHandle(IEntryEnum.ExitRoomEntry, { from: ExitRoomType.fromActionV1, options: [id] }),
   ],
   ['the window is closed', room => room.close()],
 ])('an older class is left once, and its rules with it: %s', async (_how, leave) => {
   vi.mocked(doubleCloud.removeCourseRules).mockClear();
   const left = vi.fn();
   globalEventHub.once(IAppGlobalEventEnumV2.APP_CLASSEXIT, left);
-  await manager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, 'https://class.example/live?lessonId=7']);
+  await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [
+    home.id,
+    'https://class.example/live?lessonId=7',
+  ]);
   await vi.advanceTimersByTimeAsync(0);
   expect(appState.getState(STATE.ROOM.ROOM_TYPE)).toBe(RoomType.SAN_LIVE);
   await leave(openRooms()[0]!);
@@ -144,7 +132,7 @@ function slowService(): void {
 
 test('who clicks again while the service is slow gets one room, and keeps it', async () => {
   slowService();
-  const click = () => manager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, { enter: LIVE }]);
+  const click = () => appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, { enter: LIVE }]);
   await click();
   await vi.advanceTimersByTimeAsync(6000);
   await click();
@@ -158,10 +146,10 @@ test('who clicks again while the service is slow gets one room, and keeps it', a
 
 test('who turns to a downloaded film while the service is slow gets it', async () => {
   slowService();
-  await manager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, { enter: LIVE }]);
+  await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, { enter: LIVE }]);
   await vi.advanceTimersByTimeAsync(6000);
   const film = 'vedozeroz://static/film?f=a.m3u8';
-  await manager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, film]);
+  await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, film]);
   // Meanwhile the service has answered for the class.
   await vi.advanceTimersByTimeAsync(3000);
   expect(openRooms().map(({ page }) => page.url)).toEqual([film]);
@@ -196,7 +184,7 @@ test('another class takes the place of the open one, also one that opens without
   const seenAfter = new Promise(resolve =>
     before.on('close', () => resolve(openRooms().filter(room => room !== before && room.isVisible()).length)),
   );
-  await manager.entryHandle(IEntryEnum.GoClassRoomEntry, [{ enter: AI, switchRoom: true }], true);
+  await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [{ enter: AI, switchRoom: true }], true);
   await vi.advanceTimersByTimeAsync(0);
   expect(before.isDestroyed).toBe(true);
   expect(await seenAfter).toBe(1);
@@ -211,12 +199,11 @@ test('a page that is lost while its class gives way to the next one costs nothin
   await vi.advanceTimersByTimeAsync(6000);
   const slowly = vi.spyOn(FakeWindow.prototype, 'whenShown');
   slowly.mockImplementation(() => new Promise(resolve => setTimeout(resolve, 500)));
-  await manager.entryHandle(IEntryEnum.GoClassRoomEntry, [{ enter: AI, switchRoom: true }]);
+  await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [{ enter: AI, switchRoom: true }]);
   roomControllerEvent.emit('render-process-gone', { name: 'room' });
   await vi.advanceTimersByTimeAsync(2000);
   slowly.mockRestore();
   expect(openRooms().map(({ page }) => page.url)).toEqual([AI]);
-  expect(classLost).not.toHaveBeenCalled();
   openRooms()[0]!.close();
 });
 
@@ -224,7 +211,7 @@ test('an older classroom after a class gets the host object that it calls, also 
   await enter();
   await vi.advanceTimersByTimeAsync(6000);
   const older = { enter: 'https://class.example/older', switchRoom: true, sanLive: 1 };
-  await manager.entryHandle(IEntryEnum.GoClassRoomEntry, [older]);
+  await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [older]);
   await vi.advanceTimersByTimeAsync(6000);
   const [first] = openRooms();
   roomControllerEvent.emit('render-process-gone', { name: 'mainWindow' });
@@ -240,7 +227,7 @@ test('a page that only leads on to another class leaves its own first', async ()
   await vi.advanceTimersByTimeAsync(6000);
   const leaving = vi.fn();
   globalEventHub.once(IAppGlobalEventEnumV2.APP_BEFORE_CLASSEXIT, leaving);
-  await manager.entryHandle(IEntryEnum.GoClassRoomEntry, [JSON.stringify({ enter: AI })]);
+  await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [JSON.stringify({ enter: AI })]);
   await vi.advanceTimersByTimeAsync(0);
   expect([before.isDestroyed, leaving.mock.calls.length]).toEqual([true, 1]);
   expect(openRooms().map(({ page }) => page.url)).toEqual([AI]);
@@ -252,7 +239,7 @@ test.each([{ switchRoom: true }, 'https://class.example/live'])(
   async asked => {
     const room = await enter();
     await vi.advanceTimersByTimeAsync(6000);
-    await manager.entryHandle(IEntryEnum.GoClassRoomEntry, [asked]);
+    await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [asked]);
     await vi.advanceTimersByTimeAsync(0);
     expect([openRooms(), home.isVisible()]).toEqual([[room], false]);
     expect(appState.getState(STATE.ROOM.LESSON_ID)).toBe('7');
@@ -262,7 +249,7 @@ test.each([{ switchRoom: true }, 'https://class.example/live'])(
 
 test('a class that the service refuses leaves no trace', async () => {
   vi.mocked(doubleCloud.getCourseRules).mockRejectedValue(new Error('net::ERR_INTERNET_DISCONNECTED'));
-  await manager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, { enter: LIVE }]);
+  await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, { enter: LIVE }]);
   await vi.advanceTimersByTimeAsync(0);
   expect([openRooms(), home.isVisible(), blockers.active]).toEqual([[], true, 0]);
   expect(appState.getState(STATE.ROOM.ROOM_TYPE)).toBe(0);
@@ -274,7 +261,7 @@ test.each([
 ])('who is not let in reads why: %s', async (_reason, enter, sentence) => {
   vi.mocked(doubleCloud.getCourseRules).mockResolvedValue(false);
   const told = vi.spyOn(toast, 'create').mockResolvedValue(undefined);
-  await manager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, { enter }]);
+  await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, { enter }]);
   await vi.advanceTimersByTimeAsync(0);
   expect(told.mock.lastCall?.[1]).toMatchObject({ msg: expect.stringContaining(sentence) });
 });
@@ -283,7 +270,7 @@ test('a refused switch of rooms ends in front of the home page', async () => {
   await enter();
   await vi.advanceTimersByTimeAsync(6000);
   vi.mocked(doubleCloud.getCourseRules).mockResolvedValue(false);
-  await manager.entryHandle(IEntryEnum.GoClassRoomEntry, [{ enter: LIVE, switchRoom: true }]);
+  await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [{ enter: LIVE, switchRoom: true }]);
   await vi.advanceTimersByTimeAsync(0);
   expect(openRooms()).toEqual([]);
   expect([home.isVisible(), blockers.active]).toEqual([true, 0]);

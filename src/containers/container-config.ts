@@ -52,11 +52,6 @@ export const bootstrapCommonParamsDefault = {
   tuvovc: 0,
 };
 
-/** How a page acknowledges a hook. */
-export interface HookReport {
-  hookName: Hooks;
-}
-
 /** A container's page, as its window has lent it. */
 export interface ContainerView {
   readonly page: Page;

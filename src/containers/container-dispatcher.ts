@@ -6,9 +6,10 @@ import { type DispatchCounters, signInstance } from '../monitoring/reports/repor
 import { containerProtocol } from '../network';
 import type { Page } from '../shell/types';
 import { ContainerSignalType, ContainerSignalTypeText, type Hooks, SignLogCode } from '../vocabulary';
+import type { HookReport } from '../vocabulary/contracts/second-generation';
 import { ConsumeRetries } from './consume-retries';
 import type { Container, ContainerTaskError } from './container';
-import { type ContainerConfig, convertTask2signalType, type HookReport } from './container-config';
+import { type ContainerConfig, convertTask2signalType } from './container-config';
 import { type DispatchHook, executeHook } from './container-helpers';
 import type { ContainerRegister } from './container-register';
 import { commandDelivery, type Delivery, signalDelivery } from './delivery';

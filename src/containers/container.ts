@@ -6,11 +6,11 @@ import { AsyncSeriesTask } from '../base/tools/tasks';
 import { network } from '../shell';
 import type { Page, Rectangle } from '../shell/types';
 import { ContainerState, ContainerType, Hooks } from '../vocabulary';
+import type { HookReport } from '../vocabulary/contracts/second-generation';
 import {
   CONTAINER_TIMEOUT_TIME,
   type ContainerConfig,
   type ContainerLoad,
-  type HookReport,
   nextStateMap,
 } from './container-config';
 import { LentView } from './lent-view';
@@ -333,10 +333,10 @@ else void __CONTAINER_SDK__.triggerHook('${hook}'${params && `, ${params}`});`,
     this.view.hear(sender, report);
   }
 
-  private takeReport({ hookName }: HookReport): void {
+  private takeReport({ hookName = '' }: HookReport): void {
     if (hookName === Hooks.LOAD && this.isBootstrapping) return;
     // A hook that nobody knows ends the one that runs, and leaves the container where it is.
-    const state = Object.hasOwn(nextStateMap, hookName) ? nextStateMap[hookName] : this.state;
+    const state = Object.hasOwn(nextStateMap, hookName) ? nextStateMap[hookName as Hooks] : this.state;
     ContainerLog.info(`hookFinished - 容器: ${this.id}, ${hookName} 生命周期结束，进入: ${state}`);
     this.changeState(state);
     if (hookName === Hooks.LOAD && this.waitingLoads === 0) this.bootstrapLoaded();

@@ -3,8 +3,8 @@ import { ContainerLog } from '../base/log/logger';
 import { serve } from '../network/serve-channels';
 import { messages } from '../shell';
 import type { Page, Unsubscribe } from '../shell/types';
-import { containerMessages } from '../vocabulary/contracts/second-generation';
-import type { ContainerConfig, ContainerLoad, ContainerView, HookReport } from './container-config';
+import { containerMessages, type HookReport } from '../vocabulary/contracts/second-generation';
+import type { ContainerConfig, ContainerLoad, ContainerView } from './container-config';
 
 /** What happens to a view that its window hands over late. Another load may have taken over whatever had its name. */
 type Fate = 'keep' | 'remove' | 'leave';
@@ -34,7 +34,7 @@ export class LentView {
   async borrow(options: ContainerLoad, fate: () => Fate): Promise<void> {
     this.earlyReports = [];
     const unlisten = serve(messages, containerMessages, {
-      hookFinished: ({ page }, report) => this.hear(page, report as HookReport),
+      hookFinished: ({ page }, report) => this.hear(page, report),
     });
     const view = await this.config.hostWindow.load(options).catch(error => {
       unlisten();

@@ -89,6 +89,8 @@ export interface StartedPrograms {
 export interface Application extends Events<ApplicationEvents> {
   readonly isPackaged: boolean;
   readonly isReady: boolean;
+  /** From the call of `quit` on, unless a listener or a window keeps the client open. */
+  readonly isQuitting: boolean;
   readonly argv: readonly string[];
   readonly execPath: string;
   /** Versions of the components; `chromium` is known before the engine starts, since it is part of the user agent. */

@@ -63,8 +63,6 @@ beforeAll(async () => {
   protocolManager._whenAppReady();
   requestInterceptor.initIntercept();
   v2ActionManager._bootstrap();
-  const { neighbours } = await import('../../src/bridge/main/neighbours');
-  neighbours.handleLogin = async () => appState.setState('user.uid', 77);
   room = new classroom.MainWindow();
   room.createWindow({ show: true });
   v2ActionManager._setMainWindow(room);

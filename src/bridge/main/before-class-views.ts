@@ -1,17 +1,17 @@
 import { IpcLog } from '../../base/log/logger';
+import { beforeClassContainerManager } from '../../home/exercise';
 import { serve } from '../../network/serve-channels';
 import type { Messages } from '../../shell/types';
 import { beforeClassRequests } from '../../vocabulary/contracts/before-class-views';
 import { listAssets, readForPage } from './files-for-pages';
 import { proxyForm, proxyRequest } from './http-proxy';
-import { neighbours } from './neighbours';
 
 /** For the views over the home page. */
 export function serveBeforeClassViews(messages: Pick<Messages, 'handle'>): void {
   serve(messages, beforeClassRequests, {
     'PC_BEFORECLASS_V2:hookFinished': ({ page }, report = {}) => {
       IpcLog.info('call hookFinished ', report);
-      neighbours.homeContainers._callHookFinished(page, report);
+      beforeClassContainerManager._callHookFinished(page, report);
       return true;
     },
     'PC_BEFORECLASS_V2:AssetsCheck': (_event, path) => listAssets(path),

@@ -1,17 +1,23 @@
 import { globalEventHub, IAppGlobalEventEnumV2 } from '../../base/events/lifecycle-hub';
+import { inBackground } from '../../base/log/background';
 import { localData } from '../../base/store/local-data';
+import { appManager } from '../../classroom';
 import { cdnStats } from '../../config';
 import { apmTool } from '../../monitoring/senders/apm';
 import { application } from '../../shell';
 import { type ExitRoomType, IAPMToolPointName, IEntryEnum, LocalDataKey } from '../../vocabulary';
-import { neighbours } from './neighbours';
 
 /** Listeners of the announcement have this long before the client ends. */
 const QUIT_DELAY = 200;
 
-export function leaveClass(from: ExitRoomType, options: unknown): void {
-  neighbours.entryHandle(IEntryEnum.ExitRoomEntry, { from, options });
-}
+export const enterClass = (request: unknown[]): void => entryHandle(IEntryEnum.GoClassRoomEntry, request);
+
+export const leaveClass = (from: ExitRoomType, options: unknown): void =>
+  entryHandle(IEntryEnum.ExitRoomEntry, { from, options });
+
+/** Nobody who asks learns what becomes of it. */
+const entryHandle = (entry: IEntryEnum, args: unknown) =>
+  inBackground('class entry', appManager.entryHandle(entry, args));
 
 export function quitClient(): void {
   const stored = localData.get(LocalDataKey.CDN_RETRY_CACHE_STATS_DATA) as typeof cdnStats | undefined;

@@ -5,19 +5,21 @@ import { qelLocalStorage } from '../../base/store/local-storage';
 import { appState, STATE } from '../../base/store/state-hub';
 import { APP_DATA_PATH, APP_USER_LOCAL_TEMP_PATH, renderProtocol } from '../../config';
 import { windowAdapter } from '../../home';
+import { exerciseBusiness } from '../../home/exercise';
 import { goOffline, goOnline, reloadHomePage, showLoadFailure } from '../../home/home-page';
+import { handleLogout } from '../../home/sign-in';
 import { healthInstance } from '../../monitoring/reports/reports';
 import { apmTool } from '../../monitoring/senders/apm';
 import { doubleCloud } from '../../network/rules/double-cloud';
 import { grayControl } from '../../settings/gray-control';
 import type { Page } from '../../shell/types';
 import { chooseInstallerPath, startInstaller } from '../../update/installer-by-page';
-import { IAPMToolPointName, IEntryEnum, OSKAL_KEY } from '../../vocabulary';
+import { IAPMToolPointName, OSKAL_KEY } from '../../vocabulary';
 import type { ExerciseBookMethod, StorageEntry } from '../../vocabulary/contracts/first-generation';
 import { hideTintText, showTintText } from '../../windows';
+import { enterClass } from './class-and-quit';
 import { dir } from './file-primitives';
 import { postForm, uploadPicture } from './http-for-pages';
-import { neighbours } from './neighbours';
 import { type PageMethod, readRecord, readText } from './page-call';
 import { readSharedData, usePageFile } from './stored-for-pages';
 import { goBackOrClose, readSize, toggleMaximized } from './window-actions';
@@ -35,7 +37,7 @@ const forExerciseBook =
 async function askExerciseBook(name: ExerciseBookMethod, page: Page, params: unknown): Promise<unknown> {
   const title = name[0]!.toUpperCase() + name.slice(1);
   IpcLog.debug('v1', title, JSON.stringify(params));
-  const result = await neighbours.exerciseBook[name](page, params);
+  const result = await exerciseBusiness[name](page, params);
   IpcLog.debug('v1', `${title} result`, JSON.stringify(result));
   return result;
 }
@@ -102,7 +104,7 @@ export const commonMethods = {
   },
 
   // student and class
-  LogOut: () => neighbours.handleLogout(),
+  LogOut: () => handleLogout(),
   GetCourseCloudReqCtrl: call =>
     call.answer('RetCourseCloudReqCtrl', { data: {}, ...DONE, name: 'RetCourseCloudReqCtrl' }),
   GetCourseInfo: ({ args }) => {
@@ -112,7 +114,7 @@ export const commonMethods = {
   },
   GoClassRoom: ({ asker, args }) => {
     appState.setState(STATE.PERFORMANCE.GO_CLASS_START, Date.now());
-    neighbours.entryHandle(IEntryEnum.GoClassRoomEntry, [asker, ...args]);
+    enterClass([asker, ...args]);
   },
 
   // stored data

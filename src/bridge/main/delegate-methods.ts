@@ -1,10 +1,12 @@
 /** What pages without isolation can call: the common methods, and those that answer such pages in their own way. */
+
 import { unlink } from 'node:fs/promises';
 import { IpcLog } from '../../base/log/logger';
 import { appState, STATE } from '../../base/store/state-hub';
 import { pathStrFormat } from '../../base/tools/paths';
 import { getAllPathConfig, runtimeConfig } from '../../config';
 import { lookForHome } from '../../home/home-page';
+import { handleLogin, type SignInArgs } from '../../home/sign-in';
 import { ExitRoomType } from '../../vocabulary';
 import type { DacetClientInvokeMethod } from '../../vocabulary/first-generation';
 import { leaveClass, quitClient } from './class-and-quit';
@@ -12,7 +14,6 @@ import { pingService, systemVersion } from './client-facts';
 import { appDataFolder, commonMethods, maximizing, tinting } from './common-methods';
 import { openTarget, showTarget } from './desktop-actions';
 import { uploadFile, uploadMarkedPicture } from './http-for-pages';
-import { neighbours } from './neighbours';
 import { type PageMethod, readRecord, readText } from './page-call';
 import { cleanFolders, savePicture, saveScreenShot } from './pictures';
 import { type ProgramResult, tryExec, tryExecFile, trySpawn } from './programs';
@@ -32,7 +33,7 @@ const starting =
 export const delegateMethods: Partial<Record<DacetClientInvokeMethod, PageMethod>> = {
   ...commonMethods,
   TESTMETHOD: call => call.answer('TESTMETHOD', call.args),
-  Login: ({ event, asker, args }) => neighbours.handleLogin(event.page, [asker, [...args]], false),
+  Login: ({ event, asker, args }) => handleLogin(event.page, [asker, args as SignInArgs[1]], false),
   ExitClassRoom: ({ asker, args }) => leaveClass(ExitRoomType.fromActionV1, [asker, args]),
   VideoShowExit: ({ asker, args }) => leaveClass(ExitRoomType.fromActionV1Playback, [asker, args]),
   ExitStudentInfo: quitClient,

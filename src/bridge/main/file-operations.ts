@@ -2,17 +2,18 @@
  * Files and folders of the student's machine, as pages ask for them. Every operation answers a record, also when it
  * fails. Pages of the two kinds get the same work done, but some answers in another form.
  */
+
 import { filePathManager } from '../../base/files/file-paths';
 import { freeMegabytes } from '../../base/files/file-utils';
 import { FileManagerLog } from '../../base/log/logger';
 import { localData } from '../../base/store/local-data';
 import { pathStrFormat } from '../../base/tools/paths';
 import { APP_DESKTOP_PATH, getAllPathConfig } from '../../config';
+import { removeLessons } from '../../home/offline-lessons';
 import { desktop } from '../../shell';
 import { type FILE_METHOD, LocalDataKey } from '../../vocabulary';
 import type { FileParams } from '../../vocabulary/contracts/first-generation';
 import { dir, exists, fileDelete, fileReader, fileWriter, listDir } from './file-primitives';
-import { neighbours } from './neighbours';
 
 type FileAnswer = Record<string, unknown>;
 type FileOperations = Record<FILE_METHOD, (params: FileParams) => Promise<FileAnswer>>;
@@ -38,7 +39,7 @@ const common = {
   getLectureTotalCache: ({ uid }) =>
     coded('getLectureTotalCache', {}, () => ({ fileList: offlineLessons(uid) })),
   removeLecture: ({ uid, fileList }) =>
-    coded('removeLecture', {}, () => neighbours.removeOffLineLectureFiles(String(uid), fileList ?? [])),
+    coded('removeLecture', {}, () => removeLessons(String(uid), fileList ?? [])),
 } satisfies Partial<FileOperations>;
 
 const openDir =

@@ -1,9 +1,11 @@
 /** What isolated pages can call: the common methods, and those that answer such pages in their own way. */
+
 import { normalize } from 'node:path';
 import { IpcLog } from '../../base/log/logger';
 import { appState, STATE } from '../../base/store/state-hub';
 import { APP_USER_LOCAL_CACHE_PATH, getAllPathConfig, runtimeConfig } from '../../config';
 import { lookForHome, takeStorageSnapshot } from '../../home/home-page';
+import { handleLogin, type SignInArgs } from '../../home/sign-in';
 import { ExitRoomType } from '../../vocabulary';
 import {
   type DacetClientListenMethod,
@@ -16,7 +18,6 @@ import { appDataFolder, commonMethods, maximizing, tinting } from './common-meth
 import { openTarget, showTarget } from './desktop-actions';
 import { fileDelete } from './file-primitives';
 import { uploadFile, uploadMarkedPicture } from './http-for-pages';
-import { neighbours } from './neighbours';
 import { type PageMethod, readRecord, readText } from './page-call';
 import { savePicture, saveScreenShot } from './pictures';
 import { type ProgramResult, tryExec, tryExecFile, trySpawn } from './programs';
@@ -33,7 +34,7 @@ const onlyLogged: PageMethod = () => {};
 export const isolatedMethods: Partial<Record<IsolatedMethod, PageMethod>> = {
   ...commonMethods,
   TESTMETHOD: onlyLogged,
-  Login: ({ event, asker, args }) => neighbours.handleLogin(event.page, [asker, [...args]], true),
+  Login: ({ event, asker, args }) => handleLogin(event.page, [asker, args as SignInArgs[1]], true),
   ExitClassRoom: ({ args }) => leaveClass(ExitRoomType.fromActionV1, args),
   VideoShowExit: ({ args }) => leaveClass(ExitRoomType.fromActionV1Playback, args),
   ExitStudentInfo: ({ window }) => {

@@ -1,17 +1,16 @@
 /** Lesson downloads that pages start and stop. Progress and results reach the home page from the downloads themselves. */
+import { lectureDownloads } from '../../home/offline-lessons';
 import { serve } from '../../network/serve-channels';
 import type { MessageEvent, Messages } from '../../shell/types';
 import { prefixed } from '../../vocabulary/contracts/channel';
 import { lectureMessages } from '../../vocabulary/contracts/first-generation';
 import { LECTURE_DOWNLOAD } from '../../vocabulary/first-generation';
 import { tableOf } from '../../vocabulary/table';
-import { neighbours } from './neighbours';
 
 export function serveLectureChannels(channels: Pick<Messages, 'on'>): void {
   const starts = tableOf(
     Object.values(LECTURE_DOWNLOAD),
-    method => (_event: MessageEvent, request?: { data?: unknown }) =>
-      neighbours.lectureDownloads[method](request?.data),
+    method => (_event: MessageEvent, request?: { data?: unknown }) => lectureDownloads[method](request?.data),
   );
   serve(channels, lectureMessages, prefixed('lecture_', starts));
 }

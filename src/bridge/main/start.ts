@@ -1,6 +1,8 @@
 /** The main process's side of the first host object. Both kinds of pages can be served side by side. */
+
 import { qelLocalStorage } from '../../base/store/local-storage';
 import { runtimeConfig } from '../../config';
+import { lectureDownloads } from '../../home/offline-lessons';
 import { systemHelper } from '../../monitoring/system/system-helper';
 import { serve } from '../../network/serve-channels';
 import { messages } from '../../shell';
@@ -18,7 +20,6 @@ import { answerFileRequest, serveFileChannels } from './file-manager';
 import { serveHostWindow } from './host-window';
 import { serveIsolatedMethods } from './isolated-transport';
 import { serveLectureChannels } from './lecture-downloads';
-import { neighbours } from './neighbours';
 import { serveIsolatedPreDownload, servePreDownload } from './pre-download';
 import { serveStore } from './store-channels';
 import { serveV3 } from './v3-methods';
@@ -54,7 +55,7 @@ export const ipcInit = once(() => {
   serve(bus, busMessages, {
     FileManagerChannel: answerFileRequest,
     IpcLectureDownloadChannel: (_event, { event: method, data }) => {
-      if (Object.hasOwn(LECTURE_DOWNLOAD, method)) neighbours.lectureDownloads[method](data);
+      if (Object.hasOwn(LECTURE_DOWNLOAD, method)) lectureDownloads[method](data);
     },
   });
   serve(messages, sharedPageMessages, { DELEGATE_METHOD: dispatch, DACETEmit: bus.receive });

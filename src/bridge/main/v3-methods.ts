@@ -1,12 +1,13 @@
 /** The third way to call, for pages of both kinds: one request, one answer, and failures are answers too. */
+
 import { type OpenDialogRequest, showOpenDialog } from '../../base/files/open-dialog';
+import { exerciseBusiness } from '../../home/exercise';
 import { serve } from '../../network/serve-channels';
 import type { MessageEvent, Messages } from '../../shell/types';
 import { prefixed } from '../../vocabulary/contracts/channel';
 import { type V3Method, type V3Response, v3Requests } from '../../vocabulary/contracts/first-generation';
 import { tableOf } from '../../vocabulary/table';
 import { fileReader } from './file-primitives';
-import { neighbours } from './neighbours';
 import { pageData } from './stored-for-pages';
 
 interface Method {
@@ -29,28 +30,28 @@ const methods: Record<V3Method, Method> = {
     onFailure: '',
   },
   exerciseBookProgramList: {
-    run: (params, { page }) => neighbours.exerciseBook.exerciseBookProgramList(page, params),
+    run: (params, { page }) => exerciseBusiness.exerciseBookProgramList(page, params),
   },
   exerciseBookSourceList: {
-    run: (params, { page }) => neighbours.exerciseBook.exerciseBookSourceList(page, params),
+    run: (params, { page }) => exerciseBusiness.exerciseBookSourceList(page, params),
   },
   exerciseBookOpenCocos: {
-    run: (params, { page }) => neighbours.exerciseBook.exerciseBookOpenCocos(page, params),
+    run: (params, { page }) => exerciseBusiness.exerciseBookOpenCocos(page, params),
   },
   exerciseBookChangeTid: {
-    run: (params, { page }) => neighbours.exerciseBook.exerciseBookChangeTid(page, params),
+    run: (params, { page }) => exerciseBusiness.exerciseBookChangeTid(page, params),
   },
   exerciseBookRemoveTid: {
-    run: (params, { page }) => neighbours.exerciseBook.exerciseBookRemoveTid(page, params),
+    run: (params, { page }) => exerciseBusiness.exerciseBookRemoveTid(page, params),
   },
   exerciseBookCocosReset: {
-    run: (_, { page }) => neighbours.exerciseBook.exerciseBookCocosReset(page, true),
+    run: (_, { page }) => exerciseBusiness.exerciseBookCocosReset(page, true),
   },
   exerciseBookCloseCocos: {
-    run: async (_, { page }) => done(await neighbours.exerciseBook.exerciseBookCloseCocos(page)),
+    run: async () => done(await exerciseBusiness.exerciseBookCloseCocos()),
   },
   closeAllExerciseBook: {
-    run: async (_, { page }) => done(await neighbours.exerciseBook.closeAllExerciseBook(page)),
+    run: async () => done(await exerciseBusiness.closeAllExerciseBook()),
   },
 };
 

@@ -1,7 +1,7 @@
 import { netRequest } from '../../base/http/net-request';
 import { GoClassRoomLog } from '../../base/log/logger';
 import { appState, STATE } from '../../base/store/state-hub';
-import type { RoomOptions, RoomUrlArguments } from '../entry/room-request';
+import type { RoomOptions, RoomUrlArguments } from '../rooms/room-request';
 import type { ClassPreData, RoomKind } from './room-kinds';
 
 /** Data that comes later is of no use: the room's page will have asked for its courseware itself (ms). */

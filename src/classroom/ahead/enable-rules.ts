@@ -2,7 +2,7 @@ import { commonData } from '../../base/class-data/common-data';
 import { GoClassRoomLog } from '../../base/log/logger';
 import { getDiskSize } from '../../courseware/disk-space';
 import { grayControl } from '../../settings/gray-control';
-import type { RoomUrlArguments } from '../entry/room-request';
+import type { RoomUrlArguments } from '../rooms/room-request';
 import type { RoomKind } from './room-kinds';
 
 /** Megabytes that have to be free. */

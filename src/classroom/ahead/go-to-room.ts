@@ -4,10 +4,10 @@ import { apmTool } from '../../monitoring/senders/apm';
 import { grayControl } from '../../settings/gray-control';
 import type { StreamRequest } from '../../vocabulary/contracts/second-generation';
 import { classCourseware } from '../courseware/class-courseware';
-import type { RoomOptions, RoomUrlArguments } from '../entry/room-request';
+import type { RoomOptions, RoomUrlArguments } from '../rooms/room-request';
 import { shouldEnablePreDownload } from './enable-rules';
 import { CoursewareOnTheWay, type PageListener } from './on-the-way';
-import type { RoomKind } from './room-kinds';
+import { aiRoom, mixRoom, type RoomKind } from './room-kinds';
 
 /** What has come within this time before the page asks is still good (ms). */
 const PRE_DOWNLOAD_INTERVAL = 30_000;
@@ -110,3 +110,6 @@ export class GoToRoom<Courseware = unknown> {
     GoClassRoomLog.info(`[${this.kind.requestLabel}下载]: ${text}`);
   }
 }
+
+/** By the name of the road that leads to the class. */
+export const preload = { mix: new GoToRoom(mixRoom), ai: new GoToRoom(aiRoom) };

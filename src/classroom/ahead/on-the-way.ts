@@ -1,7 +1,7 @@
 import { GoClassRoomLog } from '../../base/log/logger';
 import { messageOf } from '../../base/tools/failures';
 import { IFEDownloadEventType, type LectureDownloadEvent, type ListedPackage } from '../../vocabulary';
-import type { RoomOptions, RoomUrlArguments } from '../entry/room-request';
+import type { RoomOptions, RoomUrlArguments } from '../rooms/room-request';
 import { requestPreData } from './class-pre-data';
 import type { RoomKind } from './room-kinds';
 

@@ -11,7 +11,7 @@ import {
 } from '../../vocabulary';
 import { classCourseware } from '../courseware/class-courseware';
 import { courseWareData } from '../courseware/courseware-record';
-import type { RoomOptions, RoomUrlArguments } from '../entry/room-request';
+import type { RoomOptions, RoomUrlArguments } from '../rooms/room-request';
 
 type DownloadListener = (message: LectureDownloadEvent) => void;
 

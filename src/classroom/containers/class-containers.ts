@@ -6,7 +6,6 @@ import {
   ContainerDispatcher,
   ContainerRegister,
   type ContainerTaskError,
-  type HookReport,
   type SignalConsumeConfig,
 } from '../../containers';
 import { isPermanent } from '../../courseware/source-rules';
@@ -23,6 +22,7 @@ import {
   SignLogCode,
   SP_EVENT,
 } from '../../vocabulary';
+import type { HookReport } from '../../vocabulary/contracts/second-generation';
 import { HeldSignals } from './held-signals';
 import type { ZozodAdHostWindowAdaptor } from './host-window';
 import { OpenQuestions } from './open-questions';

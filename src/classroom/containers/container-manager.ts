@@ -1,6 +1,6 @@
 import { inBackground } from '../../base/log/background';
 import { ContainerManagerLog } from '../../base/log/logger';
-import type { ContainerTaskError, HookReport } from '../../containers';
+import type { ContainerTaskError } from '../../containers';
 import { containerProtocol } from '../../network';
 import type { Page, Unsubscribe } from '../../shell/types';
 import {
@@ -10,8 +10,9 @@ import {
   ILectureUpdateEventName,
   type LectureRoomConfig,
 } from '../../vocabulary';
-import type { LectureActionBus } from '../lecture/update-channel';
+import type { HookReport } from '../../vocabulary/contracts/second-generation';
 import type { MainWindow } from '../rooms/main-window';
+import type { LectureActionBus } from '../rooms/update-channel';
 import {
   type ClassContainersNeeds,
   type PermanentStatus,

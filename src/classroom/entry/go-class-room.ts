@@ -7,6 +7,7 @@ import { appState, STATE } from '../../base/store/state-hub';
 import { goClassTrackingInstance, performanceInstance } from '../../monitoring/reports/reports';
 import { doubleCloud, HttpServer, localLoadManager } from '../../network';
 import { grayControl } from '../../settings/gray-control';
+import { application } from '../../shell';
 import {
   IAPPStageEnum,
   IAppGlobalEventEnumV2,
@@ -15,125 +16,133 @@ import {
   LocalDataKey,
   RoomType,
 } from '../../vocabulary';
-import { neighbours } from '../neighbours';
+import { preload } from '../ahead/go-to-room';
 import { EV2AppInit } from '../rooms/classroom-controller';
+import { neighbours } from '../rooms/neighbours';
+import { roomManager } from '../rooms/offline-room';
 import { goClassRoomV1 } from '../rooms/older-classroom';
-import { roomManager } from '../rooms/room-manager';
-import { mixRoomDataInit } from '../rooms/second-generation';
-import { _isOpenD3D } from './native-video';
-import { type Refusal, refuse } from './refusals';
+import { openRoom } from '../rooms/open-room';
+import { type Refusal, refuse } from '../rooms/refusals';
 import {
   chooseRoad,
-  fromOpenClass,
   type GoClassRoomArgs,
+  leadsSomewhere,
+  type Road,
   type RoomOptions,
   type RoomRequest,
   type RoomUrlArguments,
   readRequest,
-} from './room-request';
+} from '../rooms/room-request';
+import { _isOpenD3D } from './native-video';
+import type { Stages } from './stage-machine';
 
 /** No service keeps a student waiting before his class for longer (ms). */
 const PATIENCE = 5000;
 /** As performance reports tell it. */
 const OLDER_GENERATION = 10;
 
-/** Every request to enter a classroom passes here: it is checked, its room is opened, and the client takes note. */
+/** Every request to enter a room passes here: what is open is left, the request is checked, the room is opened. */
 export class GoClassRoomEntry {
-  /** The class that the service is being asked about. */
+  /** What the student has asked for last and is on his way to. */
   private awaited: string | undefined;
-  /** What an update stood in the way of. */
-  private postponed: GoClassRoomArgs | undefined;
+  /** To the class that an update stood in the way of: whoever skips the update needs no second click. */
+  private goOn: (() => Promise<void>) | undefined;
   private hasSkippedUpdate = false;
 
   constructor() {
     globalEventHub.on(IAppGlobalEventEnumV2.APP_UPDATE, ({ type }) => {
-      if (type === IUpdateStatus.IGNORE) this.goOn();
+      if (type !== IUpdateStatus.IGNORE || !this.goOn) return;
+      this.hasSkippedUpdate = true;
+      inBackground('class after an update', this.goOn());
     });
   }
 
-  /** Whoever skips an update on his way to class needs no second click. */
-  private goOn(): void {
-    const request = this.postponed;
-    if (!request) return;
-    this.hasSkippedUpdate = true;
-    inBackground('class after an update', neighbours.entryHandle(IEntryEnum.GoClassRoomEntry, request, true));
-  }
-
   /** Answers at once whether something was asked for. */
-  execute(list: unknown): boolean {
+  execute(list: unknown, stages: Stages): boolean {
     if (!Array.isArray(list) || list.length === 0) {
       GoClassRoomLog.error('goClassroomAction args empty!!!');
       return false;
     }
     GoClassRoomLog.info('goClassroomAction', list);
-    this.postponed = undefined;
-    inBackground('going to class', this.dispatchClassRoom(list));
+    this.goOn = undefined;
+    inBackground('going to class', this.dispatchClassRoom(list, stages));
     return true;
   }
 
-  private async dispatchClassRoom(list: GoClassRoomArgs): Promise<void> {
-    const isInClass = EV2AppInit.isOpen;
-    const given = readRequest(list);
+  private async dispatchClassRoom(list: GoClassRoomArgs, stages: Stages): Promise<void> {
+    const request = readRequest(list);
     localData.set(LocalDataKey.USE_D3D, _isOpenD3D() ? 1 : 0);
-    const request = given && isInClass ? fromOpenClass(given) : given;
-    const road = request && chooseRoad(request);
-    if (!road) {
+    if (openRoom.isOpen && !(request && leadsSomewhere(request))) {
       // The class goes on.
-      if (isInClass) return GoClassRoomLog.error('switchRoom error no arg: ', list);
-      return refuse('request');
+      return GoClassRoomLog.error('switchRoom error no arg: ', list);
     }
+    if (!request) return refuse('request');
+    const asked = request.urlArguments.lessonId ?? JSON.stringify(request.options);
+    if (asked === this.awaited) return GoClassRoomLog.info('going there already', asked);
+    this.awaited = asked;
+    try {
+      await this.go(list, request, stages);
+    } finally {
+      if (this.awaited === asked) this.awaited = undefined;
+    }
+  }
+
+  private async go(list: GoClassRoomArgs, request: RoomRequest, stages: Stages): Promise<void> {
+    const { awaited } = this;
+    // The student has chosen another room meanwhile, or ends the client.
+    const isOvertaken = () => this.awaited !== awaited || application.isQuitting;
     // Until the student is back at home.
     localLoadManager._stop();
-    const { options, urlArguments } = request;
-    const asked = road.isChecked ? (urlArguments.lessonId ?? JSON.stringify(options)) : undefined;
-    if (asked && asked === this.awaited) return GoClassRoomLog.info('going there already', asked);
-    this.awaited = asked;
-    // Rooms of other kinds count the windows that are open.
-    if (road.leadsTo !== 'classroom') await EV2AppInit.giveUp();
-    else if (road.isChecked) EV2AppInit.prepare(options as RoomOptions);
-    if (road.isChecked) {
-      const refusal = await this.beforeCheck(list, request);
-      // The student has chosen another class meanwhile.
-      if (this.awaited !== asked) return;
-      this.awaited = undefined;
-      if (refusal) {
-        await EV2AppInit.giveUp();
-        return refuse(refusal);
+    const road = chooseRoad(request);
+    await this.makePlace(request, road);
+    if (isOvertaken()) return;
+    const refusal = road.isChecked ? await this.beforeCheck(list, request) : undefined;
+    if (isOvertaken()) return;
+    if (refusal) {
+      if (refusal === 'update') {
+        this.goOn = () => stages.entryHandle(IEntryEnum.GoClassRoomEntry, list, true);
       }
+      await EV2AppInit.giveUp();
+      return refuse(refusal);
     }
-    if (road.preDownload) {
-      const started = neighbours.preDownload(road.preDownload, options as RoomOptions, urlArguments);
-      inBackground('courseware ahead of class', started);
-    }
-    // The way back to the home page ends it, also for a room that does not open.
-    performanceInstance.startDetection();
-    this.open(request);
-    const { lessonId, courseId } = urlArguments;
+    this.open(request, road);
     const { roomType } = road;
+    const { lessonId, courseId } = request.urlArguments;
     appState.setStates({
       [STATE.ROOM.ROOM_TYPE]: roomType,
       [STATE.ROOM.LESSON_ID]: lessonId,
       [STATE.ROOM.COURSE_ID]: courseId,
     });
     const context = { roomType, goClassRoomOpt: [...list], lessonId, courseId };
-    neighbours.stage(IAPPStageEnum.APP_ENTER_ROOM, context);
+    stages.stage(IAPPStageEnum.APP_ENTER_ROOM, context);
+  }
+
+  /** The student is in one room at a time. */
+  private async makePlace({ options }: RoomRequest, { leadsTo, isChecked }: Road): Promise<void> {
+    const isClassroom = leadsTo === 'classroom' && typeof options !== 'string';
+    // Rooms of other kinds count the windows that are open.
+    if (!isClassroom) await EV2AppInit.giveUp();
+    if (!openRoom.isOpen) {
+      if (isClassroom && isChecked) EV2AppInit.prepare(options);
+      return;
+    }
+    // What the next room needs to know of the lesson stays.
+    appState.setState(STATE.ROOM.IS_SWITCH, true);
+    await (isClassroom ? EV2AppInit.switchRoom(options) : openRoom.leave());
+    appState.setState(STATE.ROOM.IS_SWITCH, false);
+    // Since the last time the end of a class has been announced.
+    globalEventHub.emit(IAppGlobalEventEnumV2.APP_BEFORE_CLASSENTER);
   }
 
   /** Rules of the course's addresses, updates, then the lesson's switches. Only the first must not fail. */
-  private async beforeCheck(
-    list: GoClassRoomArgs,
-    { options, urlArguments }: RoomRequest,
-  ): Promise<Refusal | undefined> {
-    const address = typeof options === 'string' ? options : options.enter;
-    if (!URL.canParse(address ?? '')) return 'request';
+  private async beforeCheck(list: GoClassRoomArgs, request: RoomRequest): Promise<Refusal | undefined> {
+    if (!leadsSomewhere(request)) return 'request';
+    const { urlArguments } = request;
     const asked = list.length === 1 ? ['', list[0]] : [...list];
     const hasRules = await withinLimit('课中双云', () => doubleCloud.getCourseRules(asked), false, PATIENCE);
     GoClassRoomLog.debug('goClassRoomEntry handle beforeCheck 课中双云规则检测结果: ', hasRules);
     if (!hasRules) return 'rules';
-    if (await this.isUpdateInTheWay(urlArguments)) {
-      this.postponed = list;
-      return 'update';
-    }
+    if (await this.isUpdateInTheWay(urlArguments)) return 'update';
     await withinLimit('gray', () => grayControl.whenGoClass(urlArguments.lessonId), undefined, PATIENCE);
     return undefined;
   }
@@ -149,28 +158,30 @@ export class GoClassRoomEntry {
     return update.IS_UPDATE === 1;
   }
 
-  private open({ options, isOffline, urlArguments }: RoomRequest): void {
+  private open({ options, urlArguments }: RoomRequest, { leadsTo, preDownload }: Road): void {
+    // The way back to the home page ends it, also for a room that does not open.
+    performanceInstance.startDetection();
     if (typeof options === 'string') {
       GoClassRoomLog.info('go2RoomV1');
       goClassRoomV1(options);
       appState.setState(STATE.ROOM.CRCL, OLDER_GENERATION);
-    } else if (isOffline) {
+    } else if (leadsTo === 'offline room') {
       GoClassRoomLog.info('go2RoomV2Offline');
       const { url: enter, id, uid, bizLine } = options;
       roomManager._goOfflineRoom({ enter, id, uid, bizLine });
     } else {
       GoClassRoomLog.info('go2RoomV2Online', options, urlArguments);
-      appState.setState(STATE.ROOM.IS_SWITCH, Boolean(options.switchRoom));
-      if (options.switchRoom) inBackground('switch of rooms', EV2AppInit.switchRoom(options));
-      else this.openClassroom(options, urlArguments);
+      if (preDownload) {
+        const started = preload[preDownload]._goClassRoomOnlyPreload(options, urlArguments);
+        inBackground('courseware ahead of class', started);
+      }
+      this.openClassroom(options, urlArguments);
     }
   }
 
   private openClassroom(options: RoomOptions, { courseId = '', lessonId = '', ai }: RoomUrlArguments): void {
     HttpServer.serverRestart();
-    mixRoomDataInit();
     EV2AppInit.GoClassRoom(options);
-    neighbours.resetThemes();
     const roomType = ai ? RoomType.AI : RoomType.MIX_ROOM;
     goClassTrackingInstance.startTracking({ courseId, lessonId, roomType });
   }

@@ -25,6 +25,8 @@ test.each([
   lostClass.remember(ROOM);
   vi.advanceTimersByTime(minutes * MINUTE);
   appState.setState(STATE.USER.UID, uid);
-  expect(lostClass.take()).toEqual(expected);
-  expect(lostClass.take()).toBeUndefined();
+  // Whatever ends the client on the way back, the next one leads there again.
+  expect([lostClass.read(), lostClass.read()]).toEqual([expected, expected]);
+  lostClass.forget();
+  expect(lostClass.read()).toBeUndefined();
 });

@@ -24,13 +24,16 @@ export const lostClass = {
     localData.set(LocalDataKey.LOST_CLASS, { request, uid: currentUid(), at: Date.now() });
   },
 
-  /** What this student has asked for to enter it. Told once. */
-  take(): unknown[] | undefined {
+  /** What this student has asked for to enter it. */
+  read(): unknown[] | undefined {
     const lost = localData.get(LocalDataKey.LOST_CLASS) as LostClass | undefined;
-    if (!lost) return undefined;
-    localData.del(LocalDataKey.LOST_CLASS);
-    const isRecent = Math.abs(Date.now() - lost.at) < WORTH_RETURNING;
+    const isRecent = lost && Math.abs(Date.now() - lost.at) < WORTH_RETURNING;
     return isRecent && lost.uid === currentUid() ? lost.request : undefined;
+  },
+
+  /** The student is in class again: until then the client may die once more. */
+  forget(): void {
+    if (localData.get(LocalDataKey.LOST_CLASS)) localData.del(LocalDataKey.LOST_CLASS);
   },
 };
 

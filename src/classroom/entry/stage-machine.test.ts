@@ -2,7 +2,10 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { appGlobalEvent } from '../../base/events/event-bus';
 import { IAppGlobalEventEnumV2 as Event, globalEventHub } from '../../base/events/lifecycle-hub';
 import { ExitRoomType, IAPPStageEnum, IEntryEnum } from '../../vocabulary';
+import * as refusals from '../rooms/refusals';
 import { AppBusinessManager } from './stage-machine';
+
+vi.mock('../../shell', async () => (await import('../../../test/support/fake-shell')).fakeShell);
 
 const START = Date.parse('2026-03-01T08:00:00Z');
 const ROOM = ['window', { enter: 'https://class.example' }];
@@ -11,14 +14,12 @@ const emit = vi.spyOn(globalEventHub, 'emit');
 let manager: AppBusinessManager;
 const went = vi.fn();
 const left = vi.fn();
-const lost = vi.fn();
 
 beforeEach(() => {
   vi.useFakeTimers({ now: START });
   manager = new AppBusinessManager({
     goClassRoom: { execute: went },
     exitRoom: { execute: left },
-    classLost: lost,
     submodules: [],
     localLoadManager: { _initProtocol: () => {} },
   });
@@ -50,31 +51,16 @@ test('two requests in one turn are decided in their order', async () => {
   expect(went.mock.calls.map(([args]) => args)).toEqual([ROOM]);
 });
 
-test('after a crash the room is closed and entered again with its own arguments', async () => {
-  await manager.entryHandle(IEntryEnum.GoClassRoomEntry, ROOM);
-  manager.stage(IAPPStageEnum.APP_ENTER_ROOM, { goClassRoomOpt: ROOM, lessonId: '7', courseId: '8' });
-  await vi.advanceTimersByTimeAsync(6000);
-  went.mockClear();
-
-  globalEventHub.emit(Event.APP_REENTER_ROOM, { doClose: true });
-  await vi.advanceTimersByTimeAsync(200);
-  expect(left.mock.calls[0]![0]).toEqual({ from: ExitRoomType.fromActionDispatch });
-  expect(went).not.toHaveBeenCalled();
-
-  manager.stage(IAPPStageEnum.APP_INDEX_PAGE, { from: 'ExitRoomEntry' });
-  expect(went.mock.calls.map(([args]) => args)).toEqual([ROOM]);
-  const names = emit.mock.calls.map(([event]) => event);
-  expect(names.indexOf(Event.APP_CLASSEXIT)).toBeLessThan(names.lastIndexOf(Event.APP_BEFORE_CLASSENTER));
-});
-
-test('a class that dies as soon as it has opened is not entered again, and the student is told', async () => {
+test('after a crash the same class is entered again, unless it has died as soon as it opened', async () => {
+  const refused = vi.spyOn(refusals, 'refuse').mockReturnValue();
   await manager.entryHandle(IEntryEnum.GoClassRoomEntry, ROOM);
   manager.stage(IAPPStageEnum.APP_ENTER_ROOM, { goClassRoomOpt: ROOM });
-  globalEventHub.emit(Event.APP_REENTER_ROOM, { doClose: true });
-  await vi.advanceTimersByTimeAsync(200);
-  manager.stage(IAPPStageEnum.APP_INDEX_PAGE, { from: 'ExitRoomEntry' });
-  await vi.advanceTimersByTimeAsync(0);
-  expect([went.mock.calls.length, lost.mock.calls.length]).toEqual([1, 1]);
+  await manager.enterAgain();
+  expect([went.mock.calls.length, refused.mock.calls]).toEqual([1, [['lost']]]);
+  vi.advanceTimersByTime(6000);
+  await manager.enterAgain();
+  expect(went.mock.calls.map(([args]) => args)).toEqual([ROOM, ROOM]);
+  expect(refused).toHaveBeenCalledTimes(1);
 });
 
 test('only exits that leave the class themselves announce it beforehand', async () => {

@@ -1,18 +1,20 @@
 import { globalEventHub, IAppGlobalEventEnumV2 } from '../../base/events/lifecycle-hub';
+import { inBackground } from '../../base/log/background';
 import { PcStageLog } from '../../base/log/logger';
 import { appState, STATE } from '../../base/store/state-hub';
-import { messageOf } from '../../base/tools/failures';
 import { cdnStats } from '../../config';
 import { apmTool } from '../../monitoring/senders/apm';
+import { application } from '../../shell';
 import { ExitRoomType, IAPMToolPointName, IAPPStageEnum, IEntryEnum, type RoomType } from '../../vocabulary';
 import { displayAwake } from '../rooms/display-awake';
+import { openRoom } from '../rooms/open-room';
+import { refuse } from '../rooms/refusals';
 import { isHomeAlone, lostClass } from './lost-class';
 
 const Event = IAppGlobalEventEnumV2;
 
 /** A second request to go to class must come later than this after the accepted one (ms). */
 const GO_CLASS_INTERVAL = 5000;
-const REENTER_DELAY = 200;
 
 interface Moment {
   start: number;
@@ -37,16 +39,21 @@ export interface ExitRoomRequest {
   options?: unknown;
 }
 
+/** What an entry tells the stage machine. */
+export interface Stages {
+  entryHandle(type: IEntryEnum, args: unknown, ignoreCheck?: boolean): Promise<void>;
+  stage(stage: IAPPStageEnum, context?: Partial<StageContext>): void;
+  enterAgain(): Promise<void>;
+}
+
 /** Runs a request that has passed the door; it checks and dispatches the room in the background. */
 export interface Entry<Args> {
-  execute(args: Args, context: StageContext): unknown;
+  execute(args: Args, stages: Stages): unknown;
 }
 
 export interface StageNeeds {
   goClassRoom: Entry<unknown[]>;
   exitRoom: Entry<ExitRoomRequest>;
-  /** The student's class has ended by accident, and he isn't led back into it. */
-  classLost(): void;
   /** Courseware sources and downloads, started a moment after the shell is ready. */
   submodules: readonly { init(): void }[];
   localLoadManager: { _initProtocol(): void };
@@ -63,7 +70,7 @@ const TIMED_EVENTS = [
   Event.APP_READY,
 ] as const;
 
-/** These sources leave the class themselves; the others close the room, and its closing comes here as one of these. */
+/** The others close the room, and its closing comes here as one of these. So do these where a room is open. */
 const ANNOUNCED_EXITS: readonly ExitRoomType[] = [
   ExitRoomType.fromActionV1,
   ExitRoomType.fromActionV1Playback,
@@ -71,7 +78,7 @@ const ANNOUNCED_EXITS: readonly ExitRoomType[] = [
 ];
 
 /** Keeps the stage that the client is at, and the one door through which a class is entered and left. */
-export class AppBusinessManager {
+export class AppBusinessManager implements Stages {
   contextData: StageContext = {
     timer: {},
     goClassRoomOpt: [],
@@ -81,24 +88,28 @@ export class AppBusinessManager {
   };
   private currentStage: IAPPStageEnum = IAPPStageEnum.NORMAL;
 
-  constructor(private readonly neighbours: StageNeeds) {}
+  constructor(private readonly needs: StageNeeds) {}
 
   bindEvent(): void {
     for (const event of TIMED_EVENTS) globalEventHub.on(event, () => this.passed(event));
-    globalEventHub.on(Event.APP_REENTER_ROOM, request => {
-      this.handleReEnterRoom(request).catch(reEntryFailed);
-    });
+    const leave = (from: ExitRoomType, options = {}) =>
+      inBackground('leaving class', this.leaveClass({ from, options }));
+    openRoom.on('closing', window => leave(ExitRoomType.fromWindowClose, { liveRoomWindow: window }));
+    openRoom.on('lost', () => leave(ExitRoomType.fromWindowCrash));
   }
 
   initSubmodules(): void {
-    for (const module of this.neighbours.submodules) module.init();
+    for (const module of this.needs.submodules) module.init();
   }
 
   private passed(event: (typeof TIMED_EVENTS)[number]): void {
     const now = Date.now();
     this.contextData.timer[event] = { start: now, end: now };
-    if (event === Event.APP_READY) this.neighbours.localLoadManager._initProtocol();
-    if (event === Event.APP_CLASSENTER) this.reportWayToClass();
+    if (event === Event.APP_READY) this.needs.localLoadManager._initProtocol();
+    if (event === Event.APP_CLASSENTER) {
+      lostClass.forget();
+      this.reportWayToClass();
+    }
   }
 
   private reportWayToClass(): void {
@@ -115,21 +126,23 @@ export class AppBusinessManager {
     PcStageLog.info('entryHandle done', type);
   }
 
-  /** False when it comes too soon after the one before. */
+  /** False when it comes too soon after the one before, or when the client ends. */
   private async goToClass(args: unknown[], ignoreCheck = false): Promise<boolean> {
+    if (application.isQuitting) return false;
     if (!this._dispatchIntervalChecker(Event.APP_BEFORE_CLASSENTER, GO_CLASS_INTERVAL, ignoreCheck)) {
       PcStageLog.error('当前调用正在进行中,间隔低于5s，请稍后再尝试！！！');
       return false;
     }
     globalEventHub.emit(Event.APP_BEFORE_CLASSENTER);
-    await this.neighbours.goClassRoom.execute(args, this.contextData);
+    await this.needs.goClassRoom.execute(args, this);
     return true;
   }
 
   private async leaveClass(request: ExitRoomRequest): Promise<void> {
-    if (ANNOUNCED_EXITS.includes(request.from)) globalEventHub.emit(Event.APP_BEFORE_CLASSEXIT);
+    const isEnd = request.from === ExitRoomType.fromWindowClose || !openRoom.isOpen;
+    if (isEnd && ANNOUNCED_EXITS.includes(request.from)) globalEventHub.emit(Event.APP_BEFORE_CLASSEXIT);
     apmTool._log2APMV2({ point: IAPMToolPointName.CDN_RETRY_CACHE_STATS, ...cdnStats });
-    await this.neighbours.exitRoom.execute(request, this.contextData);
+    await this.needs.exitRoom.execute(request, this);
   }
 
   stage(stage: IAPPStageEnum, context: Partial<StageContext> = {}): void {
@@ -149,24 +162,13 @@ export class AppBusinessManager {
     this.contextData = { ...this.contextData, ...data };
   }
 
-  /** Waits for the next change of stage only: any other stage uses the waiter up. */
-  stageChange(stage: IAPPStageEnum, execute: (stage: IAPPStageEnum) => void): void {
-    globalEventHub.once(Event.STAGE_CHANGED, changed => {
-      if (changed === stage) execute(changed);
-    });
-  }
-
-  /** After a crash: leaves the room, if it is still there, and enters it again as before. */
-  async handleReEnterRoom(request: { doClose?: boolean }): Promise<void> {
-    PcStageLog.info('APP_REENTER_ROOM', request);
-    const enter = async () => {
-      // A class that dies as soon as it opens would do so for ever.
-      if (!(await this.goToClass(this.contextData.goClassRoomOpt))) this.neighbours.classLost();
-    };
-    if (!request.doClose) return enter();
-    this.stageChange(IAPPStageEnum.APP_INDEX_PAGE, () => void enter().catch(reEntryFailed));
-    await new Promise(resolve => setTimeout(resolve, REENTER_DELAY));
-    await this.entryHandle(IEntryEnum.ExitRoomEntry, { from: ExitRoomType.fromActionDispatch });
+  /** After a crash: the same class once more. One that dies as soon as it opens would do so for ever. */
+  async enterAgain(): Promise<void> {
+    const request = this.contextData.goClassRoomOpt;
+    globalEventHub.emit(Event.APP_REENTER_ROOM, { doClose: true });
+    if (await this.goToClass(request)) return;
+    await openRoom.leave();
+    refuse('lost');
   }
 
   /** True when the interval has passed since the event. A clock that was set back must not lock the student out. */
@@ -186,7 +188,7 @@ export class AppBusinessManager {
   }
 
   async returnToLostClass(): Promise<void> {
-    const request = lostClass.take();
+    const request = lostClass.read();
     if (!request || !(await isHomeAlone())) return;
     PcStageLog.info('back to the class that was lost with the browser');
     await this.goToClass(request);
@@ -197,8 +199,6 @@ export class AppBusinessManager {
     return first && second && second.start - first.end;
   }
 }
-
-const reEntryFailed = (error: unknown) => PcStageLog.info('handleReEnterRoom error', messageOf(error));
 
 /** Reports name the lesson while the student is in class. */
 function markRoom({ lessonId, courseId, roomType }: Partial<StageContext>): void {

@@ -1,26 +1,22 @@
 import { IPCEvent, roomControllerEvent } from '../../base/events/event-bus';
-import { inBackground } from '../../base/log/background';
 import { EV2AppInitLog } from '../../base/log/logger';
 import { appState, STATE } from '../../base/store/state-hub';
 import { behaviorLog, performanceInstance } from '../../monitoring/reports/reports';
 import { apmTool } from '../../monitoring/senders/apm';
 import { within } from '../../shell/tools/time-limit';
 import type { Window } from '../../shell/types';
-import {
-  BrowserViewNameAlias,
-  ExitRoomCloseType,
-  ExitRoomType,
-  IEntryEnum,
-  MainWindowOptions,
-} from '../../vocabulary';
-import { refuse, showBrokenRequest } from '../entry/refusals';
-import type { RoomOptions } from '../entry/room-request';
-import { neighbours } from '../neighbours';
+import { realTimeClient } from '../../signalling';
+import { BrowserViewNameAlias, ExitRoomCloseType, MainWindowOptions } from '../../vocabulary';
 import { displayAwake } from './display-awake';
-import { showHome } from './home-return';
 import type { MainWindow } from './main-window';
+import { neighbours } from './neighbours';
+import { openRoom } from './open-room';
+import { refuse, showBrokenRequest } from './refusals';
+import type { RoomOptions } from './room-request';
 import { coverUntilThere, reveal } from './room-reveal';
 import { openRoomWindow } from './room-window';
+import { mixRoomDataInit } from './second-generation';
+import { lectureActionBus } from './update-channel';
 
 /** The old class is left without the next one's window after this time (ms). */
 const NEXT_ROOM_LIMIT = 3000;
@@ -36,18 +32,11 @@ const VITAL_PAGES: readonly string[] = [
 export class ClassroomController {
   /** Kept after its class until the next one opens. */
   mainManager: MainWindow | null = null;
-  private isClassSwitching = false;
   /** Opened while the service is still asked whether the class may be entered. */
   private prepared: MainWindow | undefined;
-  private stopWatching = () => {};
 
   get mainWindow(): Window | null {
     return this.mainManager?.currentWindow ?? null;
-  }
-
-  /** The student is in class. */
-  get isOpen(): boolean {
-    return this.mainManager !== null && !this.mainManager.isLeft;
   }
 
   /** Once, when the first home page is there. */
@@ -90,11 +79,12 @@ export class ClassroomController {
     const room = this.prepared;
     this.prepared = undefined;
     if (!room || !window) return void refuse('window');
-    neighbours.pageChannels._setMainWindow(room);
+    this.mainManager = room;
+    mixRoomDataInit(room, window);
     // An older classroom calls the older host object, and so do views that other views have opened.
     neighbours.serveOlderPages();
-    this.mainManager = room;
     this.bindEvent(window);
+    openRoom.enter(window);
     reveal(room, window, url);
     displayAwake.start();
     behaviorLog.openListenTask(room);
@@ -106,76 +96,41 @@ export class ClassroomController {
       EV2AppInitLog.info('liveRoomWindow close 3正常 1右键', exit);
       const { action, origin } = ExitRoomCloseType;
       apmTool._log2APM({ bus_interroom_exit: exit === action ? action : origin });
-      this.leave(ExitRoomType.fromWindowClose, { liveRoomWindow: window });
+      stopWatching();
+    });
+    window.on('closed', () => {
+      roomControllerEvent.emit('reset');
+      EV2AppInitLog.info('2.0close done');
+      roomControllerEvent.emit('closeDone');
     });
     const onPageGone = (page: { name: string }) => {
       EV2AppInitLog.info('roomControllerEvent render-process-gone', page);
-      if (!VITAL_PAGES.includes(page.name)) return neighbours.tellRoom('CONTAINER_TIMEOUT', page);
+      if (!VITAL_PAGES.includes(page.name)) {
+        return lectureActionBus.dispatchToRenderer({ event: 'CONTAINER_TIMEOUT', data: page });
+      }
       // The student is on his way to the next one.
-      if (this.isClassSwitching) return;
+      if (openRoom.isLedOn) return;
       // Pages die in company: the class is entered again once.
-      this.stopWatching();
-      this.leave(ExitRoomType.fromWindowCrash, {});
+      stopWatching();
+      openRoom.emit('lost');
     };
+    const stopWatching = () => roomControllerEvent.off('render-process-gone', onPageGone);
     roomControllerEvent.on('render-process-gone', onPageGone);
-    this.stopWatching = () => roomControllerEvent.off('render-process-gone', onPageGone);
   }
 
-  private leave(from: ExitRoomType, options: object): void {
-    inBackground('leaving class', neighbours.entryHandle(IEntryEnum.ExitRoomEntry, { from, options }));
-  }
-
-  /** Another class takes the place of the open one. Answers whether that has begun. */
-  async switchRoom({ enter, sanLive }: RoomOptions): Promise<boolean> {
-    const enterNext = () => {
-      this.isClassSwitching = false;
-      EV2AppInitLog.info('switchRoom GoClassRoom');
-      const request = [JSON.stringify({ enter, sanLive })];
-      inBackground('switch of rooms', neighbours.entryHandle(IEntryEnum.GoClassRoomEntry, request, true));
-    };
-    const room = this.mainManager;
-    if (!room || room.isClosed) {
-      enterNext();
-      return true;
+  /** The next class covers the open room before that is left: the student sees that he is led on, and not his desktop. */
+  async switchRoom(options: RoomOptions): Promise<void> {
+    const next = this.prepare(options);
+    if (next) {
+      openRoom.isLedOn = true;
+      coverUntilThere(next);
+      await within(next.whenShown(), NEXT_ROOM_LIMIT);
     }
-    // The old class has still something to put away when it tells that it is closed.
-    const onClosed = () => setImmediate(enterNext);
-    roomControllerEvent.once('closeDone', onClosed);
-    this.isClassSwitching = true;
-    // The student sees that he is led on, and not his desktop between the two.
-    const next = this.prepare({ sanLive });
-    if (next) coverUntilThere(next);
-    await within(next?.whenShown() ?? Promise.resolve(), NEXT_ROOM_LIMIT);
-    try {
-      await room.close();
-      return true;
-    } catch (error) {
-      roomControllerEvent.off('closeDone', onClosed);
-      this.isClassSwitching = false;
-      await this.giveUp();
-      EV2AppInitLog.error('switchRoom', error);
-      return false;
-    }
-  }
-
-  /** `isClosing`: the window closes by itself, and only what belongs to it has to end. */
-  async doClose(window: Window | null, isClosing = false): Promise<void> {
-    this.stopWatching();
-    try {
-      if (!this.isClassSwitching) showHome();
-      if (window && !window.isDestroyed) window.page.send('closeClassWindow');
-      await this.mainManager?.close(isClosing);
-      roomControllerEvent.emit('reset');
-      EV2AppInitLog.info('2.0close done');
-    } catch (error) {
-      EV2AppInitLog.error('2.0 close error : ', error);
-    }
-    roomControllerEvent.emit('closeDone');
+    await openRoom.leave();
   }
 
   /** A page's own small connection to a class, before or without the lecture's. */
   private realTimeClientSetup(): void {
-    const { realTimeClient } = neighbours;
     IPCEvent.on('realTimeClient', ({ type, data }: { type: string; data: Record<string, unknown> }) => {
       EV2AppInitLog.info(`realTimeClient ${type}`);
       if (type === 'start') realTimeClient.start(data, this.mainManager);

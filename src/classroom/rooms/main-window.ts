@@ -5,9 +5,10 @@ import { isMac } from '../../base/tools/environment';
 import { runtimeConfig, STATIC_PATH, studentAppConfig } from '../../config';
 import { behaviorLog, performanceInstance } from '../../monitoring/reports/reports';
 import { apmTool } from '../../monitoring/senders/apm';
-import { classifyAddress, doubleCloud } from '../../network';
+import { classifyAddress } from '../../network';
 import { windows } from '../../shell';
 import { LOAD_ABORTED, ShellError } from '../../shell/tools/errors';
+import { within } from '../../shell/tools/time-limit';
 import type {
   Page,
   ProcessGoneDetails,
@@ -47,6 +48,8 @@ export type BusListener = (eventName: string, data: Transferable, source: Messag
 /** A view's name, or a record; an empty record means every view. */
 export type BusTarget = string | { targetId?: number; targetName?: string };
 
+/** A page that hangs keeps nobody in class (ms). */
+const LAST_WORK_LIMIT = 500;
 const DEFAULT_SIZE = { width: 1070, height: 680 };
 export const isReplaced = (error: unknown) => error instanceof ShellError && error.code === LOAD_ABORTED;
 
@@ -54,14 +57,14 @@ export const isReplaced = (error: unknown) => error instanceof ShellError && err
 export class MainWindow {
   currentWindow: Window | null = null;
   browserViewManager: BrowserViewManager | null = null;
-  isClosed = false;
+  /** Nobody is in this class any more, though its window may still be there for a moment. */
+  isLeft = false;
   /** Hears of the view that the classroom is in, as soon as it is made. */
   onRoomView: (page: Page) => void = () => {};
   private listeners: BusListener[] = [];
   private eyeModeOptions: EyeMode = { isOpen: false };
   /** As its pages were told last. */
   private toldSize: Size | undefined;
-  private teardown: Promise<void> | undefined;
 
   /** Nothing when it can't be made. */
   createWindow(options: WindowOptions, script = 'bw'): Window | undefined {
@@ -116,7 +119,11 @@ export class MainWindow {
     window.on('unresponsive', () => BwmLog.error(`BW页面失去响应_bwId:${id}`, page.url));
     window.on('restore', () => log('BW页面Restore'));
     window.on('show', () => log('BW页面展示', page.userAgent));
-    window.on('close', () => page.closeDevTools());
+    window.on('close', closing => {
+      page.closeDevTools();
+      this.isLeft = true;
+      closing.waitFor(this.endPages(page));
+    });
     window.on('closed', () => BwmLog.info(`BW页面关闭结束_bwId:${id}`));
   }
 
@@ -151,27 +158,33 @@ export class MainWindow {
     }
   }
 
-  /** Nobody is in this class any more, though its window may still be there for a moment. */
-  get isLeft(): boolean {
-    return (
-      this.teardown !== undefined || this.isClosed || !this.currentWindow || this.currentWindow.isDestroyed
-    );
+  /** Tells the pages, ends the views, then closes the window. */
+  async close(): Promise<void> {
+    const { currentWindow: window } = this;
+    if (!window || window.isDestroyed) return;
+    const hasClosed = new Promise<void>(resolve => window.once('closed', resolve));
+    window.close();
+    await hasClosed;
   }
 
-  /** Ends the views, what the course has set, and the window unless it is closing by itself. */
-  async close(isClosing = false): Promise<void> {
-    this.teardown ??= this.endClass();
-    await this.teardown;
-    if (!isClosing) this.currentWindowClose();
-    this.isClosed = true;
-  }
-
-  private async endClass(): Promise<void> {
+  /** What a page does on hearing that its window closes, such as saving how far the student has come, is awaited. */
+  private async endPages(page: Page): Promise<void> {
     report(FlowHookId.DESTORY);
     BwmLog.info('退出直播教室_开始');
+    page.send('closeClassWindow');
+    // Others who hear that the window closes tell its pages first.
+    await Promise.resolve();
+    const pages = Object.values(this.browserViews).map(({ bv }) => bv.page);
+    await Promise.all(
+      pages.map(one =>
+        within(
+          one.executeJavaScript('0').catch(() => {}),
+          LAST_WORK_LIMIT,
+        ),
+      ),
+    );
     try {
       await this.browserViewManager?.destroy();
-      doubleCloud.removeCourseRules();
       behaviorLog.closeListenTask();
       this.listeners = [];
       report(FlowHookId.DESTORYED);
@@ -181,16 +194,11 @@ export class MainWindow {
     }
   }
 
-  currentWindowClose(): void {
-    const { currentWindow: window } = this;
-    if (window && !window.isDestroyed) window.close();
-  }
-
   /** At once, and without the questions of closing. */
   async destory(): Promise<void> {
     try {
       this.listeners = [];
-      this.isClosed = true;
+      this.isLeft = true;
       await this.browserViewManager?.destroy();
       this.currentWindow?.destroy();
       BwmLog.info('BW销毁_结束');

@@ -8,17 +8,18 @@ import { performanceInstance } from '../../monitoring/reports/reports';
 import { HttpServer, keepFresh } from '../../network';
 import { windows } from '../../shell';
 import type { ProcessGoneDetails, Window } from '../../shell/types';
-import { CR_TYPE, CRASH_TYPE, ExitRoomType, IEntryEnum, VERSION } from '../../vocabulary';
+import { CR_TYPE, CRASH_TYPE, VERSION } from '../../vocabulary';
 import { _isTips_, SuperWindow } from '../../windows';
-import { refuse } from '../entry/refusals';
-import { neighbours } from '../neighbours';
 import { bizTypeOf } from './biz-line';
 import { displayAwake } from './display-awake';
-import { replaceHome, showHome } from './home-return';
+import { replaceHome } from './home-return';
 import { roomLaunch } from './launch-splash';
 import { isReplaced } from './main-window';
+import { neighbours } from './neighbours';
 import { interceptOfflineURL } from './offline-address';
 import { DRAG_STYLE, FLAT_STYLE, FULL_SCREEN_SCRIPT, hasFlatStyle } from './older-classroom-page';
+import { openRoom } from './open-room';
+import { refuse } from './refusals';
 import { openPage } from './room-reveal';
 
 const NORMAL_SIZE = { width: 1070, height: 680 };
@@ -71,6 +72,7 @@ function showRoom(window: Window, url: string): void {
   load(window, url);
   watchWindow(window);
   watchPage(window, url);
+  openRoom.enter(window);
   window.maximize();
   appState.setState(STATE.HOME.IS_MAX, true);
   const { width, height } = window.getContentSize();
@@ -96,9 +98,6 @@ function load(window: Window, url: string): void {
 }
 
 function watchWindow(window: Window): void {
-  window.on('close', showHome);
-  // A page that leaves is through with it by then.
-  window.on('closed', () => setImmediate(leaveWithWindow, window.id));
   window.on('restore', () => GoClassRoomLog.info('最小化恢复'));
   window.on('enter-html-full-screen', () => {
     window.setResizable(true);
@@ -107,13 +106,6 @@ function watchWindow(window: Window): void {
   window.on('leave-html-full-screen', () => setTimeout(() => leaveFullScreen(window), FULL_SCREEN_ENDS));
   window.on('unresponsive', () => noteAnomaly('教室-界面卡死的时候触发事件'));
   window.on('responsive', () => noteAnomaly('教室-界面恢复卡死的时候触发'));
-}
-
-/** Whoever closes the window from outside has left the class as well. */
-function leaveWithWindow(id: number): void {
-  if (!appState.getState(STATE.ROOM.ROOM_TYPE)) return;
-  const request = { from: ExitRoomType.fromActionV1, options: [id] };
-  inBackground('leaving class', neighbours.entryHandle(IEntryEnum.ExitRoomEntry, request));
 }
 
 /** Back to the size that the room had when it opened. */

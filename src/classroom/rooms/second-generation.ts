@@ -1,12 +1,22 @@
 import { localData } from '../../base/store/local-data';
 import { appState, STATE } from '../../base/store/state-hub';
 import { APP_LOG_PATH, getAllPathConfig } from '../../config';
+import { theme } from '../../courseware/lesson-themes';
+import type { Window } from '../../shell/types';
 import { LocalDataKey, RoomType } from '../../vocabulary';
-import { neighbours } from '../neighbours';
+import type { MainWindow } from './main-window';
+import { neighbours } from './neighbours';
 
-/** What every room of the second generation finds prepared, live or offline. */
-export function mixRoomDataInit(): void {
-  neighbours.pageChannels._bootstrap();
+/** Pages save what the student has done while they are left, and that comes after their window has gone (ms). */
+const LAST_WORDS_LIMIT = 1000;
+
+/** What the pages of every room of the second generation rely on, live or offline. */
+export function mixRoomDataInit(room: MainWindow, window: Window): void {
+  const { pageChannels } = neighbours;
+  pageChannels._bootstrap();
+  pageChannels._setMainWindow(room);
+  window.on('closed', () => setTimeout(() => pageChannels._destroy(room), LAST_WORDS_LIMIT));
+  theme._bootstrap();
   localData.set(LocalDataKey.LOG_PATH, APP_LOG_PATH);
   localData.set(LocalDataKey.APP_PATHS, getAllPathConfig());
   appState.setState(STATE.ROOM.CRCL, 11);

@@ -1,4 +1,5 @@
 /** Courseware containers over the home window, driven by commands: a practice game runs in one. */
+
 import { join, sep } from 'node:path';
 import { BeforeClassLog } from '../../base/log/logger';
 import { appState, STATE } from '../../base/store/state-hub';
@@ -9,11 +10,11 @@ import {
   type ContainerConfig,
   ContainerDispatcher,
   ContainerRegister,
-  type HookReport,
 } from '../../containers';
 import { countDispatchLog } from '../../monitoring/reports/reports';
 import type { Page, Rectangle } from '../../shell/types';
 import { BrowserViewNameAlias, ContainerSignalType } from '../../vocabulary';
+import type { HookReport } from '../../vocabulary/contracts/second-generation';
 import type { BeforeClassBvManager } from '../views/before-class-view-manager';
 import { HomeContainerWindow } from './home-container-window';
 

@@ -168,6 +168,10 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
     return this.isReady ? Promise.resolve() : new Promise(resolve => this.once('ready', resolve));
   }
 
+  get isQuitting(): boolean {
+    return this.quitting !== null;
+  }
+
   quit(): void {
     this.quitting ??= this.quitInOrder()
       .catch(error => {

@@ -1,12 +1,11 @@
 /** The way into class, the pages on it, and the services of the running lesson. */
 import { IpcLog, ThemeDownloadLog } from '../../../base/log/logger';
 import { messageOf } from '../../../base/tools/failures';
-import { classroomV2, type MainWindow } from '../../../classroom';
+import { classroomV2, lectureManager, type MainWindow } from '../../../classroom';
 import { theme } from '../../../courseware/lesson-themes';
-import { ExitRoomType, IEntryEnum } from '../../../vocabulary';
+import { ExitRoomType } from '../../../vocabulary';
 import type { classRequests } from '../../../vocabulary/contracts/second-generation';
-import { leaveClass } from '../class-and-quit';
-import { neighbours } from '../neighbours';
+import { enterClass, leaveClass } from '../class-and-quit';
 import { enveloped, type RoomCall, type RoomHandlers } from './room-call';
 
 /** Where the class leads is for pages that may do as much as the one in its window. */
@@ -20,7 +19,7 @@ const leading =
 export const classHandlers: RoomHandlers<typeof classRequests> = {
   EV2GoClassRoom: leading((_, args) => {
     IpcLog.info('v2', '进入教室');
-    neighbours.entryHandle(IEntryEnum.GoClassRoomEntry, args);
+    enterClass(args);
   }),
   EV2ExitClassRoom: ({ room }, config) => {
     IpcLog.info('v2', '退出教室');
@@ -43,9 +42,9 @@ export const classHandlers: RoomHandlers<typeof classRequests> = {
     to ? classroomV2._jumpUrl(to, config as object, call.room ?? call.event.page) : false,
   ),
 
-  LectureBootstrap: lecture((room, options) => neighbours.lectures._lectureBootstrap(options, room)),
-  LectureStart: lecture((room, options) => neighbours.lectures._lectureStart(options, room)),
-  LectureClose: lecture(() => neighbours.lectures._lectureClose()),
+  LectureBootstrap: lecture((options, room) => lectureManager._lectureBootstrap(options, room)),
+  LectureStart: lecture(options => lectureManager._lectureStart(options)),
+  LectureClose: lecture(() => lectureManager._lectureClose()),
   // Pages announce these two; nothing has to happen.
   LectureSwitch: ({ channel }, options) => IpcLog.debug(channel, options),
   LectureRestart: ({ channel }, options) => IpcLog.debug(channel, options),
@@ -61,11 +60,11 @@ export const classHandlers: RoomHandlers<typeof classRequests> = {
   },
 };
 
-function lecture(step: (room: MainWindow, options: object) => unknown) {
-  return enveloped(async (call: RoomCall, options: object) => {
+function lecture(step: (options: Record<string, unknown>, room: MainWindow) => unknown) {
+  return enveloped(async (call: RoomCall, options: Record<string, unknown>) => {
     IpcLog.debug(call.channel, options);
     if (!call.room) throw new Error('no classroom window is open');
     call.reach(call.room.currentWindow?.page);
-    await step(call.room, options);
+    await step(options, call.room);
   });
 }

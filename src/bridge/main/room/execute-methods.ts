@@ -1,16 +1,17 @@
 /** Small operations that pages call by name over one channel. */
+
 import { commonData } from '../../../base/class-data/common-data';
 import { IPCManagerLog } from '../../../base/log/logger';
 import { localData } from '../../../base/store/local-data';
 import { failureText } from '../../../base/tools/failures';
 import { getDiskSize } from '../../../courseware/disk-space';
 import { theme } from '../../../courseware/lesson-themes';
+import { createTempM3U8File } from '../../../courseware/offline/playable-playlist';
 import { decryptoAISource } from '../../../courseware/package-contents';
 import { sourceManager } from '../../../courseware/source-manager';
 import { getLocalFEResource } from '../../../courseware/source-rules';
 import { doubleCloudCore } from '../../../network';
 import { LocalDataKey } from '../../../vocabulary';
-import { neighbours } from '../neighbours';
 
 /** The theme of the room itself. */
 const ROOM_THEME = 11;
@@ -28,7 +29,7 @@ interface Progress {
 
 const methods = {
   decryptAI: decryptoAISource,
-  getDecodeM3U8Path: ({ path }: { path: string }) => neighbours.createTempM3U8File(path),
+  getDecodeM3U8Path: ({ path }: { path: string }) => createTempM3U8File(path),
   getLocalFEResource,
   getNowRuntimeContainer: ({ id = commonData.getLiveRoomId() }: { id?: number | string } = {}) =>
     sourceManager.getNowRuntimeContainerConf(id),

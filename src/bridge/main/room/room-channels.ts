@@ -60,7 +60,9 @@ export class V2ActionManager {
     this.mainWindow = mainWindow;
   }
 
-  _destroy(): void {
+  /** Nothing happens when these channels serve another room by now. */
+  _destroy(room = this.mainWindow): void {
+    if (room !== this.mainWindow) return;
     PageApiLog.info('V2ActionManager-_destroy');
     for (const stop of this.served) stop();
     this.served = [];

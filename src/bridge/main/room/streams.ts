@@ -1,13 +1,14 @@
 /** What feeds a classroom's page for a while: it asks once, and is told on the same channel whenever there is news. */
+
 import { inBackground } from '../../../base/log/background';
 import { messageOf } from '../../../base/tools/failures';
+import { ContainerPeroid, preload } from '../../../classroom';
 import { classCourseware } from '../../../classroom/courseware/class-courseware';
 import { generalGetFile } from '../../../courseware/json-files';
 import { within } from '../../../shell/tools/time-limit';
 import type { MessageEvent, Unsubscribe } from '../../../shell/types';
+import { signalNotices } from '../../../signalling';
 import type { roomMessages, StreamRequest } from '../../../vocabulary/contracts/second-generation';
-import { neighbours } from '../neighbours';
-import { ContainerPeroid } from './container-periods';
 import { v2HybridEventBus } from './event-router';
 import type { RoomCall, RoomHandlers } from './room-call';
 import { followLock } from './screen-lock';
@@ -43,7 +44,7 @@ export const streamHandlers: RoomHandlers<typeof roomMessages> = {
   EV2Notice: ({ event, channel }) =>
     whileThere(
       event,
-      neighbours.notices.onAction(text => event.reply(channel, text)),
+      signalNotices.onAction(text => event.reply(channel, text)),
     ),
   EV2SystemLock: ({ event, channel }) =>
     whileThere(
@@ -68,7 +69,7 @@ function whileThere({ page }: MessageEvent, stop: Unsubscribe): void {
 function download(kind: 'mix' | 'ai') {
   return ({ event, channel }: RoomCall, request: StreamRequest) => {
     try {
-      neighbours.preload[kind].actionDownload(message => event.reply(channel, message), request);
+      preload[kind].actionDownload(message => event.reply(channel, message), request);
     } catch (error) {
       const errMsg = messageOf(error);
       console.error(`run ${channel} error: `, errMsg);

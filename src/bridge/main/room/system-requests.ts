@@ -4,6 +4,7 @@ import { localData } from '../../../base/store/local-data';
 import { appState, STATE } from '../../../base/store/state-hub';
 import { stateKeyOf } from '../../../base/store/state-keys';
 import { idleStateCheck } from '../../../base/tools/idle-state';
+import { containerManager } from '../../../classroom';
 import { getAllPathConfig, studentAppConfig } from '../../../config';
 import { markPointInstance } from '../../../monitoring/reports/reports';
 import { systemAdapter } from '../../../monitoring/system/system';
@@ -11,7 +12,6 @@ import { grayControl } from '../../../settings/gray-control';
 import { within } from '../../../shell/tools/time-limit';
 import { LocalDataKey, OSKAL_KEY } from '../../../vocabulary';
 import type { PageFileRequest, systemRequests } from '../../../vocabulary/contracts/second-generation';
-import { neighbours } from '../neighbours';
 import { mayRecall, mayRemember } from '../stored-for-pages';
 import { runMethod } from './execute-methods';
 import { enveloped, Members, type RoomHandlers } from './room-call';
@@ -59,7 +59,7 @@ export const systemHandlers: RoomHandlers<typeof systemRequests> = {
     IPCEvent.emit('realTimeClient', order);
     return true;
   },
-  hookFinished: ({ event }, report) => neighbours.containers._callHookFinished(event.page, report),
+  hookFinished: ({ event }, report) => containerManager._callHookFinished(event.page, report),
   recoverFinished: () => console.log('recoverFinished'),
   EV2ExecuteMethod: enveloped((_, { method, options }) => runMethod(method, options), {
     arg: 'empty',

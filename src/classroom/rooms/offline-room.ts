@@ -2,16 +2,14 @@ import { inBackground } from '../../base/log/background';
 import { GoClassRoomLog } from '../../base/log/logger';
 import { grayControl } from '../../settings/gray-control';
 import type { Window } from '../../shell/types';
-import { IAPPStageEnum, IEntryEnum, OSKAL_KEY } from '../../vocabulary';
-import { refuse, showBrokenRequest } from '../entry/refusals';
-import type { RoomOptions } from '../entry/room-request';
-import { neighbours } from '../neighbours';
+import { OSKAL_KEY } from '../../vocabulary';
 import { bizTypeOf } from './biz-line';
-import { uploadClassLog } from './class-log';
 import { displayAwake } from './display-awake';
-import { replaceHome, showHome } from './home-return';
+import { replaceHome } from './home-return';
 import { roomLaunch } from './launch-splash';
-import type { MainWindow } from './main-window';
+import { openRoom } from './open-room';
+import { refuse, showBrokenRequest } from './refusals';
+import type { RoomOptions } from './room-request';
 import { openPage } from './room-reveal';
 import { layOut, openRoomWindow } from './room-window';
 import { mixRoomDataInit } from './second-generation';
@@ -19,18 +17,12 @@ import { mixRoomDataInit } from './second-generation';
 /** The page has painted by then. */
 const SPLASH_AFTER_LOAD = 1000;
 
-/** The room in which a downloaded lesson is played again. There is one at most. */
+/** The room in which a downloaded lesson is played again. */
 export class RoomManager {
-  private room: MainWindow | undefined;
-
   /** At every sign-in. */
   _bootstrap(): void {
     const isNew = grayControl.queryGrayConfig(OSKAL_KEY.PC_ZOZODAD_REFACTOR);
     GoClassRoomLog.info('v2进教室方案:', isNew ? '新版' : '旧版');
-  }
-
-  _offlineRoom(): boolean {
-    return this.room !== undefined;
   }
 
   _goOfflineRoom({ enter, uid = '', id = '', bizLine }: RoomOptions): void {
@@ -39,11 +31,9 @@ export class RoomManager {
     const room = openRoomWindow('offlineBwBridge');
     const window = room?.currentWindow;
     if (!room || !window) return void refuse('window');
-    this.room = room;
-    mixRoomDataInit();
-    neighbours.pageChannels._setMainWindow(room);
-    neighbours.resetThemes();
+    mixRoomDataInit(room, window);
     this.watch(window);
+    openRoom.enter(window);
     displayAwake.start();
     window.setFullScreen(false);
     const address = `vedozeroz://static/${path}?${new URLSearchParams({ uid, id })}`;
@@ -59,25 +49,6 @@ export class RoomManager {
     });
     // Nothing of the lesson is lost with it, and an empty room has no way out.
     window.page.on('process-gone', () => window.close());
-    window.on('close', () => {
-      showHome();
-      neighbours.stage(IAPPStageEnum.APP_INDEX_PAGE, { from: IEntryEnum.ExitRoomEntry });
-    });
-    window.on('closed', () => this.stop());
-  }
-
-  /** The page's way out. */
-  async _exitRoom(): Promise<void> {
-    this.room?.send2BWRenderProcess('closeClassWindow', undefined);
-    await this.room?.close();
-  }
-
-  private stop(): void {
-    const { room } = this;
-    this.room = undefined;
-    neighbours.pageChannels._destroy();
-    if (room) inBackground('offline room', room.close(true));
-    uploadClassLog();
   }
 }
 

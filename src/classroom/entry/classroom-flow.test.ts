@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { IEntryEnum } from '../../vocabulary';
-import { connectClassroom } from '../neighbours';
+import { appManager } from './app-manager';
 import { classroomV2 } from './classroom-flow';
 
 test.each([
@@ -31,8 +31,8 @@ test.each([
   ],
   ['toString', { url: 'a' }, undefined],
 ])('at the stage %s another room is asked for', (stage, options, request) => {
-  const entryHandle = vi.fn(async () => {});
-  connectClassroom({ entryHandle });
+  const entryHandle = vi.spyOn(appManager, 'entryHandle').mockResolvedValue();
+  entryHandle.mockClear();
   classroomV2._pcStageSwitch(stage, options);
   expect(entryHandle.mock.calls).toEqual(request ? [[IEntryEnum.GoClassRoomEntry, [request]]] : []);
 });

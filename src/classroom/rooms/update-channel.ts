@@ -1,6 +1,6 @@
 import type { Transferable, Unsubscribe } from '../../shell/types';
 import { IpcLectureUpdateChannel, type LectureUpdateMessage } from '../../vocabulary';
-import type { MainWindow } from '../rooms/main-window';
+import type { MainWindow } from './main-window';
 
 type RoomWindow = Pick<MainWindow, 'onMainMessage' | 'send2RoomRenderer'>;
 type PageListener = (message: LectureUpdateMessage) => void;

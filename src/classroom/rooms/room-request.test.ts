@@ -16,7 +16,7 @@ test.each<
   ['an AI lesson, whatever "ai" says', [7, room('ai=0')], 'classroom', AI, true, 'ai'],
   ['a teacher in an AI lesson', [7, room('ai=1&isTeacher=1')], 'classroom', AI, false],
   ['an empty "ai"', [7, room('ai=&isTeacher=1')], 'classroom', MIX_ROOM_LIVE, true, 'mix'],
-  ['a switch of rooms', [room('ai=1', { switchRoom: true })], 'classroom', MIX_ROOM_LIVE, false],
+  ['a switch of rooms', [room('lessonId=1', { switchRoom: true })], 'classroom', MIX_ROOM_LIVE, true, 'mix'],
   ['a web page', [7, 'https://class.example/live?ai=1'], 'older classroom', SAN_LIVE, true],
   ['a downloaded film', [7, 'vedozeroz://static/x?f=a.m3u8'], 'older classroom', SAN_OFFLINE, false],
   [

@@ -2,7 +2,7 @@ import { commonData } from '../../base/class-data/common-data';
 import { inBackground } from '../../base/log/background';
 import { PCStageLog } from '../../base/log/logger';
 import { IEntryEnum, PC_STAGE_ENUM } from '../../vocabulary';
-import { neighbours } from '../neighbours';
+import { appManager } from './app-manager';
 
 /** The first page of a way into class; also shown where a step has none of its own. */
 const INIT = 'init';
@@ -63,7 +63,7 @@ export class ClassroomV2 {
     };
     const request = Object.hasOwn(requests, stage) ? requests[stage] : undefined;
     if (request) {
-      inBackground('next room', neighbours.entryHandle(IEntryEnum.GoClassRoomEntry, [request]));
+      inBackground('next room', appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [request]));
     } else PCStageLog.error('pcStageSwitch 暂不支持的切教室场景 stage=', stage);
   }
 }

@@ -17,8 +17,6 @@ export interface RoomOptions {
   uid?: string;
   /** JSON text that holds the `bizType`. */
   bizLine?: string;
-  /** Takes the place of the class that is open. */
-  switchRoom?: unknown;
   /** The room's page is an older web classroom, which calls the first host object. */
   sanLive?: unknown;
 }
@@ -98,14 +96,13 @@ export function parseUrlArgs(options: RoomOptions | string): RoomUrlArguments {
   return Object.fromEntries(given.map(name => [name, searchParams.get(name)!]));
 }
 
-/** Whoever goes on from an open class leaves that one first. */
-export function fromOpenClass(request: RoomRequest): RoomRequest {
-  const { options } = request;
-  return typeof options === 'string' ? request : { ...request, options: { ...options, switchRoom: true } };
+/** A request that names no page costs nobody the room that he is in. */
+export function leadsSomewhere({ options, isOffline }: RoomRequest): boolean {
+  if (typeof options === 'string') return URL.canParse(options);
+  return URL.canParse((isOffline ? options.url : options.enter) ?? '');
 }
 
-/** Nothing for a switch that names no room: the open class goes on. */
-export function chooseRoad({ options, isOffline, urlArguments }: RoomRequest): Road | undefined {
+export function chooseRoad({ options, isOffline, urlArguments }: RoomRequest): Road {
   if (typeof options === 'string') {
     const roomType = isOffline ? RoomType.SAN_OFFLINE : RoomType.SAN_LIVE;
     return { leadsTo: 'older classroom', roomType, isChecked: !isOffline };
@@ -116,9 +113,6 @@ export function chooseRoad({ options, isOffline, urlArguments }: RoomRequest): R
   const { ai, isTeacher } = urlArguments;
   const leadsTo = 'classroom';
   if (ai && isTeacher) return { leadsTo, roomType: RoomType.AI, isChecked: false };
-  if (options.switchRoom) {
-    return options.enter ? { leadsTo, roomType: RoomType.MIX_ROOM_LIVE, isChecked: false } : undefined;
-  }
   // Without an address there is nothing to check: the classroom says so.
   if (!options.enter) return { leadsTo, roomType: RoomType.MIX_ROOM_LIVE, isChecked: false };
   return ai

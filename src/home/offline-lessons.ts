@@ -1,15 +1,15 @@
 /** Lessons that the student downloads for later: the home page's requests, and answers to it. */
 
-import { downloadEvent } from '../src/base/events/event-bus';
-import { globalEventHub, IAppGlobalEventEnumV2 } from '../src/base/events/lifecycle-hub';
-import { inBackground } from '../src/base/log/background';
-import { transferOldPath } from '../src/bridge/main/old-folders';
-import { LessonsForLater } from '../src/courseware/offline/lessons-for-later';
-import { windowAdapter } from '../src/home';
-import { apmTool } from '../src/monitoring/senders/apm';
-import { systemAdapter } from '../src/monitoring/system/system';
-import { grayControl } from '../src/settings/gray-control';
-import { OFFLINE_EVENT, OSKAL_KEY } from '../src/vocabulary';
+import { downloadEvent } from '../base/events/event-bus';
+import { globalEventHub, IAppGlobalEventEnumV2 } from '../base/events/lifecycle-hub';
+import { inBackground } from '../base/log/background';
+import { LessonsForLater } from '../courseware/offline/lessons-for-later';
+import { transferOldPath } from '../courseware/offline/old-folders';
+import { apmTool } from '../monitoring/senders/apm';
+import { systemAdapter } from '../monitoring/system/system';
+import { grayControl } from '../settings/gray-control';
+import { OFFLINE_EVENT, OSKAL_KEY } from '../vocabulary';
+import { windowAdapter } from './index';
 
 let manager: LessonsForLater | undefined;
 

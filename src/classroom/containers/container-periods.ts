@@ -1,8 +1,8 @@
-import { ContainerMethodLog } from '../../../base/log/logger';
-import { messageOf } from '../../../base/tools/failures';
-import type { Unsubscribe } from '../../../shell/types';
-import { ContainerPeriod, ContainerSignalTypCode } from '../../../vocabulary';
-import type { ContainerPeriodInfo } from '../../../vocabulary/contracts/second-generation';
+import { ContainerMethodLog } from '../../base/log/logger';
+import { messageOf } from '../../base/tools/failures';
+import type { Unsubscribe } from '../../shell/types';
+import { ContainerPeriod, ContainerSignalTypCode } from '../../vocabulary';
+import type { ContainerPeriodInfo } from '../../vocabulary/contracts/second-generation';
 
 type PeriodListener = (period: ContainerPeriodInfo) => void;
 

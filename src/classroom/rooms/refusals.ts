@@ -3,7 +3,7 @@ import { GoClassRoomLog } from '../../base/log/logger';
 import { windowAdapter } from '../../home';
 import { desktop } from '../../shell';
 import { toast } from '../../windows';
-import { showHome } from '../rooms/home-return';
+import { showHome } from './home-return';
 
 const READING_TIME = 4000;
 
@@ -22,9 +22,10 @@ export type Refusal = keyof typeof REASONS;
 export function refuse(reason: Refusal): void {
   const { log, sentence } = REASONS[reason];
   GoClassRoomLog.error('goClassRoom error: ', log);
-  if (!sentence) return;
-  showHome();
-  tellAtHome(sentence);
+  if (sentence) {
+    showHome();
+    tellAtHome(sentence);
+  } else if (!windowAdapter.beforeClassMainWindow()?.isVisible()) showHome();
 }
 
 /** The request itself is no good, which is not the student's fault. */

@@ -1,0 +1,44 @@
+import { Events } from '../../shell/tools/events';
+import type { Window } from '../../shell/types';
+
+interface RoomNews {
+  /** Its window begins to close, whoever closes it. */
+  closing: [window: Window];
+  closed: [];
+  /** A page without which there is no class has died. */
+  lost: [];
+}
+
+/**
+ * The one room that the student is in: a class, an older class, a downloaded lesson. A room of any kind joins by
+ * telling `enter` its window. Leaving a room is closing its window: the room ends with it what it has begun.
+ */
+export class OpenRoom extends Events<RoomNews> {
+  /** Another room takes its place: the home page stays out of sight. */
+  isLedOn = false;
+  private window: Window | undefined;
+
+  get isOpen(): boolean {
+    return this.window !== undefined;
+  }
+
+  enter(window: Window): void {
+    this.window = window;
+    window.on('close', () => this.emit('closing', window));
+    window.on('closed', () => {
+      this.window = undefined;
+      this.emit('closed');
+      this.isLedOn = false;
+    });
+  }
+
+  /** Every way into a room waits for this. Settles at once for a student who is at home. */
+  async leave(): Promise<void> {
+    if (!this.window) return;
+    const hasGone = new Promise<void>(resolve => this.once('closed', resolve));
+    this.window.close();
+    await hasGone;
+  }
+}
+
+export const openRoom = new OpenRoom();
