@@ -1,4 +1,10 @@
-/** Plays recordings with the browser's own player, under the calls and events that pages know. Times are milliseconds. */
+/**
+ * Plays recordings with the browser's own player, under the calls and events that pages know. Positions and lengths are
+ * whole seconds.
+ */
+import { FramePlanes } from './frame-planes';
+import { PieceFeed } from './piece-feed';
+import { fileAddress, isLocalPath, isLocalPlaylist, readPlaylist } from './playlist';
 
 /** One of the page's canvases. It gets each frame as planes of brightness and colour. */
 export interface FrameRenderer {
@@ -11,6 +17,7 @@ export interface PlayParameters {
   cdn_url?: string;
   /** The same recording at several places. */
   cdn_url_list?: string[];
+  /** Milliseconds. */
   current_pos_interval: number;
   [more: string]: unknown;
 }
@@ -24,32 +31,47 @@ type PlayerEvent =
   | 'onSeekCompleted'
   | 'onFirstVideo'
   | 'onCurrentPosition'
-  | 'onCompleted';
+  | 'onCompleted'
+  /** A part that can't be read was left out: from which second to which. */
+  | 'onSkipped';
 type Handler = (...args: unknown[]) => void;
 
-const inMs = (seconds: number) => (Number.isFinite(seconds) ? Math.round(seconds * 1000) : 0);
+/** A page that isn't seen draws no frames, and its player has begun all the same (ms). */
+const FIRST_FRAME_LIMIT = 250;
+/** A seek to the very end would end the lesson (s). */
+const BEFORE_END = 0.05;
 
 export class PlayerEngine {
   private readonly renderers: readonly FrameRenderer[];
   private readonly handlers = new Map<string, Handler[]>();
   private readonly video = document.createElement('video');
+  private readonly frames = new FramePlanes(this.video);
+  private feed: PieceFeed | undefined;
   private places: string[] = [];
+  private status: number = PlayerStatus.IDLE;
+  /** As it was when the page heard of it: the browser changes its mind by some milliseconds. */
+  private duration = 0;
+  private isPrepared = false;
   private hasShown = false;
+  private isSeeking = false;
   /** The browser's number for the frame that is waited for. */
   private nextFrame = 0;
   private positionTimer: ReturnType<typeof setInterval> | undefined;
 
-  constructor({ renderpool = [] }: { renderpool?: readonly FrameRenderer[]; useD3D?: boolean } = {}) {
-    this.renderers = renderpool;
+  constructor({ renderpool }: { renderpool?: readonly FrameRenderer[]; useD3D?: boolean } = {}) {
+    this.renderers = renderpool ?? [];
     const { video } = this;
-    video.addEventListener('loadedmetadata', () => this.tell('onPrepared'));
-    video.addEventListener('seeked', () => this.tell('onSeekCompleted'));
-    video.addEventListener('ended', () => this.tell('onCompleted'));
-    video.addEventListener('error', () => this.tryNextPlace());
+    video.addEventListener('loadedmetadata', () => this.prepared());
+    video.addEventListener('loadeddata', () => setTimeout(() => this.shown(), FIRST_FRAME_LIMIT));
+    video.addEventListener('seeked', () => this.sought());
+    video.addEventListener('ended', () => this.completed());
+    video.addEventListener('error', () => this.broken());
   }
 
   on(event: PlayerEvent | (string & {}), handler: Handler): void {
     this.handlers.set(event, [...(this.handlers.get(event) ?? []), handler]);
+    // Pages ask for it when the player has long begun.
+    if (event === 'onFirstVideo' && this.hasShown) handler();
   }
 
   private tell(event: PlayerEvent, ...values: unknown[]): void {
@@ -74,6 +96,7 @@ export class PlayerEngine {
   async pullAndPlay(_id: unknown, parameters: PlayParameters): Promise<number> {
     const { cdn_url, cdn_url_list = [], start_pos, current_pos_interval } = parameters;
     this.places = [...(cdn_url ? [cdn_url] : []), ...cdn_url_list];
+    this.isPrepared = false;
     this.hasShown = false;
     clearInterval(this.positionTimer);
     this.positionTimer = setInterval(
@@ -81,7 +104,8 @@ export class PlayerEngine {
       current_pos_interval,
     );
     this.followFrames();
-    this.open(start_pos);
+    this.status = PlayerStatus.PLAYING;
+    await this.open(start_pos);
     return 0;
   }
 
@@ -89,65 +113,123 @@ export class PlayerEngine {
     return this.pullAndPlay(1, parameters);
   }
 
-  private open(position: number): void {
+  private async open(position: number): Promise<void> {
+    this.feed?.close();
+    this.feed = undefined;
     const [place] = this.places;
-    if (!place) {
-      this.fail(-1, '没有可以播放的地址');
-      return;
-    }
-    this.video.src = /^([a-z]:)?[\\/]/i.test(place) ? fileAddress(place) : place;
-    this.video.currentTime = position / 1000;
-    this.resume();
+    if (!place) return this.fail(-1, '没有可以播放的地址');
+    if (isLocalPlaylist(place)) return this.openPieces(place, position);
+    this.video.src = isLocalPath(place) ? fileAddress(place) : place;
+    this.video.currentTime = position;
+    this.start();
+  }
+
+  private async openPieces(place: string, position: number): Promise<void> {
+    const answer = await fetch(fileAddress(place)).catch(() => undefined);
+    const pieces = answer?.ok ? readPlaylist(await answer.text()) : [];
+    // Meanwhile the page may have stopped, or asked for another recording.
+    if (this.places[0] !== place) return;
+    if (pieces.length === 0) return this.tryNextPlace(-1, 'the playlist cannot be read');
+    this.feed = new PieceFeed(this.video, pieces, {
+      failed: reason => this.tryNextPlace(-1, reason),
+      skipped: (from, to) => this.tell('onSkipped', Math.floor(from), Math.floor(to)),
+    });
+    this.feed.open(position);
+    this.start();
+  }
+
+  private start(): void {
+    if (this.status !== PlayerStatus.PLAYING) return;
+    this.video.play().catch(error => {
+      // Whoever pauses or stops a player that is still starting has been heard.
+      if (error.name !== 'AbortError') console.warn('player', error.message);
+    });
+  }
+
+  private prepared(): void {
+    if (this.isPrepared) return;
+    this.isPrepared = true;
+    const { duration } = this.video;
+    this.duration = Number.isFinite(duration) ? Math.max(1, Math.round(duration)) : 0;
+    this.tell('onPrepared');
+  }
+
+  private sought(): void {
+    if (!this.isSeeking) return;
+    this.isSeeking = false;
+    this.tell('onSeekCompleted');
+  }
+
+  private completed(): void {
+    this.status = PlayerStatus.PAUSED;
+    this.tell('onCompleted');
+  }
+
+  private broken(): void {
+    const { error } = this.video;
+    if (this.feed && this.isPrepared) {
+      this.feed.leaveOut();
+      this.start();
+    } else this.tryNextPlace(error?.code ?? -1, error?.message ?? '');
   }
 
   /** A place that breaks off half-way is followed by the next one from there. */
-  private tryNextPlace(): void {
-    const { error } = this.video;
-    const position = this.getCurrentPosition();
+  private tryNextPlace(code: number, reason: string): void {
+    const { currentTime } = this.video;
     this.places.shift();
-    if (this.places.length > 0) this.open(position);
-    else this.fail(error?.code ?? -1, error?.message ?? '');
+    if (this.places.length > 0) void this.open(currentTime);
+    else this.fail(code, reason);
   }
 
   private fail(code: number, reason: string): void {
     clearInterval(this.positionTimer);
+    this.status = PlayerStatus.IDLE;
+    this.feed?.close();
+    this.video.pause();
     this.tell('onError', code, reason);
   }
 
   private followFrames(): void {
     this.video.cancelVideoFrameCallback(this.nextFrame);
     this.nextFrame = this.video.requestVideoFrameCallback(() => {
-      if (!this.hasShown) this.tell('onFirstVideo');
-      this.hasShown = true;
+      this.shown();
       void this.draw()
         .catch(error => console.error('player', error))
         .then(() => this.followFrames());
     });
   }
 
+  private shown(): void {
+    if (this.hasShown || this.status === PlayerStatus.IDLE) return;
+    this.hasShown = true;
+    this.tell('onFirstVideo');
+  }
+
   private async draw(): Promise<void> {
     if (this.renderers.length === 0) return;
-    const { planes, width, height } = await planesOf(this.video);
+    const { bytes, width, height } = await this.frames.copy();
     const ySize = width * height;
     for (const renderer of this.renderers) {
-      renderer.fill(width, height, planes, ySize, ySize / 4);
+      renderer.fill(width, height, bytes, ySize, (bytes.length - ySize) / 2);
       renderer.render();
     }
   }
 
   pause(): void {
+    if (this.status === PlayerStatus.PLAYING) this.status = PlayerStatus.PAUSED;
     this.video.pause();
   }
   resume(): void {
-    this.video.play().catch(error => {
-      // Whoever pauses or stops a player that is still starting has been heard.
-      if (error.name !== 'AbortError') console.warn('player', error.message);
-    });
+    if (this.status === PlayerStatus.PAUSED) this.status = PlayerStatus.PLAYING;
+    this.start();
   }
   stop(): void {
     clearInterval(this.positionTimer);
     this.video.cancelVideoFrameCallback(this.nextFrame);
     this.places = [];
+    this.status = PlayerStatus.IDLE;
+    this.feed?.close();
+    this.feed = undefined;
     this.video.removeAttribute('src');
     this.video.load();
   }
@@ -163,9 +245,14 @@ export class PlayerEngine {
     this.video.muted = on;
   }
   seekTo(_id: unknown, position: number): void {
-    this.video.currentTime = position / 1000;
+    this.isSeeking = true;
+    this.feed?.tryAgain();
+    const end = this.duration ? this.video.duration - BEFORE_END : Number.POSITIVE_INFINITY;
+    this.video.currentTime = Math.max(0, Math.min(position, end));
   }
   setPlaySpeed(_id: unknown, speed: number): void {
+    // The browser goes back to the default with every new source.
+    this.video.defaultPlaybackRate = speed;
     this.video.playbackRate = speed;
   }
   /** 0 to 100. */
@@ -173,16 +260,18 @@ export class PlayerEngine {
     this.video.volume = Math.min(100, Math.max(0, volume)) / 100;
   }
 
+  /** 0 while it isn't known, and for streams without an end. */
   getDuration(): number {
-    return inMs(this.video.duration);
+    return this.duration;
   }
+  /** Pages take the lesson for finished when this is its length. */
   getCurrentPosition(): number {
-    return inMs(this.video.currentTime);
+    const { currentTime, ended } = this.video;
+    if (ended) return this.duration;
+    return Math.floor(this.duration ? Math.min(currentTime, this.duration - 1) : currentTime);
   }
   getStatus(): number {
-    const { currentSrc, error, paused } = this.video;
-    if (!currentSrc || error || !this.video.hasAttribute('src')) return PlayerStatus.IDLE;
-    return paused ? PlayerStatus.PAUSED : PlayerStatus.PLAYING;
+    return this.status;
   }
   getVideoWidth(): number {
     return this.video.videoWidth;
@@ -194,35 +283,4 @@ export class PlayerEngine {
     const { totalVideoFrames, droppedVideoFrames } = this.video.getVideoPlaybackQuality();
     return { totalVideoFrames, droppedVideoFrames };
   }
-}
-
-/** Of a path on any system. */
-function fileAddress(path: string): string {
-  const address = encodeURI(path.replaceAll('\\', '/').replace(/^\//, ''));
-  return `file:///${address.replace(/[?#]/g, encodeURIComponent)}`;
-}
-
-/** The picture as its brightness, followed by two planes of colour at half the size. */
-async function planesOf(video: HTMLVideoElement) {
-  const width = video.videoWidth & ~1;
-  const height = video.videoHeight & ~1;
-  const canvas = new OffscreenCanvas(width, height);
-  const context = canvas.getContext('2d', { willReadFrequently: true })!;
-  context.drawImage(video, 0, 0);
-  return { width, height, planes: toPlanes(context.getImageData(0, 0, width, height).data, width, height) };
-}
-
-export function toPlanes(rgba: Uint8ClampedArray, width: number, height: number): Uint8Array {
-  const size = width * height;
-  const planes = new Uint8Array(size * 1.5);
-  for (let at = 0; at < size; at++) {
-    const [r, g, b] = [rgba[4 * at]!, rgba[4 * at + 1]!, rgba[4 * at + 2]!];
-    planes[at] = 16 + 0.257 * r + 0.504 * g + 0.098 * b;
-    const [x, y] = [at % width, Math.floor(at / width)];
-    if (x % 2 || y % 2) continue;
-    const half = (y / 2) * (width / 2) + x / 2;
-    planes[size + half] = 128 - 0.148 * r - 0.291 * g + 0.439 * b;
-    planes[size * 1.25 + half] = 128 + 0.439 * r - 0.368 * g - 0.071 * b;
-  }
-  return planes;
 }

@@ -1,0 +1,160 @@
+import {
+  type AttributeData,
+  createAttributeUpdater,
+  createVertexBuffers,
+  type VertexBuffers,
+} from './attributes';
+import type { GlTexture } from './gl-texture';
+import { compileShaders, linkProgram, type Shaders } from './shader-program';
+import { createUniformUpdater, type UniformValue } from './uniforms';
+import type { WebglCanvas } from './webgl-canvas';
+import type { Gl } from './webgl-context';
+
+export interface ProgramOptions {
+  vertex: string;
+  fragment: string;
+  attributes?: Record<string, AttributeData>;
+  uniforms?: Record<string, UniformValue>;
+  textures?: Record<string, GlTexture>;
+  /** Corners. */
+  count?: number;
+  mode?: number;
+  start?: number;
+}
+
+let lastUid = 0;
+
+/** Draws in one way. Values and pictures go to the graphics card in the first draw after they were armed. */
+export class GlProgram {
+  readonly uid = lastUid++;
+  readonly gl: Gl;
+  readonly vertex: string;
+  readonly fragment: string;
+  readonly mode: number;
+  count: number;
+  start: number;
+  program: WebGLProgram | null = null;
+  attributeUpdater: ((buffers: VertexBuffers) => void) | undefined;
+  uniformUpdater: ((values: Record<string, UniformValue>) => void) | undefined;
+  uniforms: Record<string, UniformValue>;
+  textures: Record<string, GlTexture>;
+  private _attributes: Record<string, AttributeData>;
+  private _attributeBuffers: VertexBuffers = {};
+  /** Armed for the next draw. */
+  private $uniforms: Record<string, UniformValue> = {};
+  private $textures: Record<string, GlTexture> = {};
+
+  constructor(
+    readonly owner: WebglCanvas,
+    options: ProgramOptions,
+  ) {
+    const { gl } = owner;
+    const {
+      attributes = {},
+      uniforms = {},
+      textures = {},
+      count = 3,
+      mode = gl.TRIANGLES,
+      start = 0,
+    } = options;
+    this.gl = gl;
+    this.vertex = options.vertex.trim();
+    this.fragment = options.fragment.trim();
+    this._attributes = attributes;
+    this.uniforms = uniforms;
+    this.textures = textures;
+    this.count = count;
+    this.mode = mode;
+    this.start = start;
+    if (!this.vertex) owner.error('Vertex shader not supplied!');
+    if (!this.fragment) owner.error('Fragment shader not supplied');
+    this.link();
+  }
+
+  private link(): void {
+    const { gl, owner } = this;
+    try {
+      this.program = this.createProgram(this.createShader(this.vertex, this.fragment)) ?? null;
+    } catch (error) {
+      owner.error((error instanceof Error && error.message) || 'Error creating shaderProgram');
+    }
+    if (!this.program) return;
+    this.attributeUpdater = createAttributeUpdater(gl, this.program);
+    this.uniformUpdater = createUniformUpdater(gl, this.program);
+    this._attributeBuffers = createVertexBuffers(gl, this._attributes);
+    this.$uniforms = { ...this.uniforms };
+    this.$textures = { ...this.textures };
+    owner.logger?.log('_attributes', this._attributes);
+    owner.logger?.log('$uniforms', this.$uniforms);
+    owner.logger?.log('$textures', this.$textures);
+  }
+
+  createShader(vertex: string, fragment: string): Shaders {
+    return compileShaders(this.gl, vertex, fragment);
+  }
+
+  createProgram({ vertexShader, fragmentShader }: Partial<Shaders>): WebGLProgram | undefined {
+    return vertexShader && fragmentShader && linkProgram(this.gl, { vertexShader, fragmentShader });
+  }
+
+  updateTexturesData(): void {
+    this.$textures = this.textures;
+  }
+
+  updateUniformsData(): void {
+    this.$uniforms = this.uniforms;
+  }
+
+  setDrawRange(start: number, count: number): void {
+    this.start = start;
+    this.count = count;
+  }
+
+  updateUniforms(values: Record<string, UniformValue>): void {
+    this.uniformUpdater?.(values);
+  }
+
+  activeTextures(): void {
+    this.updateUniforms(this.$textures);
+  }
+
+  /**
+   * Each is bound to the unit that was used last. That is the last one's own, since they were bound in the same order;
+   * so all end where they belong.
+   */
+  updateTextures(): void {
+    for (const texture of Object.values(this.$textures)) texture.update();
+  }
+
+  use(canvas: WebglCanvas): void {
+    if (!this.program || canvas.currentProgramIndex !== this.uid) return;
+    this.gl.useProgram(this.program);
+    this.activeTextures();
+  }
+
+  draw(): void {
+    if (!this.program) return;
+    this.attributeUpdater?.(this._attributeBuffers);
+    this.updateUniforms(this.$uniforms);
+    this.updateTextures();
+    this.gl.drawArrays(this.mode, this.start, this.count);
+    this.reset();
+  }
+
+  reset(): void {
+    this.$uniforms = {};
+    this.$textures = {};
+  }
+
+  destroy(): void {
+    for (const texture of Object.values(this.textures)) texture.clear();
+    for (const { buffer } of Object.values(this._attributeBuffers)) this.gl.deleteBuffer(buffer);
+    this._attributes = {};
+    this._attributeBuffers = {};
+    this.uniforms = {};
+    this.textures = {};
+    this.reset();
+    this.gl.deleteProgram(this.program);
+    this.program = null;
+  }
+}

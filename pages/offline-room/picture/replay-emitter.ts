@@ -1,0 +1,56 @@
+export type Listener = (...args: never[]) => void;
+type Call = (this: unknown, ...args: unknown[]) => void;
+
+/** What it told when nobody listened, everyone who comes later still hears: a canvas may fail before it has listeners. */
+export class ReplayEmitter {
+  protected readonly events = new Map<string, Listener[]>();
+  private readonly hasCalled = new Map<string, { params: unknown[] }>();
+  protected readonly context: unknown = undefined;
+
+  get eventNames(): string[] {
+    return [...this.events.keys()];
+  }
+
+  /** Without a name it calls everybody, and tells them nothing. */
+  emit(name?: string, ...args: unknown[]): this {
+    const listeners = name === undefined ? [...this.events.values()].flat() : (this.events.get(name) ?? []);
+    if (name !== undefined && listeners.length === 0) this.hasCalled.set(name, { params: args });
+    for (const listener of [...listeners]) (listener as Call).apply(this.context, args);
+    return this;
+  }
+
+  on(name: string, listener: Listener, receiver: unknown = this.context): this {
+    if (!name || !listener) return this;
+    this.events.set(name, [...(this.events.get(name) ?? []), listener]);
+    const missed = this.hasCalled.get(name);
+    if (missed) (listener as Call).apply(receiver, missed.params);
+    return this;
+  }
+
+  /** Of a listener that was added twice the later one goes. */
+  off(name?: string, listener?: Listener): this {
+    if (name === undefined) this.events.clear();
+    else if (!listener) this.events.set(name, []);
+    else {
+      const listeners = this.events.get(name) ?? [];
+      const at = listeners.findLastIndex(one => one === listener || onceOf.get(one) === listener);
+      this.events.set(
+        name,
+        listeners.filter((_, place) => place !== at),
+      );
+    }
+    return this;
+  }
+
+  once(name: string, listener: Listener): this {
+    const first = (...args: unknown[]) => {
+      this.off(name, first);
+      (listener as Call)(...args);
+    };
+    onceOf.set(first, listener);
+    return this.on(name, first);
+  }
+}
+
+/** From the listener that removes itself to the one that the page knows. */
+const onceOf = new WeakMap<Listener, Listener>();

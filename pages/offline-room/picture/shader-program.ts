@@ -1,0 +1,38 @@
+/** Compiles and links what draws; whatever the graphics card refuses comes back as an error with its reasons. */
+import type { Gl } from './webgl-context';
+
+export interface Shaders {
+  vertexShader: WebGLShader;
+  fragmentShader: WebGLShader;
+}
+
+export function compileShaders(gl: Gl, vertex: string, fragment: string): Shaders {
+  return {
+    vertexShader: compile(gl, gl.VERTEX_SHADER, vertex),
+    fragmentShader: compile(gl, gl.FRAGMENT_SHADER, fragment),
+  };
+}
+
+function compile(gl: Gl, kind: number, text: string): WebGLShader {
+  const shader = gl.createShader(kind);
+  if (!shader) throw new Error('Error creating shaders');
+  gl.shaderSource(shader, text);
+  gl.compileShader(shader);
+  if (gl.getShaderParameter(shader, gl.COMPILE_STATUS)) return shader;
+  const reason = gl.getShaderInfoLog(shader);
+  gl.deleteShader(shader);
+  throw new Error(`Error compiling shaders ${reason}`);
+}
+
+export function linkProgram(gl: Gl, { vertexShader, fragmentShader }: Shaders): WebGLProgram {
+  const program = gl.createProgram();
+  if (!program) throw new Error('Error creating shaderPrograms');
+  gl.attachShader(program, vertexShader);
+  gl.attachShader(program, fragmentShader);
+  gl.linkProgram(program);
+  if (gl.getProgramParameter(program, gl.LINK_STATUS)) return program;
+  throw new Error(`Error initing program${gl.getProgramInfoLog(program)}`);
+}
+
+/** Those of the program's own text; the browser adds some. */
+export const isOwnName = (name: string): boolean => !/^(web)?gl_/.test(name);

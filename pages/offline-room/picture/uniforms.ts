@@ -1,0 +1,118 @@
+/** Values that are the same for a whole draw. */
+import type { GlTexture } from './gl-texture';
+import { isOwnName } from './shader-program';
+import type { Gl } from './webgl-context';
+
+type Values = readonly number[] | Float32Array;
+export type UniformValue = number | boolean | Values | GlTexture | readonly GlTexture[];
+type Setter = (value: UniformValue) => void;
+type Location = WebGLUniformLocation;
+
+/** For each kind of value the browser's own method, by the second half of its name. */
+const KINDS = {
+  FLOAT: '1f',
+  FLOAT_VEC2: '2fv',
+  FLOAT_VEC3: '3fv',
+  FLOAT_VEC4: '4fv',
+  INT: '1i',
+  INT_VEC2: '2iv',
+  INT_VEC3: '3iv',
+  INT_VEC4: '4iv',
+  BOOL: '1i',
+  BOOL_VEC2: '2iv',
+  BOOL_VEC3: '3iv',
+  BOOL_VEC4: '4iv',
+  UNSIGNED_INT: '1ui',
+  UNSIGNED_INT_VEC2: '2uiv',
+  UNSIGNED_INT_VEC3: '3uiv',
+  UNSIGNED_INT_VEC4: '4uiv',
+  FLOAT_MAT2: 'Matrix2fv',
+  FLOAT_MAT3: 'Matrix3fv',
+  FLOAT_MAT4: 'Matrix4fv',
+  FLOAT_MAT2x3: 'Matrix2x3fv',
+  FLOAT_MAT2x4: 'Matrix2x4fv',
+  FLOAT_MAT3x2: 'Matrix3x2fv',
+  FLOAT_MAT3x4: 'Matrix3x4fv',
+  FLOAT_MAT4x2: 'Matrix4x2fv',
+  FLOAT_MAT4x3: 'Matrix4x3fv',
+} as const;
+
+/** The kind of texture that each kind of sampler reads. */
+const SAMPLERS = {
+  SAMPLER_2D: 'TEXTURE_2D',
+  SAMPLER_CUBE: 'TEXTURE_CUBE_MAP',
+  SAMPLER_3D: 'TEXTURE_3D',
+  SAMPLER_2D_ARRAY: 'TEXTURE_2D_ARRAY',
+  SAMPLER_2D_SHADOW: 'TEXTURE_2D',
+  SAMPLER_CUBE_SHADOW: 'TEXTURE_CUBE_MAP',
+  SAMPLER_2D_ARRAY_SHADOW: 'TEXTURE_2D_ARRAY',
+  INT_SAMPLER_2D: 'TEXTURE_2D',
+  INT_SAMPLER_3D: 'TEXTURE_3D',
+  INT_SAMPLER_CUBE: 'TEXTURE_CUBE_MAP',
+  INT_SAMPLER_2D_ARRAY: 'TEXTURE_2D_ARRAY',
+  UNSIGNED_INT_SAMPLER_2D: 'TEXTURE_2D',
+  UNSIGNED_INT_SAMPLER_3D: 'TEXTURE_3D',
+  UNSIGNED_INT_SAMPLER_CUBE: 'TEXTURE_CUBE_MAP',
+  UNSIGNED_INT_SAMPLER_2D_ARRAY: 'TEXTURE_2D_ARRAY',
+} as const;
+
+/** Runs the setter of each name that the program knows. */
+export function createUniformUpdater(
+  gl: Gl,
+  program: WebGLProgram,
+): (values: Record<string, UniformValue>) => void {
+  const setters: Record<string, Setter> = {};
+  let unit = 0;
+  // From the last to the first: the units of textures follow from it.
+  for (let at = gl.getProgramParameter(program, gl.ACTIVE_UNIFORMS) - 1; at >= 0; at--) {
+    const { name, type, size } = gl.getActiveUniform(program, at)!;
+    const location = isOwnName(name) && gl.getUniformLocation(program, name);
+    if (!location) continue;
+    const isList = name.endsWith('[0]');
+    const sampler = nameOf(gl, SAMPLERS, type);
+    const kind = nameOf(gl, KINDS, type);
+    if (sampler) {
+      const target = gl[SAMPLERS[sampler]];
+      const units = Array.from({ length: isList ? size : 1 }, () => unit++);
+      setters[name.replace(/\[0\]$/, '')] = textureSetter(gl, location, target, units, isList);
+    } else if (kind) setters[name.replace(/\[0\]$/, '')] = valueSetter(gl, location, KINDS[kind], isList);
+    else console.error(`unknown type: 0x${type.toString(16)}`);
+  }
+  return values => {
+    for (const [name, value] of Object.entries(values)) setters[name]?.(value);
+  };
+}
+
+/** Contexts of the first generation lack some constants; those match nothing. */
+const nameOf = <Names extends object>(gl: Gl, names: Names, type: number) =>
+  Object.keys(names).find(name => gl[name as keyof Gl] === type) as keyof Names | undefined;
+
+function valueSetter(
+  gl: Gl,
+  location: Location,
+  kind: (typeof KINDS)[keyof typeof KINDS],
+  isList: boolean,
+): Setter {
+  const method = `uniform${isList && /[fi]$/.test(kind) ? `${kind}v` : kind}` as 'uniform1fv';
+  if (kind.startsWith('Matrix')) {
+    return value => gl[method as 'uniformMatrix4fv'](location, false, value as Values);
+  }
+  return value => gl[method](location, value as Values);
+}
+
+function textureSetter(
+  gl: Gl,
+  location: Location,
+  target: number,
+  units: readonly number[],
+  isList: boolean,
+): Setter {
+  return value => {
+    if (isList) gl.uniform1iv(location, units);
+    else gl.uniform1i(location, units[0]!);
+    for (const [at, { texture }] of ([value].flat() as GlTexture[]).entries()) {
+      gl.activeTexture(gl.TEXTURE0 + units[at]!);
+      gl.bindTexture(target, texture);
+    }
+  };
+}

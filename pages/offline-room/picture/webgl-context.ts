@@ -1,0 +1,82 @@
+/** A canvas's drawing context, whatever generation the browser offers, with what only extensions have in older ones. */
+
+/** Members of the second generation that the first lacks are looked up before they are used. */
+export type Gl = WebGL2RenderingContext;
+type Extension = Record<string, unknown>;
+
+const CONTEXT_NAMES = ['webgl2', 'webgl', 'experimental-webgl', 'webkit-3d', 'moz-webgl'];
+
+const EXTENSIONS = {
+  webgl2: ['EXT_color_buffer_float', 'OES_texture_float_linear'],
+  webgl1: [
+    'OES_texture_float',
+    'OES_texture_float_linear',
+    'OES_texture_half_float',
+    'OES_texture_half_float_linear',
+    'OES_element_index_uint',
+    'OES_standard_derivatives',
+    'EXT_sRGB',
+    'WEBGL_depth_texture',
+    'WEBGL_draw_buffers',
+  ],
+};
+
+/** Each with the extension that has it where the context doesn't. */
+const DRAWING_FUNCTIONS = {
+  vertexAttribDivisor: ['ANGLE_instanced_arrays', 'vertexAttribDivisorANGLE'],
+  drawArraysInstanced: ['ANGLE_instanced_arrays', 'drawArraysInstancedANGLE'],
+  drawElementsInstanced: ['ANGLE_instanced_arrays', 'drawElementsInstancedANGLE'],
+  createVertexArray: ['OES_vertex_array_object', 'createVertexArrayOES'],
+  bindVertexArray: ['OES_vertex_array_object', 'bindVertexArrayOES'],
+  deleteVertexArray: ['OES_vertex_array_object', 'deleteVertexArrayOES'],
+  drawBuffers: ['WEBGL_draw_buffers', 'drawBuffersWEBGL'],
+} as const;
+export type DrawingFunctions = Partial<Pick<Gl, keyof typeof DRAWING_FUNCTIONS>>;
+
+export function createContext(
+  canvas: HTMLCanvasElement,
+  preserveDrawingBuffer: boolean,
+): { gl: Gl; isWebgl2: boolean } | undefined {
+  for (const name of CONTEXT_NAMES) {
+    // A video has no edges to smooth, and smoothing costs a weak computer a quarter of its time for it.
+    const gl = canvas.getContext(name, { preserveDrawingBuffer, antialias: false });
+    if (gl) return { gl: gl as Gl, isWebgl2: name === 'webgl2' };
+  }
+  return undefined;
+}
+
+export class Extensions {
+  readonly known: Record<string, Extension> = {};
+
+  constructor(
+    private readonly gl: Gl,
+    isWebgl2: boolean,
+  ) {
+    for (const name of isWebgl2 ? EXTENSIONS.webgl2 : EXTENSIONS.webgl1) this.get(name);
+  }
+
+  get(name: string): Extension | null {
+    const found = this.known[name] ?? (this.gl.getExtension(name) as Extension | null);
+    if (found) this.known[name] = found;
+    return found;
+  }
+
+  drawingFunctions(): DrawingFunctions {
+    const entries = Object.entries(DRAWING_FUNCTIONS).map(([name, [extension, itsName]]) => {
+      const own = (this.gl as DrawingFunctions)[name as keyof DrawingFunctions];
+      const owner = own ? this.gl : this.get(extension);
+      const run = own ?? (owner as Extension | null)?.[itsName];
+      return [name, typeof run === 'function' ? run.bind(owner) : undefined];
+    });
+    return Object.fromEntries(entries);
+  }
+
+  parameters(): { maxTextureUnits: number; maxAnisotropy: number } {
+    const { gl } = this;
+    const anisotropy = this.get('EXT_texture_filter_anisotropic');
+    return {
+      maxTextureUnits: gl.getParameter(gl.MAX_COMBINED_TEXTURE_IMAGE_UNITS),
+      maxAnisotropy: anisotropy ? gl.getParameter(anisotropy.MAX_TEXTURE_MAX_ANISOTROPY_EXT as number) : 0,
+    };
+  }
+}

@@ -1,0 +1,176 @@
+/**
+ * Draws decoded video on a canvas of the page. Brightness and colours come as planes of bytes, as the decoder has them;
+ * the graphics card makes colours of them and shows one region of the picture, so one recording fills two places.
+ */
+import { GlProgram } from './gl-program';
+import { GlTexture } from './gl-texture';
+import { type CanvasOptions, type CanvasTarget, WebglCanvas } from './webgl-canvas';
+
+const RIGHT_AND_LEFT = [1, -1, 1, -1];
+const TOP_AND_BOTTOM = [1, 1, -1, -1];
+/** Of the four corners in the same order; a picture's first row is its top. */
+const IN_PICTURE = [
+  [1, 0, 0, 1],
+  [0, 0, 0, 1],
+  [1, 1, 0, 1],
+  [0, 1, 0, 1],
+];
+
+const vertexShader = (place: string) => `
+attribute vec2 a_position;
+attribute vec4 a_texCoord;
+${place === 'a_texCoord' ? '' : 'uniform mat4 u_texMatrix;'}
+varying mediump vec2 v_textureCoord;
+void main() {
+  gl_Position = vec4(a_position, 0.0, 1.0);
+  v_textureCoord = (${place}).xy;
+}`;
+
+/** Television's colours (BT.601), whose black is 16 and whose white is 235. */
+const FRAGMENT_SHADER = `
+precision mediump float;
+uniform sampler2D y_sampler;
+uniform sampler2D u_sampler;
+uniform sampler2D v_sampler;
+varying mediump vec2 v_textureCoord;
+void main() {
+  float y = 1.1643828125 * texture2D(y_sampler, v_textureCoord).r;
+  float u = texture2D(u_sampler, v_textureCoord).r;
+  float v = texture2D(v_sampler, v_textureCoord).r;
+  gl_FragColor = vec4(
+    y + 1.59602734375 * v - 0.87078515625,
+    y - 0.39176171875 * u - 0.81296875 * v + 0.52959375,
+    y + 2.017234375 * u - 1.081390625,
+    1.0
+  );
+}`;
+
+const WHOLE_PICTURE = [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 0.1, 0, 0, 0, 0, 1];
+
+export class YuvProgram extends GlProgram {
+  constructor(canvas: WebglCanvas, flipX = false, place = 'a_texCoord') {
+    const { gl } = canvas;
+    const plane = () => new GlTexture(canvas, { internalformat: gl.LUMINANCE });
+    super(canvas, {
+      vertex: vertexShader(place),
+      fragment: FRAGMENT_SHADER,
+      mode: gl.TRIANGLE_STRIP,
+      count: 4,
+      attributes: {
+        a_position: RIGHT_AND_LEFT.map((x, at) => [flipX ? -x : x, TOP_AND_BOTTOM[at]!]),
+        a_texCoord: IN_PICTURE,
+      },
+      uniforms: place === 'a_texCoord' ? {} : { u_texMatrix: WHOLE_PICTURE },
+      textures: { y_sampler: plane(), u_sampler: plane(), v_sampler: plane() },
+    });
+  }
+
+  get Y(): GlTexture {
+    return this.textures.y_sampler!;
+  }
+  get U(): GlTexture {
+    return this.textures.u_sampler!;
+  }
+  get V(): GlTexture {
+    return this.textures.v_sampler!;
+  }
+
+  /** The planes stay the caller's: what they hold at the next draw is what is seen. */
+  fill(
+    _frameWidth: number,
+    frameHeight: number,
+    data: Uint8Array,
+    ySize = 0,
+    uvSize = 0,
+  ): ScissorHandle | undefined {
+    const half = Math.floor(frameHeight / 2);
+    this.Y.fill(ySize / frameHeight, frameHeight, data.subarray(0, ySize));
+    this.U.fill(uvSize / half, half, data.subarray(ySize, ySize + uvSize));
+    this.V.fill(uvSize / half, half, data.subarray(ySize + uvSize));
+    this.updateTexturesData();
+    return undefined;
+  }
+}
+
+export interface ScissorHandle {
+  /** In pixels of the picture; false when nothing has changed. */
+  scissor(x: number, y: number, width: number, height: number): boolean;
+}
+
+/** Shows one region of the picture. */
+export class ScissorYuvProgram extends YuvProgram {
+  private _cacheScissor: number[] = [];
+
+  constructor(canvas: WebglCanvas, flipX = false) {
+    super(canvas, flipX, 'u_texMatrix * a_texCoord');
+  }
+
+  override fill(...frame: Parameters<YuvProgram['fill']>): ScissorHandle {
+    super.fill(...frame);
+    const [frameWidth, frameHeight] = frame;
+    return { scissor: (...region) => this.show(region, frameWidth, frameHeight) };
+  }
+
+  private show(region: number[], frameWidth: number, frameHeight: number): boolean {
+    if (region.every((value, at) => value === this._cacheScissor[at])) return false;
+    this._cacheScissor = region;
+    const [left, top, width, height] = region.map((value, at) =>
+      Math.min(value / (at % 2 ? frameHeight : frameWidth), 1),
+    ) as [number, number, number, number];
+    this.uniforms.u_texMatrix = [width, 0, 0, 0, 0, height, 0, 0, 1, 1, 1, 0, left, top, 1, 0];
+    this.updateUniformsData();
+    return true;
+  }
+}
+
+export interface YuvOptions extends CanvasOptions {
+  /** Left, top, width and height of what is shown, in pixels of a picture with 720 lines. */
+  scissor?: readonly (number | string)[];
+  /** Left and right change places. */
+  flipX?: boolean;
+}
+
+const LINES = 720;
+
+export class YuvRenderer extends WebglCanvas {
+  readonly playerProgram: YuvProgram;
+  private readonly region: readonly number[];
+
+  constructor(options: YuvOptions) {
+    const all: YuvOptions = { backgroundColor: [0, 0, 0, 1], ...options };
+    super(all);
+    const { scissor, flipX = false } = all;
+    this.region = (scissor ?? []).slice(0, 4).map(Number);
+    this.playerProgram = scissor ? new ScissorYuvProgram(this, flipX) : new YuvProgram(this, flipX);
+    if (!this.playerProgram.program) this.error('Error PlayerProgram initializes failed');
+  }
+
+  /** The next picture. */
+  fill(
+    frameWidth: number,
+    frameHeight: number,
+    data: Uint8Array,
+    ySize: number,
+    uvSize: number,
+  ): ScissorHandle | undefined {
+    const handle = this.playerProgram.fill(frameWidth, frameHeight, data, ySize, uvSize);
+    if (!handle || this.region.length < 4) return handle;
+    const scale = frameHeight / LINES;
+    const [x, y, width, height] = this.region.map(value => value * scale) as [number, number, number, number];
+    handle.scissor(x, y, width, height);
+    return handle;
+  }
+
+  /** Without a new picture the last one is drawn again. */
+  override render(): void {
+    super.render(this.playerProgram);
+  }
+}
+
+/** On a canvas or what a selector finds. */
+export const createYuvRenderer = (target: CanvasTarget): YuvRenderer =>
+  new YuvRenderer(
+    typeof target === 'string' || target instanceof HTMLElement
+      ? { $canvas: target as HTMLCanvasElement }
+      : target,
+  );

@@ -1,0 +1,219 @@
+/**
+ * Gives a video the pieces of a recording on the disk, some ahead of where it plays. The browser takes a playlist as
+ * well, but gives the whole recording up for one bad piece, and waits for ever where one ends too soon.
+ */
+import type { Piece } from './playlist';
+
+const KIND = 'video/mp2t; codecs="avc1.4d401f,mp4a.40.2"';
+/** Seconds that are kept ready before and behind what is seen: a high clarity needs some 10 MB for them. */
+const AHEAD = 30;
+const BEHIND = 30;
+/** Pictures and sound of a piece don't end together, nor exactly when the playlist says (s). */
+const TOLERANCE = 0.25;
+
+/** A packet's length, and the byte with which each begins. */
+const PACKET = 188;
+const PACKET_START = 0x47;
+
+const NOTHING_LEFT = 'what follows of the recording cannot be read';
+
+export interface FeedEvents {
+  /** Nothing of what follows can be played. */
+  failed(reason: string): void;
+  /** A part that can't be read was left out. */
+  skipped(from: number, to: number): void;
+}
+
+export class PieceFeed {
+  private readonly ready = new Set<number>();
+  private readonly unreadable = new Set<number>();
+  private source = new MediaSource();
+  /** The one after which the next follows without a seam. */
+  private last: number | undefined;
+  private adding: number | undefined;
+  private wake = () => {};
+  private readonly look = () => this.wake();
+
+  constructor(
+    private readonly video: HTMLVideoElement,
+    private readonly pieces: readonly Piece[],
+    private readonly events: FeedEvents,
+  ) {
+    for (const name of MOMENTS) video.addEventListener(name, this.look);
+  }
+
+  get length(): number {
+    return this.pieces.at(-1)!.end;
+  }
+
+  /** Also after a piece at which the browser gave up: it takes no more from the old source. */
+  open(position: number): void {
+    const source = new MediaSource();
+    this.source = source;
+    this.ready.clear();
+    this.last = undefined;
+    this.adding = undefined;
+    const address = URL.createObjectURL(source);
+    source.addEventListener(
+      'sourceopen',
+      () => {
+        URL.revokeObjectURL(address);
+        source.duration = this.length;
+        const buffer = source.addSourceBuffer(KIND);
+        buffer.mode = 'sequence';
+        // A piece that is too much for the browser ends the source, and the video tells why.
+        this.run(source, buffer).catch(error => console.warn('player', error));
+      },
+      { once: true },
+    );
+    this.video.src = address;
+    this.video.currentTime = position;
+  }
+
+  close(): void {
+    this.source = new MediaSource();
+    for (const name of MOMENTS) this.video.removeEventListener(name, this.look);
+    this.wake();
+  }
+
+  /** What could not be read may be there again: the student has put the drive back. */
+  tryAgain(): void {
+    this.unreadable.clear();
+  }
+
+  /** The browser gave up, at the piece that it was given just then or else at the one that it plays. */
+  leaveOut(): void {
+    const { currentTime } = this.video;
+    const playing = this.pieceAt(currentTime);
+    const isBad = (place: number) => place >= playing && !this.unreadable.has(place);
+    const bad = this.adding ?? this.pieces.findIndex((_, place) => isBad(place));
+    if (bad < 0 || playing < 0) {
+      this.events.failed(NOTHING_LEFT);
+      return;
+    }
+    this.unreadable.add(bad);
+    this.open(currentTime);
+  }
+
+  private readonly isCurrent = (source: MediaSource) => this.source === source;
+
+  private async run(source: MediaSource, buffer: SourceBuffer): Promise<void> {
+    while (this.isCurrent(source)) {
+      const next = this.findMissing();
+      if (next === undefined) {
+        this.end(source, buffer);
+        await this.nextMoment();
+      } else await this.add(next, source, buffer);
+      if (!this.isCurrent(source)) return;
+      this.passHole();
+      await this.forget(buffer);
+    }
+  }
+
+  private nextMoment(): Promise<void> {
+    return new Promise(resolve => {
+      this.wake = resolve;
+    });
+  }
+
+  private pieceAt(time: number): number {
+    return this.pieces.findIndex(({ end }) => end > time);
+  }
+
+  /** Up to the horizon; beyond it only as long as nothing was found that can be played. */
+  private findMissing(): number | undefined {
+    const { currentTime } = this.video;
+    let isPlayable = false;
+    for (let place = Math.max(0, this.pieceAt(currentTime)); place < this.pieces.length; place++) {
+      if (isPlayable && this.pieces[place]!.start > currentTime + AHEAD) return undefined;
+      if (this.ready.has(place)) isPlayable = true;
+      else if (!this.unreadable.has(place)) return place;
+    }
+    return undefined;
+  }
+
+  private async add(place: number, source: MediaSource, buffer: SourceBuffer): Promise<void> {
+    const { address, start, end } = this.pieces[place]!;
+    const packets = await readPackets(address);
+    if (!this.isCurrent(source)) return;
+    if (!packets) {
+      console.warn('player', 'a part of the recording cannot be read', address);
+      this.unreadable.add(place);
+      return;
+    }
+    if (this.last !== place - 1) {
+      if (source.readyState === 'open') buffer.abort();
+      buffer.timestampOffset = start;
+    }
+    this.adding = place;
+    buffer.appendBuffer(packets);
+    await settled(buffer);
+    this.adding = undefined;
+    this.ready.add(place);
+    // What follows a piece that ends too soon must not move up.
+    this.last = this.playableUntil(start + TOLERANCE) > end - 2 * TOLERANCE ? place : undefined;
+  }
+
+  /** Only then the browser knows that what it has is all, and plays it to the last picture. */
+  private end(source: MediaSource, buffer: SourceBuffer): void {
+    if (source.readyState !== 'open' || !this.ready.has(this.pieces.length - 1)) return;
+    // Pictures that wait for their successors come out; a source that has ended can't do this any more.
+    buffer.abort();
+    source.endOfStream();
+    this.last = undefined;
+  }
+
+  /** The end of what plays on from there without a break; the time itself where nothing does. */
+  private playableUntil(time: number): number {
+    const { buffered } = this.video;
+    for (let range = 0; range < buffered.length; range++) {
+      if (buffered.start(range) <= time && buffered.end(range) > time) return buffered.end(range);
+    }
+    return time;
+  }
+
+  /** Goes on behind a part that is missing, once what comes before it has been seen. */
+  private passHole(): void {
+    const { buffered, currentTime, duration, seeking } = this.video;
+    if (this.playableUntil(currentTime) - currentTime > (seeking ? 0 : TOLERANCE)) return;
+    const isOver = this.source.readyState === 'ended' && currentTime > duration - 2 * TOLERANCE;
+    if (isOver || this.findMissing() !== undefined) return;
+    for (let range = 0; range < buffered.length; range++) {
+      const next = buffered.start(range);
+      if (next <= currentTime) continue;
+      if (next - currentTime > 1) this.events.skipped(currentTime, next);
+      this.video.currentTime = next + 0.01;
+      return;
+    }
+    this.events.failed(NOTHING_LEFT);
+  }
+
+  private async forget(buffer: SourceBuffer): Promise<void> {
+    const { currentTime } = this.video;
+    for (const place of this.ready) {
+      const { start, end } = this.pieces[place]!;
+      if (end > currentTime - BEHIND && start < currentTime + 2 * AHEAD) continue;
+      this.ready.delete(place);
+      // The next piece may begin a little early, and would lose its first pictures.
+      if (end - start <= 2 * TOLERANCE) continue;
+      buffer.remove(start, end - TOLERANCE);
+      await settled(buffer);
+    }
+  }
+}
+
+const MOMENTS = ['timeupdate', 'seeking', 'waiting'] as const;
+
+const settled = (buffer: SourceBuffer): Promise<void> =>
+  new Promise((resolve, reject) => {
+    buffer.onupdateend = () => resolve();
+    buffer.onerror = () => reject(new Error('the browser could not read a part of the recording'));
+  });
+
+/** Whole packets only; nothing when the file is missing, empty or something else. */
+async function readPackets(address: string): Promise<Uint8Array<ArrayBuffer> | undefined> {
+  const answer = await fetch(address).catch(() => undefined);
+  const bytes = answer?.ok && new Uint8Array(await answer.arrayBuffer().catch(() => new ArrayBuffer(0)));
+  if (!bytes || bytes.length < PACKET || bytes[0] !== PACKET_START) return undefined;
+  return bytes.subarray(0, bytes.length - (bytes.length % PACKET));
+}
