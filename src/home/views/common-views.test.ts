@@ -100,6 +100,18 @@ test('a page that wants to be asked closes itself', async () => {
   expect(await views.closeBVByID(id)).toBeUndefined();
 });
 
+test('what a game has opened ends with it; pages of the service leave theirs behind', async () => {
+  const game = (await manager.createBrowserView({}, { type: 'CODE_BV', alias: 'COCOS' }))!;
+  const page = Object.assign(game.page as FakePage, { url: 'file:///packages/game/index.html' });
+  await clientOf(page).views.loadURLByCommonBV('https://stranger.example/');
+  const shop = await open('shop');
+  const { id } = await shop.views.loadURLByCommonBV(`${HOME}/pen`);
+  await manager.destroyBrowserView(game.id);
+  await manager.destroyBrowserView(shop.id);
+  await settled();
+  expect(openIds()).toEqual([id]);
+});
+
 test('a page may give no place for the view, or null', async () => {
   expect(await home.views.loadURLByCommonBV(`${HOME}/a`, null as never)).toMatchObject({ errNo: 0 });
 });

@@ -3,6 +3,8 @@ import { BvmLog } from '../../base/log/logger';
 import { appState, STATE } from '../../base/store/state-hub';
 import { messageOf } from '../../base/tools/failures';
 import { apmTool } from '../../monitoring/senders/apm';
+import { isTrustedPage } from '../../network/trusted-senders';
+import type { Page } from '../../shell/types';
 import { BEFORE_BROWSERVIEW_TYPE, BEFORE_EVENT_NAME, IStatus } from '../../vocabulary';
 import type { CommonBVLoadResult, ViewPlace } from '../../vocabulary/contracts/before-class-views';
 import { bridgeScript } from '../../windows/bridge-scripts';
@@ -49,7 +51,9 @@ export class CommonBVBIZ {
     this.hasInit = true;
     const { events } = this.manager;
     events
-      .handle('LOAD_URL_BY_COMMON_BV', (url, bounds) => this.loadURLByCommonBV(url, bounds))
+      .handleFrom('LOAD_URL_BY_COMMON_BV', (opener, url, bounds) =>
+        this.loadURLByCommonBV(url, bounds, opener),
+      )
       .handle('TRIGGER_CURRENT_BV_CLOSE', () => this.triggerCurrentBVClose())
       .handle('GET_BV_INFO', id => this.getBVInfo(id))
       .handle('GET_ALL_BV_INFO', () => this.manager.getAllBVBaseInfo())
@@ -73,7 +77,7 @@ export class CommonBVBIZ {
   }
 
   /** A view whose page could not be loaded stays: a redirect also counts as a failed load. */
-  async loadURLByCommonBV(url: string, bounds?: ViewPlace): Promise<CommonBVLoadResult> {
+  async loadURLByCommonBV(url: string, bounds?: ViewPlace, opener?: Page): Promise<CommonBVLoadResult> {
     if (!url) {
       BvmLog.error('loadURLByCommonBV URL is required');
       return { id: -1, errNo: 1, errMsg: 'URL is required' };
@@ -84,6 +88,7 @@ export class CommonBVBIZ {
       const view = await this.manager.createBrowserView(this.settings(), { type: COMMON_BV, bounds });
       if (!view) throw new Error('the view could not be made');
       view.page.on('process-gone', () => this.handleCrash(view));
+      if (opener && !isTrustedPage(opener)) this.endWith(opener, view);
       BvmLog.info(`【课前_BV】打开 URL ${url}`);
       await view.loadURL(url);
       return { id: view.id, errNo: 0, errMsg: 'success' };
@@ -92,6 +97,15 @@ export class CommonBVBIZ {
       reportOpening(IStatus.BV_START_ERROR);
       return { id: -1, errNo: 1, errMsg: messageOf(error) };
     }
+  }
+
+  /** What a game has opened would lie over the home page for good: the child closes the game, and knows of no other page. */
+  private endWith(opener: Page, view: BVInstance): void {
+    opener.once('destroyed', async () => {
+      if (view.isDestroyed) return;
+      await this.end(view, '打开它的页面已关闭');
+      this.activate(this.getCurrentBV(), null);
+    });
   }
 
   private settings(): PageSettings {

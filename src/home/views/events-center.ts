@@ -17,6 +17,8 @@ import { PageContentsPool } from './page-contents-pool';
 const ANSWER_LIMIT_MS = 3000;
 
 type Names = string | string[];
+// biome-ignore lint/suspicious/noExplicitAny: every event has its own arguments
+type InformedHandler = (asker: Page | undefined, ...args: any[]) => unknown;
 type Question = Pick<EventsCenterRecord, 'toName' | 'eventName' | 'payload' | 'timeout'>;
 
 const { MAIN, ALL, SELF } = Participant;
@@ -24,6 +26,7 @@ const listOf = (names: Names) => (Array.isArray(names) ? names : [names]);
 
 export class MainEventsCenter extends EventsCenter {
   private readonly pool = new PageContentsPool();
+  private readonly informed = new Map<string, InformedHandler>();
   private stopServing: Unsubscribe | undefined;
 
   /** Pages are heard from now on. */
@@ -31,6 +34,12 @@ export class MainEventsCenter extends EventsCenter {
     this.stopServing ??= serve(messages, eventsCenterRequests, {
       [EVENTS_CENTER]: ({ page }, record) => this.receive(page, record),
     });
+  }
+
+  /** For questions whose answer depends on the page that asks: the main process itself is none. */
+  handleFrom(event: string, handler: InformedHandler): this {
+    this.informed.set(event, handler);
+    return this;
   }
 
   addPageContents(name: string, page: Page): void {
@@ -95,6 +104,8 @@ export class MainEventsCenter extends EventsCenter {
     const source = from === MAIN ? SELF : from;
     return Promise.all(
       events.map(async event => {
+        const informed = this.informed.get(event);
+        if (informed) return informed(this.pool.get(from), ...payload);
         const handler = this.handlerOf(source, event);
         if (!handler) throw new Error(noHandler(event));
         return handler(...payload);
