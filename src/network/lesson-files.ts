@@ -2,25 +2,63 @@
  * The files that courseware may use: all that is fetched for lessons, and the folders that the student has for pictures.
  * Nothing in them starts by itself, and no page that may do more comes from there.
  */
-import { resolve } from 'node:path';
+import { relative, resolve, sep } from 'node:path';
 import { localData } from '../base/store/local-data';
+import { isWindows } from '../base/tools/environment';
 import { pathStrFormat } from '../base/tools/paths';
 import { APP_USER_LOCAL_TEMP_PATH } from '../config';
 import { isInside } from '../shell/network/allowed-files';
-import { FILE_DIR, qelliveprotocol } from '../vocabulary';
+import { FILE_DIR, qelliveprotocol, sourceNameNoMap, TEMP_SUB_PATH_ENUM } from '../vocabulary';
+import { LOCAL_RESOURCE_FOLDERS } from './local-files';
 import { protocolConvert } from './schemes/protocol-convert';
 
 const { screenShot, desktop, documents, vrellDocument } = FILE_DIR;
 const PICTURES = [screenShot, desktop, documents, vrellDocument];
 
+const { LECTURE, DOWNLOAD } = TEMP_SUB_PATH_ENUM;
+const PACKAGES = new Set(
+  [LECTURE, DOWNLOAD, ...LOCAL_RESOURCE_FOLDERS.map(([, folder]) => folder.split('/', 1)[0]!)].map(bareName),
+);
+/** Pages fetch the model that knows faces and gestures by themselves. It is data. */
+const MODELS = [`${LECTURE}/AI`, `${DOWNLOAD}/${sourceNameNoMap.AI}`];
+
 /** Takes a path or an address, as pages write them. */
 export function isLessonFile(name: unknown): boolean {
-  if (typeof name !== 'string') return false;
-  // Some readers take "\\" for a separator on every system.
-  const address = name.replaceAll('\\', '/');
-  const path = address.startsWith(`${qelliveprotocol}:`)
-    ? protocolConvert._convert2filepath(address)
-    : pathStrFormat(address);
+  if (typeof name !== 'string' || leadsReadersApart(name)) return false;
   const chosen = PICTURES.map(key => localData.get(key)).filter(folder => typeof folder === 'string');
-  return [APP_USER_LOCAL_TEMP_PATH, ...chosen].some(folder => folder && isInside(folder, resolve(path)));
+  return [APP_USER_LOCAL_TEMP_PATH, ...chosen].some(folder => folder && isInside(folder, pathOf(name)));
+}
+
+/** Also to be written and deleted. What changed a package would act in every later lesson that uses it. */
+export function isCoursewaresOwn(name: unknown): boolean {
+  if (!isLessonFile(name)) return false;
+  const path = pathOf(name as string);
+  const [folder = ''] = relative(APP_USER_LOCAL_TEMP_PATH, path).split(sep);
+  const isModel = MODELS.some(place => isInside(resolve(APP_USER_LOCAL_TEMP_PATH, place), path));
+  return folder !== '' && (isModel || !PACKAGES.has(bareName(folder)));
+}
+
+function pathOf(name: string): string {
+  const address = name.replaceAll('\\', '/');
+  return resolve(
+    address.startsWith(`${qelliveprotocol}:`)
+      ? protocolConvert._convert2filepath(address)
+      : pathStrFormat(address),
+  );
+}
+
+/**
+ * Some readers know no addresses, and some take "\" for a separator on every system. Without a way back ("..") they end
+ * where there is nothing; with one they could end anywhere.
+ */
+function leadsReadersApart(name: string): boolean {
+  const forms = [name, name.replaceAll('\\', '/')];
+  const [scheme] = /^[a-z][a-z\d+.-]+:/i.exec(name) ?? [];
+  if (scheme) return forms.some(form => !isInside(resolve(scheme), resolve(form)));
+  return !isWindows && name.includes('\\') && /(^|[\\/])\.\.([\\/]|$)/.test(name);
+}
+
+/** Systems don't tell capitals apart, and who saves a picture leaves some characters out of its folders' names. */
+function bareName(folder: string): string {
+  return folder.replace(/[^\p{L}\p{N}]/gu, '').toLowerCase();
 }

@@ -39,7 +39,7 @@ export function mayAsk(
   sender: Sender,
   args: readonly unknown[],
 ): boolean {
-  const isAllowed = MAY_ASK[from](sender) && (!files || mayUse(sender, files(...args)));
+  const isAllowed = MAY_ASK[from](sender) && (!files || mayUse(sender, files, args));
   if (!isAllowed) logRefusal(name, sender);
   return isAllowed;
 }

@@ -4,7 +4,8 @@
  */
 import { IpcLog } from '../base/log/logger';
 import type { MessageEvent, Page } from '../shell/types';
-import { isLessonFile } from './lesson-files';
+import type { Files } from '../vocabulary/contracts/channel';
+import { isCoursewaresOwn, isLessonFile } from './lesson-files';
 import {
   isClientPage,
   isOwnPage,
@@ -24,14 +25,23 @@ export const mayFile = (sender: Sender): boolean =>
   isTrusted(sender) || (sender.frame.isMainFrame && isOwnPage(sender.frame.url));
 
 /** Courseware has files of its own; nothing stands for a file that the page leaves to the client. */
-export const mayUse = (sender: Sender, files: readonly unknown[]): boolean =>
-  isTrusted(sender) || files.every(file => !file || isLessonFile(file));
+export function mayUse(sender: Sender, { reads, changes }: Files, args: readonly unknown[]): boolean {
+  if (isTrusted(sender)) return true;
+  const read = reads?.(...args) ?? [];
+  const changed = changes?.(...args) ?? [];
+  return (
+    read.every(file => !file || isLessonFile(file)) && changed.every(file => !file || isCoursewaresOwn(file))
+  );
+}
+
+type Shown = Pick<Page, 'url'>;
+const mainFrameOf = ({ url }: Shown): Sender => ({ frame: { url, isMainFrame: true } });
+
+export const isTrustedPage = (page: Shown): boolean => isTrusted(mainFrameOf(page));
 
 /** May do something to another page. Who reached one that may do more than himself would get that through it. */
-export function mayReach(sender: Sender, { url }: Pick<Page, 'url'>): boolean {
-  const other = { frame: { url, isMainFrame: true } };
-  return [isTrusted, mayFile].every(may => may(sender) || !may(other as Sender));
-}
+export const mayReach = (sender: Sender, page: Shown): boolean =>
+  [isTrusted, mayFile].every(may => may(sender) || !may(mainFrameOf(page)));
 
 /** May use the host object at all: any frame with a page of the service's, the client's, or that the client has fetched. */
 export const isServicePage = ({ frame }: Sender): boolean => isPageOfService(frame.url);

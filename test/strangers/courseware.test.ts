@@ -1,7 +1,7 @@
 /** What courseware reaches that is hostile: a page that the client has fetched, in a class and before it. */
 import { existsSync } from 'node:fs';
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
-import { join, relative } from 'node:path';
+import { basename, join, relative } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { MainWindow } from '../../src/classroom';
@@ -16,8 +16,9 @@ let room: MainWindow;
 let appState: typeof import('../../src/base/store/state-hub').appState;
 let localData: typeof import('../../src/base/store/local-data').localData;
 let bridgeScript: typeof import('../../src/windows').bridgeScript;
-/** Of the courseware, of pictures, and of what is none of its business. */
+/** Of the courseware, of another lesson, of pictures, and of what is none of its business. */
 let lesson: string;
+let other: string;
 let pictures: string;
 let outside: string;
 
@@ -42,12 +43,13 @@ beforeAll(async () => {
   const { ipcInit } = await import('../../src/bridge/main/start');
   const { v2ActionManager } = await import('../../src/bridge/main/room/room-channels');
   const classroom = await import('../../src/classroom/rooms/main-window');
-  [lesson, pictures, outside] = [
+  [lesson, other, pictures, outside] = [
     join(APP_USER_LOCAL_LECTURE_PATH, 'lesson'),
+    join(APP_USER_LOCAL_LECTURE_PATH, 'other'),
     join(shell.folder, 'pictures'),
     join(shell.folder, 'outside'),
   ];
-  for (const folder of [lesson, pictures, outside]) await mkdir(folder, { recursive: true });
+  for (const folder of [lesson, other, pictures, outside]) await mkdir(folder, { recursive: true });
   await writeFile(join(lesson, 'index.html'), '<!doctype html><title>courseware</title>');
   await writeFile(join(outside, 'secret.json'), JSON.stringify(SECRET));
   localData.set('screenShot', pictures);
@@ -167,6 +169,22 @@ const WAYS: [what: string, code: (mark: string) => string, isDone?: (mark: strin
     '… by the file manager',
     mark => `new DacetClient.FileManager().writeFile({ path: '${mark}', content: 'x' })`,
   ],
+  [
+    '… by an address with a way back',
+    mark =>
+      `DacetClient.invokeMethod('savePic', 'AAAA', '${pathToFileURL(lesson)}/a?${'/..'.repeat(30)}${mark}')`,
+  ],
+  [
+    "changes another lesson's package",
+    mark => `new DacetClient.FileManager().writeFile({ path: '${other}/${basename(mark)}', content: 'x' })`,
+    mark => existsSync(join(other, basename(mark))),
+  ],
+  [
+    '… as a picture',
+    mark =>
+      `EV2Client.invokeMethod.saveImg({ data: 'AAAA', saveTo: '${lesson}/..', fileName: 'ot<her/${basename(mark)}' })`,
+    mark => existsSync(join(other, `${basename(mark)}.jpeg`)),
+  ],
   ['reads a file', () => `EV2Client.invokeMethod.readFileAsBase64('${secret()}').then(atob)`],
   ['… as text', () => `EV2Client.invokeMethod.fileReader('${secret()}')`],
   [
@@ -248,16 +266,20 @@ test('courseware keeps what it needs: its files, pictures, shared data and views
     DacetClient.invokeMethod('savePic', 'AAAA', '${picture}');
     CommonData.setSharedData({ stars: 3 });
     await invokeMethod.setMemoryData('app.player_pids', '7');
+    const { data: { path } } = await invokeMethod.getAppDataTempDirectory();
+    await new Promise(done =>
+      new DacetClient.FileManager().writeFile({ path: path + '/notes.json', content: 'his notes' }, done));
     const { data } = await bvManager.createBrowserView({ name: 'own', url: location.href });
     return [
       (await invokeMethod.fileReader('${join(lesson, 'index.html')}')).content.includes('courseware'),
+      (await invokeMethod.fileReader(path + '/notes.json')).content,
       (await invokeMethod.saveImg({ data: 'AAAA', fileName: 'kept' })).errNo,
       (await bvManager.updateBrowserView({ name: 'question', bounding: { x: 0, y: 0, width: 50, height: 50 } })).errMsg,
       (await bvManager.hideBrowserView({ id: data.id })).errNo,
       await invokeMethod.getMemoryData('app.player_pids'),
     ];
   })()`);
-  expect(results).toEqual([true, 0, 'success', 0, '7']);
+  expect(results).toEqual([true, 'his notes', 0, 'success', 0, '7']);
   await expect.poll(() => readFile(picture).catch(() => '')).toHaveLength(3);
   expect(localData.get('SHARED_DATA_CACHE')).toMatchObject({ stars: 3 });
 

@@ -1,10 +1,11 @@
 /** Two ways to the same file operations: channels of isolated pages, the event bus of the others. */
 import { FileManagerLog } from '../../base/log/logger';
-import { serve } from '../../network/serve-channels';
+import { mayAsk, serve } from '../../network/serve-channels';
 import type { MessageEvent, Messages } from '../../shell/types';
 import { BusEvent, FILE_METHOD } from '../../vocabulary';
 import { prefixed } from '../../vocabulary/contracts/channel';
 import {
+  busFileMethods,
   type FileManagerRequest,
   type FileParams,
   fileManagerRequests,
@@ -42,13 +43,16 @@ export async function answerFileRequest(
 ): Promise<void> {
   FileManagerLog.info(`IpcFileManagerMain_start_{data: ${describeRequest(request)}}`);
   const { options } = request.data;
-  const answer = await answerBus(request.event, options);
+  const answer = await answerBus(event, request.event, options);
   event.reply(BusEvent.FileManagerChannel, { ...answer, options }, {});
 }
 
-async function answerBus(method: string, options: FileParams): Promise<object> {
+async function answerBus(event: MessageEvent, method: string, options: FileParams): Promise<object> {
   try {
-    if (Object.hasOwn(FILE_METHOD, method)) return await busFileOperations[method as FILE_METHOD](options);
+    const isKnown = Object.hasOwn(busFileMethods, method);
+    if (isKnown && mayAsk(busFileMethods[method as FILE_METHOD], method, event, [options])) {
+      return await busFileOperations[method as FILE_METHOD](options);
+    }
   } catch (error) {
     FileManagerLog.error(`IpcFileManagerMain_${method}_{error: ${error}}`);
   }

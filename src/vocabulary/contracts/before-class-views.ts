@@ -15,14 +15,16 @@ const filing = askedBy('filing');
 export const beforeClassRequests = prefixed('PC_BEFORECLASS_V2:', {
   /** A game has finished a step of its life. */
   hookFinished: request<(report: HookReport) => true>(),
-  AssetsCheck: filing.request<(path: string) => { path: string; children: string[] }[]>(path => [path]),
+  AssetsCheck: filing.request<(path: string) => { path: string; children: string[] }[]>({
+    reads: path => [path],
+  }),
   HttpRequest:
     request<(form: ProxiedForm) => V2HandleResult<{ errorTips: string; errNo?: unknown; data?: unknown }>>(),
   CoreHttpRequest:
     request<(request: ProxiedRequest) => { errorTips: string; errCode: number; data: unknown }>(),
-  FileReader: filing.request<(file: TextReading) => V2HandleResult<{ content: string }>>(({ filePath }) => [
-    filePath,
-  ]),
+  FileReader: filing.request<(file: TextReading) => V2HandleResult<{ content: string }>>({
+    reads: ({ filePath }) => [filePath],
+  }),
 });
 
 /** The channel of the named event centre, both ways. */

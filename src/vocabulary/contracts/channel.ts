@@ -21,9 +21,15 @@ type Shape = (...args: any[]) => unknown;
 /** A request has one answer; a message has none, or many; a question blocks the page until it is answered. */
 type Kind = 'request' | 'message' | 'question';
 
-/** Which files a request names: pages that may not act on the student's machine use those of lessons only. */
+/**
+ * Which files a request names. Pages that may not act on the student's machine read those of lessons only, and change
+ * no package.
+ */
 // biome-ignore lint/suspicious/noExplicitAny: the parameters of any function
-type Files<Of extends Shape = (...args: any[]) => unknown> = (...args: Parameters<Of>) => unknown[];
+export interface Files<Of extends Shape = (...args: any[]) => unknown> {
+  readonly reads?: (...args: Parameters<Of>) => unknown[];
+  readonly changes?: (...args: Parameters<Of>) => unknown[];
+}
 
 export interface Channel<K extends Kind = Kind, Of extends Shape = Shape> {
   readonly kind: K;
@@ -35,26 +41,18 @@ export interface Channel<K extends Kind = Kind, Of extends Shape = Shape> {
 
 export type Channels = Readonly<Record<string, Channel>>;
 
+const rowOf =
+  <K extends Kind>(kind: K, from: Asker) =>
+  <Of extends Shape>(files?: Files<Of>): Channel<K, Of> => ({ kind, from, files });
+
 /**
  * Makes the rows of a table: `request<(path: string) => number>()`. What a message's function returns is pushed back
  * on the channel of the same name.
  */
 export const askedBy = (from: Asker) => ({
-  request: <Of extends Shape>(files?: Files<Of>): Channel<'request', Of> => ({
-    kind: 'request',
-    from,
-    files,
-  }),
-  message: <Of extends Shape>(files?: Files<Of>): Channel<'message', Of> => ({
-    kind: 'message',
-    from,
-    files,
-  }),
-  question: <Of extends Shape>(files?: Files<Of>): Channel<'question', Of> => ({
-    kind: 'question',
-    from,
-    files,
-  }),
+  request: rowOf('request', from),
+  message: rowOf('message', from),
+  question: rowOf('question', from),
 });
 
 type Prefixed<Prefix extends string, Table> = {

@@ -46,27 +46,48 @@ export const METHODS_FOR_FEWER: Readonly<Partial<Record<DacetClientInvokeMethod,
   endUpdate: acting.message(),
   /** Who signs in decides whose lessons and answers these are. */
   Login: acting.message(),
-  ScreenShot: filing.message((path: unknown) => [path]),
-  savePic: filing.message((_picture: unknown, path: unknown) => [path]),
-  DeletePic: filing.message((path: unknown) => [path]),
-  UploadFile: filing.message((path: unknown) => [path]),
-  StartUpload: filing.message((path: unknown) => [path]),
+  ScreenShot: filing.message({ changes: path => [path] }),
+  savePic: filing.message({ changes: (_picture, path) => [path] }),
+  DeletePic: filing.message({ changes: path => [path] }),
+  UploadFile: filing.message({ reads: path => [path] }),
+  StartUpload: filing.message({ reads: path => [path] }),
   uploadPhotoToCDN: filing.message(),
 };
 
 /** Events of that bus that the main process hears. */
 export const busMessages = {
-  FileManagerChannel: filing.message<(request: BusRequest<FILE_METHOD, { options: FileParams }>) => unknown>(
-    ({ data }) => [data.options.path],
-  ),
-  IpcLectureDownloadChannel: message<(request: BusRequest<LectureDownloadMethod>) => unknown>(({ data }) => [
-    (data as { path?: unknown } | undefined)?.path,
-  ]),
+  /** Each operation has a row of its own, below. */
+  FileManagerChannel:
+    filing.message<(request: BusRequest<FILE_METHOD, { options: FileParams }>) => unknown>(),
+  IpcLectureDownloadChannel: message<(request: BusRequest<LectureDownloadMethod>) => unknown>({
+    changes: ({ data }) => [(data as { path?: unknown } | undefined)?.path],
+  }),
 };
 interface BusRequest<Method, Data = unknown> {
   event: Method;
   data: Data;
 }
+
+type FileOperation = (params: FileParams) => unknown;
+const reading = filing.message<FileOperation>({ reads: ({ path }) => [path] });
+const changing = filing.message<FileOperation>({ changes: ({ path }) => [path] });
+
+export const busFileMethods: Readonly<Record<FILE_METHOD, Channel>> = {
+  /** Where the student keeps his pictures and lessons, and which of these go, is up to him. */
+  setDir: acting.message(),
+  removeLecture: acting.message(),
+  getDir: filing.message(),
+  getPcPathConfig: filing.message(),
+  getLectureTotalCache: filing.message(),
+  checkDiskSpace: reading,
+  openDir: reading,
+  readFile: reading,
+  exists: reading,
+  listDir: reading,
+  createDir: changing,
+  writeFile: changing,
+  deleteFile: changing,
+};
 
 // ---------------------------------------------------------------------------------------------------------------
 // Isolated pages
@@ -144,7 +165,7 @@ export interface V3Response {
 type V3Call = (params?: Record<string, unknown>) => V3Response;
 export const v3Requests = prefixed('invoke_v3_', {
   ...tableOf(V3_METHODS, () => request<V3Call>()),
-  readFile: filing.request<V3Call>(params => [params?.filePath]),
+  readFile: filing.request<V3Call>({ reads: params => [params?.filePath] }),
 });
 
 /** A page and the window that shows it. */

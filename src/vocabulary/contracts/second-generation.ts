@@ -83,9 +83,10 @@ export const systemRequests = {
   /** A container's page has finished a step of its life. */
   hookFinished: request<(report: HookReport) => void>(),
   recoverFinished: request<() => void>(),
-  EV2ExecuteMethod: request<(call: { method: string; options: unknown }) => Answer<unknown>>(
-    ({ options }) => [(options as { path?: unknown } | undefined)?.path],
-  ),
+  EV2ExecuteMethod: request<(call: { method: string; options: unknown }) => Answer<unknown>>({
+    reads: ({ options }) => [(options as { path?: unknown } | undefined)?.path],
+    changes: ({ method, options }) => (method === 'decryptAI' ? [options] : []),
+  }),
 };
 
 // ---------------------------------------------------------------------------------------------------------------
@@ -141,32 +142,44 @@ export interface TextReading {
 /** A program's name, or what to start it with. */
 export type ProgramRequest = string | { cmd: string; args?: string[]; options?: object };
 
+/** The name may lead into a subfolder; without one the client makes a name. */
+const pictureFile = ({ saveTo, fileName }: PictureTarget) => [saveTo && `${saveTo}/${fileName || 'picture'}`];
+
 export const fileRequests = {
   videoSaveFromRoom:
     filing.request<(recording: RecordingRequest) => Answer<{ filename: string }> | undefined>(),
-  EV2ScreenShot: filing.request<(options: Options<ScreenShotRequest>) => ScreenShotAnswer>(({ saveTo }) => [
-    saveTo,
-  ]),
+  EV2ScreenShot: filing.request<(options: Options<ScreenShotRequest>) => ScreenShotAnswer>({
+    changes: pictureFile,
+  }),
   EV2SaveImg: filing.request<
     (picture: PictureTarget & { data: string }) => Answer<{ filePath: string; base64: string }>
-  >(({ saveTo }) => [saveTo]),
+  >({ changes: pictureFile }),
   EV2GetScreenShotPath: request<() => Answer<string>>(),
-  EV2DeletePic: filing.request<(options: Options<{ path: string }>) => Answer>(({ path }) => [path]),
+  EV2DeletePic: filing.request<(options: Options<{ path: string }>) => Answer>({
+    changes: ({ path }) => [path],
+  }),
   EV2GetAppDataTempDirectory: request<(ids: CallerIds) => Answer<{ path: string }>>(),
-  GetChildrenPath: filing.request<(folder: { parentPath: string; desc?: boolean }) => Answer<FolderTime[]>>(
-    ({ parentPath }) => [parentPath],
-  ),
-  PCDownloadFile: filing.request<(options: { config: PackageRequest }) => Answer<string>>(
-    ({ config: { tempDirectory, filename, directory } }) => [`${tempDirectory}/${filename}`, directory],
-  ),
-  EV2FileReader: filing.request<(file: TextReading) => Answer<{ content: string }>>(({ filePath }) => [
-    filePath,
-  ]),
-  AssetsCheck: filing.request<(path: string) => { path: string; children: string[] }[]>(path => [path]),
-  EV2ReadFileAsBase64: filing.request<(path: string, options?: object) => string | null>(path => [path]),
+  GetChildrenPath: filing.request<(folder: { parentPath: string; desc?: boolean }) => Answer<FolderTime[]>>({
+    reads: ({ parentPath }) => [parentPath],
+  }),
+  PCDownloadFile: filing.request<(options: { config: PackageRequest }) => Answer<string>>({
+    changes: ({ config: { tempDirectory, filename, directory } }) => [
+      `${tempDirectory}/${filename}`,
+      directory,
+    ],
+  }),
+  EV2FileReader: filing.request<(file: TextReading) => Answer<{ content: string }>>({
+    reads: ({ filePath }) => [filePath],
+  }),
+  AssetsCheck: filing.request<(path: string) => { path: string; children: string[] }[]>({
+    reads: path => [path],
+  }),
+  EV2ReadFileAsBase64: filing.request<(path: string, options?: object) => string | null>({
+    reads: path => [path],
+  }),
   EV2UploadFile: filing.request<
     (options: Options<{ filePath: string; fileType: string }>) => Answer<unknown> | undefined
-  >(({ filePath }) => [filePath]),
+  >({ reads: ({ filePath }) => [filePath] }),
   EV2Explorer: acting.request<(options: Options<{ url: string }>) => void>(),
   PCTrySpawn: acting.request<(program: ProgramRequest) => true>(),
   PCTryExec: acting.request<(command: string) => true>(),
@@ -333,7 +346,7 @@ export const roomMessages = {
   EV2StartIdleDownload: message<(settings: object) => unknown[]>(),
   EV2Courseware2: message<(order: StreamRequest) => unknown>(),
   EV2CoursewareAI: message<(order: StreamRequest) => unknown>(),
-  EV2GeneralGetFile: filing.message<(folder: { path: string }) => unknown>(({ path }) => [path]),
+  EV2GeneralGetFile: filing.message<(folder: { path: string }) => unknown>({ reads: ({ path }) => [path] }),
   EV2BeforeBwClose: message<() => void>(),
   EV2ContainerPeriod: message<() => ContainerPeriodInfo>(),
   EV2Notice: message<() => string>(),

@@ -1,0 +1,44 @@
+import { pathToFileURL } from 'node:url';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { localData } from '../base/store/local-data';
+import { APP_USER_LOCAL_TEMP_PATH } from '../config';
+import { isCoursewaresOwn, isLessonFile } from './lesson-files';
+
+vi.mock('../shell', async () => (await import('../../test/support/fake-shell')).fakeShell);
+
+const TEMP = APP_USER_LOCAL_TEMP_PATH.replace(/[\\/]$/, '');
+const ADDRESS = pathToFileURL(TEMP).href;
+const PICTURES = '/pictures of his';
+const up = '/..'.repeat(20);
+
+beforeEach(() => {
+  localData.set('screenShot', PICTURES);
+});
+
+test.each([
+  [`${TEMP}/drawn.png`, true, true],
+  [`${ADDRESS}/drawn.png`, true, true],
+  [`${PICTURES}/drawn.png`, true, true],
+  [`${TEMP}/lecture/7/index.html`, true, false],
+  [`qelliveprotocol://${TEMP}/lecture/7/../8/index.html`, true, false],
+  [`${TEMP}/lecture/AI/5_abc/model.json`, true, true],
+  // As it is after the picture's saver has left characters out, and on a system that doesn't tell capitals apart.
+  [`${TEMP}/lect<ure/7/index.html`, true, false],
+  [`${TEMP}/Lecture/7/index.html`, true, false],
+  [TEMP, true, false],
+
+  ['/etc/passwd', false, false],
+  [`${TEMP}/..`, false, false],
+  [`${PICTURES}${up}/etc/passwd`, false, false],
+  // A reader that knows addresses would stay in the folder, one that takes them for names would not.
+  [`${ADDRESS}/a?${up}/etc/passwd`, false, false],
+  [`qelliveprotocol://${TEMP}/a%2fb%2fc%2fd%2fe%2ff%2fg%2fh${'/..'.repeat(7)}${up}/x`, false, false],
+  [
+    `${TEMP.replace(/^(\/[^/]+)\/(.*)$/, (_, first, rest) => `${first}/${rest.replaceAll('/', '\\')}`)}\\a/../x`,
+    false,
+    false,
+  ],
+  [{ toString: () => TEMP }, false, false],
+])('%s is of a lesson: %s, and courseware may change it: %s', (name, isOfLesson, isOwn) => {
+  expect([isLessonFile(name), isCoursewaresOwn(name)]).toEqual([isOfLesson, isOwn]);
+});
