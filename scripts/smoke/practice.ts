@@ -104,11 +104,15 @@ async function loseGame(road: Road) {
 async function answerWithoutNetwork(road: Road) {
   const { client, photograph } = road;
   practiceRoom.isDown = true;
+  const tellHome = async (event: string) =>
+    client.run((await client.page(HOME_PAGE)).id, `dispatchEvent(new Event('${event}'))`);
+  await tellHome('offline');
   const { id } = await game(road);
   for (const { text, right } of words.questions.slice(1)) {
     await findQuestion(road, id, text);
     await jumpTo(road, id, right);
   }
+  await tellHome('online');
   // He is across, and doesn't wait until the game says that it was the last one.
   await client.run(id, `document.querySelector('.back').click()`);
   const home = await client.page(HOME_PAGE);

@@ -3,9 +3,10 @@ import { type FakeWindow, fakeShell, made, resetFakeShell } from '../../test/sup
 import { globalEventHub, IAppGlobalEventEnumV2 } from '../base/events/lifecycle-hub';
 import { localData } from '../base/store/local-data';
 import { appState, STATE } from '../base/store/state-hub';
-import { renderProtocol, runtimeConfig } from '../config';
+import { renderProtocol, runtimeConfig, studentAppConfig } from '../config';
 import { followHomePage, goOffline, goOnline, reloadHomePage, showLoadFailure } from './home-page';
 import { windowAdapter } from './index';
+import { beforeClassBvManager } from './views/before-class-view-manager';
 
 vi.mock('../shell', async () => (await import('../../test/support/fake-shell')).fakeShell);
 
@@ -167,6 +168,29 @@ test('what goes wrong during a class is made up for after it', async () => {
   home.show();
   expect(loaded).toEqual([OFFLINE, ONLINE]);
 });
+
+test.each([
+  ['is still away', () => {}, [OFFLINE]],
+  ['is back', goOnline, []],
+])(
+  'a game goes on without a network; when it ends and the network %s, home is right',
+  async (_, happens, pages) => {
+    const heard = vi.fn();
+    globalEventHub.on(IAppGlobalEventEnumV2.APP_OFFLINE, heard);
+    studentAppConfig._bootstrap();
+    beforeClassBvManager.setBW(home);
+    const game = await beforeClassBvManager.createBrowserView({}, { type: 'CODE_BV', alias: 'COCOS' });
+    goOffline(home.id);
+    goOffline(home.id);
+    home.hide();
+    home.show();
+    expect([loaded, heard.mock.calls]).toEqual([[], []]);
+    happens();
+    await beforeClassBvManager.destroyBrowserView(game!.id);
+    expect(loaded).toEqual(pages);
+    expect(heard).toHaveBeenCalledTimes(pages.length);
+  },
+);
 
 test('a lost page is loaded again; after a second loss in front of the student there is a notice', async () => {
   const lose = async (pause = 3) => {

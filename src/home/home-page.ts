@@ -8,10 +8,11 @@ import { localData } from '../base/store/local-data';
 import { appState, STATE } from '../base/store/state-hub';
 import { renderProtocol, runtimeConfig } from '../config';
 import { network, windows } from '../shell';
-import type { Page, Window } from '../shell/types';
+import type { Page, Unsubscribe, Window } from '../shell/types';
 import { getOnlineURL, isErrorPage, isOfflineHome, isStandIn, swapHost } from './home-address';
 import { windowAdapter } from './index';
 import { watchArrival } from './page-arrival';
+import { beforeClassBvManager } from './views/before-class-view-manager';
 import { WayBack } from './way-back';
 
 const LOAD_FAILED = '页面加载失败';
@@ -26,6 +27,8 @@ let isMissing: boolean;
 /** The client doesn't go back by itself. */
 let isGivenUp: boolean;
 let lostAt: number;
+/** Forgets a network that went while a game was open. */
+let forgetLoss: Unsubscribe = () => {};
 
 const wayBack = new WayBack(homeAnswers, () => {
   globalEventHub.emit(IAppGlobalEventEnumV2.APP_ONLINE);
@@ -152,6 +155,7 @@ export function reloadHomePage(): void {
  */
 export function goOnline(): void {
   IpcLog.info('v1', '在线');
+  forgetLoss();
   if (isStandIn(shownAddress())) {
     wayBack.ask();
     return;
@@ -160,9 +164,17 @@ export function goOnline(): void {
   appState.setState(STATE.APP.IS_ONLINE, 'online');
 }
 
-/** Only the home page's own report counts; during a class it is remembered for the time after it. */
+/**
+ * Only the home page's own report counts; during a class it is remembered for the time after it. A game lies on the disk
+ * and needs no network: the child plays on, and only then goes offline, if he still has to.
+ */
 export function goOffline(asker: number | string): void {
   IpcLog.info('v1', '离线', runtimeConfig.appOfflineMainHome);
+  forgetLoss();
+  if (beforeClassBvManager.isCovered) {
+    forgetLoss = beforeClassBvManager.games.once('uncovered', () => goOffline(asker));
+    return;
+  }
   globalEventHub.emit(IAppGlobalEventEnumV2.APP_OFFLINE);
   const home = windowAdapter.beforeClassMainWindow();
   if (!home || asker !== appState.getState(STATE.HOME.BEFORE_CLASS_BW_ID)) return;

@@ -1,4 +1,5 @@
 import { BvmLog } from '../../base/log/logger';
+import { Events } from '../../shell/tools/events';
 import type { Rectangle, Unsubscribe, Window } from '../../shell/types';
 import { BEFORE_BROWSERVIEW_TYPE, BEFORE_EVENT_NAME } from '../../vocabulary';
 import type { PageSettings } from '../../windows/page-settings';
@@ -76,6 +77,8 @@ export class BVPool {
 /** Opens, stacks and ends the views that lie over the home page. */
 export class BeforeClassBvManager {
   readonly events = new MainEventsCenter();
+  /** `uncovered`: a game has given way to the home page. */
+  readonly games = new Events<{ uncovered: [] }>();
   bvPoolManager = new BVPool(this.events);
   /** The home window. */
   bw: Window | null = null;
@@ -139,6 +142,7 @@ export class BeforeClassBvManager {
     this.bvPoolManager.removeBV(id);
     try {
       view.destroy();
+      this.tellUncovered(view);
       return true;
     } catch (error) {
       BvmLog.error(`[课前_BV] destroyBrowserView error: id=${id} ${(error as Error).message}`);
@@ -221,7 +225,10 @@ export class BeforeClassBvManager {
     const view = this.find(idOrName);
     if (this.bvPoolManager.size < 2) {
       BvmLog.error(`[课前_BV] 容器无法切换到后台 ${this.bvPoolManager.size}`);
-      if (view?.isCodeType) view.codeTypeSizeHandler(false);
+      if (view?.isCodeType) {
+        view.codeTypeSizeHandler(false);
+        this.tellUncovered(view);
+      }
       return false;
     }
     if (!view) throw new Error(`there is no view ${idOrName}`);
@@ -230,10 +237,20 @@ export class BeforeClassBvManager {
       `[课前_BV] setBackendBV，idOrName=${idOrName} fid=${view.id} nowOrde=${this.bvPoolManager.getBVOrder()}`,
     );
     view.codeTypeSizeHandler(false);
+    this.tellUncovered(view);
     if (view.id !== front) return true;
     this.setFrontBV(next);
     BvmLog.info(`[课前_BV] newOrder=${this.bvPoolManager.getBVOrder().join('_')}`);
     return true;
+  }
+
+  /** A game lies over the whole home page. */
+  get isCovered(): boolean {
+    return this.getAllBVs().some(({ isCodeType, isFront }) => isCodeType && isFront);
+  }
+
+  private tellUncovered({ isCodeType }: BVInstance): void {
+    if (isCodeType && !this.isCovered) this.games.emit('uncovered');
   }
 
   getHostBounds(): Rectangle {
