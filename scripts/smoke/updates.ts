@@ -146,7 +146,7 @@ async function upgrade({ service, photograph }: Road, client: DrivenClient, desk
   await client.click(id, '.button');
   await waitFor('the end of the client', 20_000, async () => client.process.exitCode !== null);
   const [installer] = await desktop.opened();
-  assert.deepEqual(await readFile(installer!), updates.installer);
+  assert(updates.installer.equals(await readFile(installer!)), 'the installer is whole');
   assert.deepEqual(
     reportsOf(service)
       .slice(before)

@@ -6,7 +6,7 @@ import { appState, STATE } from '../base/store/state-hub';
 import { studentAppConfig } from '../config';
 import { windowAdapter } from '../home';
 import { doubleCloud, localLoadManager } from '../network';
-import { ExitRoomType, IEntryEnum, RoomType } from '../vocabulary';
+import { ExitRoomType, IEntryEnum, IUpdateStatus, RoomType } from '../vocabulary';
 import { toast } from '../windows';
 import { appManager, connectClassroom, EV2AppInit } from './index';
 import type { ClassroomNeighbours } from './rooms/neighbours';
@@ -153,6 +153,19 @@ test('who turns to a downloaded film while the service is slow gets it', async (
   // Meanwhile the service has answered for the class.
   await vi.advanceTimersByTimeAsync(3000);
   expect(openRooms().map(({ page }) => page.url)).toEqual([film]);
+  openRooms()[0]!.close();
+});
+
+test('an update that is skipped on the way leads on into the class, and is not asked about again', async () => {
+  checkUpdate.mockResolvedValue({ IS_UPDATE: 1 });
+  await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, { enter: LIVE }]);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(openRooms()).toEqual([]);
+  globalEventHub.emit(IAppGlobalEventEnumV2.APP_UPDATE, { type: IUpdateStatus.OPEN });
+  await vi.advanceTimersByTimeAsync(1000);
+  globalEventHub.emit(IAppGlobalEventEnumV2.APP_UPDATE, { type: IUpdateStatus.IGNORE });
+  await vi.advanceTimersByTimeAsync(0);
+  expect(openRooms()).toHaveLength(1);
   openRooms()[0]!.close();
 });
 

@@ -1,6 +1,7 @@
 import { inBackground } from '../base/log/background';
 import { AppUpgradeLog } from '../base/log/logger';
 import { appState, STATE } from '../base/store/state-hub';
+import { isMac } from '../base/tools/environment';
 import { messageOf } from '../base/tools/failures';
 import { isObject } from '../base/tools/type-guards';
 import { type WindowGeneration, windowAdapter } from '../home';
@@ -19,6 +20,7 @@ import { type UpdateFailure, updatePageMessages } from '../vocabulary/contracts/
 import { endLaunchWindow } from '../windows/launch-window';
 import { pkgUpdateLogicCore as core, trackUpgrade, type UpdateResponse, UpgradeResult } from './check';
 import { installerFile } from './installer';
+import { checkForUpdateMac, feedFolder } from './mac/feed';
 import { countOpening } from './manual-download';
 import { UpdateWindow } from './update-window';
 
@@ -69,6 +71,7 @@ export class UpdateFlow {
       const { NEED_UPDATE, data } = await core.checkPKGUpdate(event);
       core.setUpdateCheckStatus(false);
       AppUpgradeLog.info('[版本更新]：返回数据', JSON.stringify(data));
+      if (isMac && NEED_UPDATE) await checkForUpdateMac(feedFolder(data.updateInfo?.url ?? ''));
       if (NEED_UPDATE && this.mayOffer(data)) {
         this.offer(data);
         return { IS_UPDATE: 1, data };

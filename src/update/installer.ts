@@ -1,4 +1,3 @@
-import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { AppUpgradeLog } from '../base/log/logger';
 import { isMac } from '../base/tools/environment';
@@ -9,8 +8,6 @@ import { DownLoadFileName } from '../vocabulary';
 
 const FOLDER = join(APP_DATA_PATH, runtimeConfig.appName);
 const FILE_NAME = isMac ? DownLoadFileName.MAC : DownLoadFileName.WIN;
-/** What a download leaves behind that was killed. */
-const PARTIAL = /^\d+-\d+\.part$/;
 
 const { singleDownloader } = taskDownloadManager;
 
@@ -21,7 +18,9 @@ export const installerFile = {
   /** The handlers tell how it goes. Does nothing while the same installer is on its way. */
   async fetch(url: string, callbacks: DownloadCallbacks): Promise<void> {
     if (singleDownloader.checkTaskStatus(url).state === 'downloading') return;
-    await removeEarlier().catch(error => AppUpgradeLog.info('[版本更新]：没有目录不需要移除', error));
+    await rm(this.path, { force: true }).catch(error =>
+      AppUpgradeLog.info('[版本更新]：没有目录不需要移除', error),
+    );
     // Whoever can answer in the name of a plain http host would have his program run.
     const onlyHttps = runtimeConfig.appHost.startsWith('https:');
     const options = { fileName: FILE_NAME, override: true, onlyHttps };
@@ -32,8 +31,3 @@ export const installerFile = {
     singleDownloader.stopDownload(url);
   },
 };
-
-async function removeEarlier(): Promise<void> {
-  const names = (await readdir(FOLDER)).filter(name => name === FILE_NAME || PARTIAL.test(name));
-  await Promise.all(names.map(name => rm(join(FOLDER, name), { force: true })));
-}

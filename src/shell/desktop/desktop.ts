@@ -18,7 +18,7 @@ import type {
 import { errorBoxCall, openDialogCall } from './dialogs';
 import { notificationCall } from './notification';
 import { idleTime, powerWatcher } from './power';
-import { isInstalled, type ProgramCall, runProgram, systemProgram } from './programs';
+import { isInstalled, type ProgramCall, powershell, runProgram, systemProgram } from './programs';
 import { Shortcuts } from './shortcuts';
 import { blockSleep, sleepBlocker } from './sleep-blocker';
 import { startTracing, stopTracing } from './tracing';
@@ -109,7 +109,7 @@ export class ShellDesktop implements Desktop {
   async openPath(path: string): Promise<string> {
     const full = resolve(path);
     if (!existsSync(full)) return `${full} does not exist`;
-    const { code, error } = await runProgram(openCall(full));
+    const { code, error } = await runProgram(openFileCall(full));
     return code === 0 ? '' : error.trim() || `the desktop did not open ${full}`;
   }
 
@@ -178,6 +178,16 @@ function openCall(target: string): ProgramCall {
   if (process.platform === 'win32')
     return { program: systemProgram('rundll32'), args: ['url.dll,FileProtocolHandler', target] };
   return { program: 'xdg-open', args: [target] };
+}
+
+/** The handler of addresses on Windows ends well whatever happened, also when the user has declined an installer. */
+function openFileCall(path: string): ProgramCall {
+  if (process.platform !== 'win32') return openCall(path);
+  const start = '@{ FileName = $env:FILE_TO_OPEN; UseShellExecute = $true }';
+  return powershell(
+    `$ErrorActionPreference = 'Stop'; [void][Diagnostics.Process]::Start([Diagnostics.ProcessStartInfo]${start})`,
+    { FILE_TO_OPEN: path },
+  );
 }
 
 /** The Explorer wants the quotes around the path alone, and ends with 1 whatever happened. */

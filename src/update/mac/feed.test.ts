@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { fakeShell } from '../../../test/support/fake-shell';
-import { modifyUpdateConfig } from './feed';
+import { feedFolder, isFeedAddress, modifyUpdateConfig } from './feed';
 
 vi.mock('../../shell', async () => (await import('../../../test/support/fake-shell')).fakeShell);
 
@@ -23,3 +23,26 @@ test('the feed file gets its address and keeps the rest; a broken one stays as i
   }
   rmSync(folder, { recursive: true });
 });
+
+test.each([
+  ['https://h.example:8080/a/v1.2/mac', true],
+  ['HTTP://h/a?b=c&d', true],
+  ['https://h/a??b', true],
+  ['https://h/100%/a', false],
+  ['https://h/a b', false],
+  ['https://h..example/a', false],
+  ['https://h/a/..', false],
+  ['file:///a', false],
+  [`https://${'a'.repeat(50_000)}!`, false],
+  [`https://h/${'a?'.repeat(50_000)}!`, false],
+])('the feed may lie at an address or not, and no address takes long', (address, isAllowed) => {
+  const start = performance.now();
+  expect(isFeedAddress(address)).toBe(isAllowed);
+  expect(performance.now() - start).toBeLessThan(500);
+});
+
+test.each([
+  ['https://h/mac/lastapp.dmg', 'https://h/mac'],
+  ['/a', '/'],
+  ['abc', 'ab'],
+])('the feed of %s is its folder', (url, folder) => expect(feedFolder(url)).toBe(folder));

@@ -1,8 +1,29 @@
+/** Where the updater of macOS looks for a newer client: the folder of the installer, kept in a file of its own. */
 import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { AppUpdateLog } from '../../base/log/logger';
 import { application } from '../../shell';
 
-/** Points the updater of macOS at the folder of an installer. It reads the file as it is when that fails. */
+/** Each text fits in one way only, so that no address can keep the client busy. */
+const HOST = String.raw`(?:[\w-]\.?)*(?::\d*)?`;
+const BETWEEN = String.raw`(?:\?\??|\??\.\??)?=?&?`;
+const SEGMENT = String.raw`/(?:\.?\??=?&?[\w-](?:${BETWEEN}[\w-])*\??)?`;
+const FEED_ADDRESS = new RegExp(`^https?://${HOST}(?:${SEGMENT})*$`, 'i');
+
+export const isFeedAddress = (address: string): boolean => FEED_ADDRESS.test(address);
+
+/** The installer's address up to its last "/". */
+export function feedFolder(url: string): string {
+  const end = url.lastIndexOf('/');
+  return url.slice(0, end > 0 ? end : -1);
+}
+
+export async function checkForUpdateMac(feed: string): Promise<void> {
+  if (isFeedAddress(feed)) await modifyUpdateConfig(feed);
+  else AppUpdateLog.error('当前更新链接不合法');
+}
+
+/** The updater reads the file as it is when this fails. */
 export async function modifyUpdateConfig(url: string): Promise<void> {
   const file = join(application.getPath('resources'), 'app-update.yml');
   try {

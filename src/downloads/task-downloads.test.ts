@@ -1,0 +1,85 @@
+import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { addPackageFile, peer, setFaults } from '../../service/peers/package-files';
+import { Service } from '../../service/server';
+import { heavyWork } from './heavy-work';
+import { TaskDownloadManager } from './task-downloads';
+
+vi.mock('./heavy-work', async () => {
+  const { sourceProcess } = await import('./testing');
+  return { heavyWork: sourceProcess() };
+});
+
+const service = new Service([peer]);
+const folder = mkdtempSync(join(tmpdir(), 'tasks-'));
+const { singleDownloader: single, batchDownloader: batch } = new TaskDownloadManager();
+let url: string;
+
+beforeAll(async () => {
+  await service.start();
+  url = service.origin + addPackageFile('setup.exe', Buffer.alloc(1_000_000, 'x')).path;
+});
+afterAll(async () => {
+  heavyWork.end();
+  await service.close();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+const start = (callbacks = {}, address = url) =>
+  single.startDownload({ url: address, dest: folder, options: { fileName: 'app/setup.exe' }, callbacks });
+const stateOf = (address = url) => single.checkTaskStatus(address).state;
+
+test('an address has one transfer at a time, which can rest, go on and be replaced when it has ended', async () => {
+  setFaults({ '*': { speed: 1_000_000 } });
+  const heard: string[] = [];
+  const note = (what: string) => () => void heard.push(what);
+  const callbacks = { onPause: note('pause'), onResume: note('resume'), onEnd: note('end') };
+  const [first, second] = await Promise.all([start(callbacks), start()]);
+  expect([first!.message, second!.message]).toEqual(['Download task started', 'Task is already downloading']);
+  single.pauseDownload(url);
+  expect(await start()).toMatchObject({
+    result: false,
+    message: 'Task is paused',
+    download: first!.download,
+  });
+  single.resumeDownload(url);
+  await first!.download!.ended;
+  expect([heard, stateOf(), readdirSync(join(folder, 'app'))]).toEqual([
+    ['pause', 'resume', 'end'],
+    'completed',
+    ['setup.exe'],
+  ]);
+  // A late click changes nothing of what has ended.
+  single.pauseDownload(url);
+  expect((await start()).result).toBe(true);
+  expect(single.stopDownload(url)).toEqual({ result: true, message: 'Download task stopped' });
+  expect(single.checkTaskStatus(url)).toEqual({ result: false, message: 'Task not found' });
+});
+
+test.each([
+  [{ status: 404 }, 'error', ['error']],
+  [{ silentAfter: 1000 }, 'timeout', ['timeout']],
+])('a transfer that fails as %o is told once, and can be started again', async (fault, state, expected) => {
+  setFaults({ '*': fault });
+  const heard: string[] = [];
+  const callbacks = {
+    onError: () => void heard.push('error'),
+    onTimeOut: () => void heard.push('timeout'),
+  };
+  const options = { fileName: 'setup.exe', timeout: 300 };
+  const { download } = await single.startDownload({ url, dest: folder, options, callbacks });
+  await download!.ended;
+  expect([stateOf(), heard]).toEqual([state, expected]);
+  setFaults({});
+  await (await start()).download!.ended;
+  expect(stateOf()).toBe('completed');
+});
+
+test('a list is told one by one, and a request without an address or a folder is refused', async () => {
+  const outcomes = await batch.stopDownload({ url: [url, `${url}?other`] });
+  expect(outcomes.map(({ status }) => status)).toEqual(['fulfilled', 'rejected']);
+  await expect(start({}, '')).rejects.toThrow('Download URL is required');
+  await expect(single.startDownload({ url, dest: '' })).rejects.toThrow('Download destination is required');
+});

@@ -1,0 +1,187 @@
+import { existsSync, readFileSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { peer, updates } from '../../service/peers/updates';
+import { Service } from '../../service/server';
+import { FakeWindow, made, resetFakeShell, sendFromPage } from '../../test/support/fake-shell';
+import { netRequest } from '../base/http/net-request';
+import { appState, STATE } from '../base/store/state-hub';
+import { runtimeConfig, studentAppConfig } from '../config';
+import { heavyWork } from '../downloads/heavy-work';
+import { bwManager, type WindowGeneration, windowAdapter } from '../home';
+import { tracingInstance } from '../monitoring/senders/tracing';
+import { IAppGlobalEventEnumV2 } from '../vocabulary';
+import { UpdateFlow } from './flow';
+
+const folder = vi.hoisted(() => `${process.env.TMPDIR ?? '/tmp'}/update-flow-${process.pid}`);
+const desktop = vi.hoisted(() => ({ openPath: vi.fn(async () => ''), openExternal: vi.fn(async () => {}) }));
+vi.mock('../shell', async () => {
+  const { fakeShell } = await import('../../test/support/fake-shell');
+  const getPath = (name: string) => `${folder}/${name}`;
+  return { ...fakeShell, desktop, application: Object.assign(fakeShell.application, { getPath }) };
+});
+vi.mock('../downloads/heavy-work', async () => {
+  const { sourceProcess } = await import('../downloads/testing');
+  return { heavyWork: sourceProcess() };
+});
+vi.mock('../base/http/net-request');
+vi.mock('../monitoring/reports/reports');
+vi.mock('../monitoring/senders/apm');
+
+const SIGN_IN = { trigger: IAppGlobalEventEnumV2.APP_LOGIN, uid: 7 };
+const CLASS = { trigger: IAppGlobalEventEnumV2.APP_BEFORE_CLASSENTER, lessonId: '5' };
+const NEEDED = { IS_UPDATE: 1 };
+const service = new Service([peer]);
+const tracked: unknown[] = [];
+let home: FakeWindow;
+let flow: UpdateFlow;
+
+beforeAll(async () => {
+  await service.start();
+  studentAppConfig._bootstrap();
+  vi.mocked(netRequest).mockImplementation(async (path, { body, timeout = 30_000 } = {}) => {
+    const form = new URLSearchParams(body as Record<string, string>);
+    const signal = AbortSignal.timeout(timeout);
+    return fetch(service.origin + path, { method: 'POST', body: form, signal }) as never;
+  });
+  vi.spyOn(tracingInstance, 'log').mockImplementation((_point, value) => void tracked.push(value));
+});
+afterAll(async () => {
+  heavyWork.end();
+  await service.close();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+beforeEach(() => {
+  resetFakeShell();
+  appState.reset();
+  tracked.length = 0;
+  service.requests.length = 0;
+  desktop.openPath.mockClear().mockResolvedValue('');
+  desktop.openExternal.mockClear();
+  Object.assign(updates, { offer: {}, fileFaults: {}, checkFault: undefined, reportFault: undefined });
+  runtimeConfig.appHost = service.origin;
+  home = new FakeWindow();
+  bwManager.window.beforeClass.BW = home;
+  vi.spyOn(windowAdapter, 'home', 'get').mockReturnValue(bwManager.window.beforeClass);
+  flow = new UpdateFlow('new');
+});
+
+const offer = () => made.windows.at(-1);
+const isOffered = () => Boolean(offer() && !offer()!.isDestroyed);
+/** As the newer page sends it. */
+const press = (channel: string, record = {}) =>
+  sendFromPage(offer()!.page, channel, [JSON.stringify(record)]);
+const told = (channel: string) =>
+  offer()!
+    .page.sent.filter(([name]) => name === channel)
+    .map(([, value]) => value);
+const reports = () => service.requests.filter(({ path }) => path.endsWith('/reported'));
+
+test('what is offered is fetched, opened and reported, and then the client makes place for it', async () => {
+  expect(await flow.checkUpdate(SIGN_IN)).toMatchObject(NEEDED);
+  expect([home.isVisible(), appState.getState(STATE.APP.IS_OPEN_UPDATE_WINDOW)]).toEqual([false, 1]);
+  press('UPDATE_PAGE_FINISH');
+  expect(told('UPDATE_DATA')).toMatchObject([{ manualDownload: false, updateInfo: { taskId: 42 } }]);
+  press('UPDATE_DOWNING', { retry: false });
+  press('UPDATE_DOWNING', { retry: false });
+  await vi.waitUntil(() => made.quits > 0, { timeout: 10_000 });
+  const [[installer]] = desktop.openPath.mock.calls as unknown as [[string]];
+  expect(installer).toBe(join(folder, 'appData/Orvane/Update1.exe'));
+  expect(readFileSync(installer).equals(updates.installer)).toBe(true);
+  expect(reports()).toHaveLength(1);
+  expect([made.quits, desktop.openPath.mock.calls.length]).toEqual([1, 1]);
+  expect(tracked.filter(value => value !== 4)).toEqual([3, 5, 6, 7]);
+});
+
+test.each<[string, string, () => void]>([
+  ['cut off', 'download', () => (updates.fileFaults = { cutAfter: 1000 })],
+  ['not there', 'download', () => (updates.fileFaults = { status: 404 })],
+  ['without an address', 'address', () => (updates.offer = { url: '' })],
+  ['at an address that is none', 'download', () => (updates.offer = { url: 'C:\\Windows\\notepad.exe' })],
+  ['over plain http, where the service has https', 'download', () => (runtimeConfig.appHost = 'https://h')],
+  ['declined by the student', 'installer', () => desktop.openPath.mockResolvedValue('cancelled')],
+])('an installer %s is no upgrade: the page is told, and the student can go on', async (_how, why, fails) => {
+  fails();
+  await flow.checkUpdate(SIGN_IN);
+  press('UPDATE_DOWNING');
+  await vi.waitUntil(() => told('UPDATE_ERROR').length > 0, { timeout: 10_000 });
+  expect(told('UPDATE_ERROR')).toEqual([why]);
+  expect([reports(), made.quits, tracked.at(-1)]).toEqual([[], 0, -1]);
+  press('UPDATE_SHOW_MAIN');
+  expect([isOffered(), home.isVisible()]).toEqual([false, true]);
+});
+
+test('a report that the service does not take leaves the client open, with its home page', async () => {
+  updates.reportFault = { status: 502, body: '<h1>Bad Gateway</h1>' };
+  await flow.checkUpdate(SIGN_IN);
+  press('UPDATE_DOWNING');
+  await vi.waitUntil(() => home.isVisible(), { timeout: 10_000 });
+  expect([made.quits, isOffered(), tracked.includes(7)]).toEqual([0, false, false]);
+});
+
+test.each([
+  [{ forceUpdate: 0 }, 0],
+  [{ forceUpdate: 1 }, 1],
+  [{ forceUpdate: 1, url: '' }, 0],
+])('%o: after a skip the next check offers it again or not', async (offered, again) => {
+  updates.offer = offered;
+  expect(await flow.checkUpdate(SIGN_IN)).toMatchObject(NEEDED);
+  expect(await flow.checkUpdate(CLASS)).toMatchObject(NEEDED);
+  expect(made.windows).toHaveLength(1);
+  press('UPDATE_SHOW_MAIN');
+  expect((await flow.checkUpdate(CLASS)).IS_UPDATE).toBe(again);
+});
+
+test.each([
+  ['refused', { status: 500, body: 'no' }],
+  ['nonsense', { body: '<html>' }],
+  ['a list', { body: [1] }],
+  ['without data', { body: { errNo: 0 } }],
+  ['silent', { hang: true }],
+])('a check that is answered like this holds nobody up: %s', async (_how, fault) => {
+  updates.checkFault = fault;
+  expect(await flow.checkUpdate(CLASS)).toEqual({ IS_UPDATE: 0 });
+  expect([isOffered(), home.isVisible()]).toEqual([false, true]);
+});
+
+test.each<[WindowGeneration, number, boolean]>([
+  ['new', 0, false],
+  ['old', 1, true],
+])('who goes to class while the sign-in asks: %s windows', async (generation, answer, opens) => {
+  flow = new UpdateFlow(generation);
+  updates.checkFault = {
+    delay: 100,
+    body: { data: { match: '1', updateInfo: { url: service.origin, vc: 1 } } },
+  };
+  const [, onTheWay] = await Promise.all([flow.checkUpdate(SIGN_IN), flow.checkUpdate(CLASS)]);
+  expect([onTheWay!.IS_UPDATE, isOffered()]).toEqual([answer, opens]);
+});
+
+test('nobody is taken out of his class', async () => {
+  appState.setState(STATE.ROOM.ROOM_TYPE, 1);
+  expect(await flow.checkUpdate(SIGN_IN)).toEqual({ IS_UPDATE: 0 });
+});
+
+test('the browser opens web pages only, for the page of this window only', async () => {
+  await flow.checkUpdate(SIGN_IN);
+  press('MANUAL_DOWNLOAD', { url: 'file:///bin/sh' });
+  press('MANUAL_DOWNLOAD', { url: 'https://h/setup.exe' });
+  const other = new FakeWindow().page;
+  other.url = 'vedozeroz://static/other.html';
+  sendFromPage(other, 'MANUAL_DOWNLOAD', [JSON.stringify({ url: 'https://elsewhere' })]);
+  sendFromPage(other, 'UPDATE_SHOW_MAIN', ['{}']);
+  await vi.waitFor(() => expect(desktop.openExternal.mock.calls).toEqual([['https://h/setup.exe']]));
+  expect(isOffered()).toBe(true);
+});
+
+test('a page that is lost gives the home page back, and nothing is installed behind it', async () => {
+  updates.fileFaults = { speed: 1_000_000 };
+  await flow.checkUpdate(SIGN_IN);
+  press('UPDATE_DOWNING');
+  await vi.waitUntil(() => told('UPDATE_PERCENT').length > 0, { timeout: 10_000 });
+  offer()!.page.emit('process-gone', { reason: 'crashed', exitCode: 1 });
+  expect([isOffered(), home.isVisible()]).toEqual([false, true]);
+  await new Promise(resolve => setTimeout(resolve, 300));
+  expect([existsSync(join(folder, 'appData/Orvane/Update1.exe')), made.quits]).toEqual([false, 0]);
+});
