@@ -1,0 +1,163 @@
+/** The installed program as it ships, around a client that only says its version. */
+import { type ChildProcess, execFile, fork, spawn } from 'node:child_process';
+import { randomBytes } from 'node:crypto';
+import { once } from 'node:events';
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { promisify } from 'node:util';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { PATIENCE } from '../../../driver/patience';
+import { packageClient, updateBundle } from '../../../scripts/package';
+import { addPackageFile, peer } from '../../../service/peers/package-files';
+import { Service } from '../../../service/server';
+import { bundle } from '../../downloads/testing';
+import { resourceFiles } from './resources';
+import { HotUpdateWorker } from './worker';
+
+const ROUNDS = Number(process.env.KILL_ROUNDS ?? 4);
+const isWindows = process.platform === 'win32';
+
+const service = new Service([peer]);
+const root = mkdtempSync(join(tmpdir(), 'velmora 更新 '));
+const program = join(root, 'program', isWindows ? 'Velmora.exe' : 'velmora');
+const resources = join(root, 'program/resources');
+const fresh = join(root, 'fresh');
+const files = resourceFiles(resources);
+const env = { ...process.env, XDG_CONFIG_HOME: join(root, 'data'), LOCALAPPDATA: join(root, 'data') };
+let url: string;
+
+/** It prints the number of its files and that of its configuration. */
+function clientOf(appVersionCode: number): string {
+  const appRoot = join(root, String(appVersionCode));
+  const config = 'config/appConfig/runtime.json';
+  mkdirSync(join(appRoot, 'config/appConfig'), { recursive: true });
+  writeFileSync(join(appRoot, config), JSON.stringify({ appName: 'Small', appVersionCode, appVersion: '1' }));
+  writeFileSync(join(appRoot, 'large.bin'), randomBytes(3_000_000));
+  bundle('src/update/hot/child.ts', join(appRoot, 'child/hot.mjs'));
+  writeFileSync(
+    join(appRoot, 'main.js'),
+    `const { readFileSync } = require('node:fs');
+    const config = process.env.VELMORA_RUNTIME_CONFIG || process.env.VELMORA_APP_ROOT + '/${config}';
+    console.log(${appVersionCode}, JSON.parse(readFileSync(config, 'utf8')).appVersionCode);`,
+  );
+  return appRoot;
+}
+
+beforeAll(async () => {
+  await service.start();
+  const origin = await service.openHost('secure', 0, true);
+  await packageClient(isWindows ? 'windows' : 'linux', join(root, 'program'), {
+    appRoot: clientOf(1),
+    node: process.execPath,
+  });
+  cpSync(resources, fresh, { recursive: true });
+  url = origin + addPackageFile('update.zip', await updateBundle(clientOf(2))).path;
+}, 60_000 * PATIENCE);
+afterAll(async () => {
+  await service.close();
+  rmSync(root, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
+});
+beforeEach(reinstall);
+
+function reinstall(): void {
+  for (const name of [files.archive, files.config]) cpSync(name.replace(resources, fresh), name);
+  rmSync(files.staged, { recursive: true, force: true });
+}
+
+/** What it says when it starts. */
+async function start(): Promise<string> {
+  const { stdout } = await promisify(execFile)(program, [], { env });
+  return stdout.trim();
+}
+
+const startWorker = () =>
+  fork(join(root, '1/child/hot.mjs'), [url, resources], {
+    execPath: program,
+    execArgv: [],
+    env,
+    silent: true,
+  });
+const startHelper = () => spawn(program, [`--resourcesPath=${resources}`], { env, stdio: 'ignore' });
+const stage = () =>
+  new HotUpdateWorker({ url, folder: resources, isWindows: true, tell: async () => {} }).run();
+
+test('the helper puts in place what the worker has staged, and completes the result', async () => {
+  await stage();
+  expect(await start()).toBe('1 1');
+  await once(startHelper(), 'exit');
+  expect(await start()).toBe('2 2');
+  expect(existsSync(files.staged)).toBe(false);
+  expect(JSON.parse(readFileSync(files.result, 'utf8'))).toMatchObject({
+    isSuccess: true,
+    appVersionCode: 2,
+    fileName: 'update.zip',
+    replaceTime: expect.any(Number),
+    winLogList: expect.arrayContaining([{ text: 'asar文件覆盖成功', type: 'info' }]),
+  });
+});
+
+/** Whoever is killed when, the client starts, and never takes itself for a newer one than it is. */
+const GOOD = ['1 1', '2 1', '2 2'];
+
+test.each<[who: string, begin: () => Promise<ChildProcess>, longest: number]>([
+  ['worker', async () => startWorker(), 400],
+  ['helper', () => stage().then(startHelper), 200],
+  ['client as it starts for the first time', async () => spawn(program, { env, stdio: 'ignore' }), 150],
+])(
+  'the %s is killed at any moment',
+  { timeout: (20_000 + ROUNDS * 5000) * PATIENCE },
+  async (_who, begin, longest) => {
+    for (let round = 0; round < ROUNDS; round++) {
+      reinstall();
+      rmSync(env.LOCALAPPDATA, { recursive: true, force: true });
+      const victim = await begin();
+      const ended = once(victim, 'exit');
+      await sleep(Math.random() * longest * PATIENCE);
+      victim.kill('SIGKILL');
+      await ended;
+      expect(GOOD).toContain(await start());
+    }
+  },
+);
+
+test.each([
+  ['half an archive', '1 1', () => truncateSync(files.archive, 2_000_000)],
+  ['no archive', '1 1', () => rmSync(files.archive)],
+  ['half a configuration', '2 2', () => truncateSync(files.config, 20)],
+])('with %s the last program starts, under its own number', async (_what, said, damage) => {
+  expect(await start()).toBe('1 1');
+  await stage();
+  await once(startHelper(), 'exit');
+  damage();
+  expect(await start()).toBe(said);
+});
+
+test('a client with nothing to start says so', async () => {
+  truncateSync(files.archive, 2_000_000);
+  rmSync(env.LOCALAPPDATA, { recursive: true, force: true });
+  await expect(start()).rejects.toThrow('cut off');
+});
+
+test('clients that start during the swap, and at the same time, all start', async () => {
+  await stage();
+  const helper = once(startHelper(), 'exit');
+  const starts = Array.from({ length: 8 }, async (_, at) => {
+    await sleep(at * 15);
+    return start();
+  });
+  // Old files may have found the new number, for this once.
+  for (const said of await Promise.all(starts)) expect([...GOOD, '1 2']).toContain(said);
+  await helper;
+  expect(await start()).toBe('2 2');
+});

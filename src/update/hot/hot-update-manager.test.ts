@@ -1,0 +1,151 @@
+import type { ChildProcess } from 'node:child_process';
+import { EventEmitter } from 'node:events';
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { localData } from '../../base/store/local-data';
+import { runtimeConfig } from '../../config';
+import { apmTool } from '../../monitoring/senders/apm';
+import { network } from '../../shell';
+import type { HttpRequest, HttpResponse } from '../../shell/types';
+import { HotUpdateManager } from './hot-update-manager';
+
+const URL = 'https://files.test/hot/update-274.zip?x=1';
+
+const stored = new Map<string, unknown>();
+const points: Record<string, unknown>[] = [];
+const requests: HttpRequest[] = [];
+const started: string[][] = [];
+let answer: unknown;
+let worker: EventEmitter & { kill: ReturnType<typeof vi.fn> };
+let resourcesPath: string;
+
+beforeEach(() => {
+  resourcesPath = mkdtempSync(join(tmpdir(), 'velmora-hot-'));
+  answer = { data: { match: 1, updateInfo: { url: URL } } };
+  vi.spyOn(localData, 'get').mockImplementation(key => stored.get(key));
+  vi.spyOn(localData, 'set').mockImplementation((key, value) => void stored.set(key, value));
+  vi.spyOn(apmTool, '_log2APMV2').mockImplementation(point => void points.push(point));
+  vi.spyOn(network, 'request').mockImplementation(async request => {
+    requests.push(request);
+    return { status: 200, ok: true, headers: {}, json: async () => answer } as unknown as HttpResponse;
+  });
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  for (const list of [points, requests, started]) list.length = 0;
+  stored.clear();
+  rmSync(resourcesPath, { recursive: true });
+});
+
+function manager({ isDev = false, isWindows = true } = {}): HotUpdateManager {
+  return new HotUpdateManager({
+    resourcesPath,
+    isDev,
+    isWindows,
+    startWorker: (...given) => {
+      started.push(given);
+      worker = Object.assign(new EventEmitter(), { kill: vi.fn() });
+      return worker as unknown as ChildProcess;
+    },
+  });
+}
+
+const leaveResult = (result: unknown) =>
+  writeFileSync(join(resourcesPath, 'result.json'), JSON.stringify(result));
+const DONE = {
+  isSuccess: true,
+  download_time: 1,
+  zip_time: 2,
+  check_archive_time: 3,
+  replace_time: 0,
+  loggerList: [],
+};
+
+test('a sign-in asks for this version and has the bundle fetched', async () => {
+  const client = manager();
+  await client.toUpdate();
+  const { appId, appVersionCode } = runtimeConfig;
+  expect(requests[0]).toMatchObject({
+    method: 'POST',
+    body: `appId=${appId}&vc=${appVersionCode}&os=windows`,
+  });
+  expect(started).toEqual([[URL, resourcesPath]]);
+  worker.emit('message', DONE);
+  expect(points.map(({ point }) => point)).toEqual(['perf_lx_hotupdate_start', 'perf_lx_hotupdate_pre_suc']);
+  expect(points[1]).toMatchObject({ preSuc: 1, downloadTime: 1, zipTime: 2, checkAsarTime: 3, isMac: 0 });
+  await client.toUpdate();
+  expect(requests).toHaveLength(1);
+});
+
+test('a run from a checkout never asks', async () => {
+  await manager({ isDev: true }).toUpdate();
+  expect(requests).toEqual([]);
+});
+
+test.each([[{ data: { match: 0 } }], [{ data: { match: 1, updateInfo: { url: '' } } }], [null]])(
+  'after the answer %j the next sign-in asks again',
+  async none => {
+    answer = none;
+    const client = manager();
+    await client.toUpdate();
+    await client.toUpdate();
+    expect([client.status, requests.length, started.length]).toEqual(['none', 2, 0]);
+  },
+);
+
+test('a bundle that has failed in three runs is left alone until another one succeeds', async () => {
+  for (const fetched of [1, 2, 2, 2]) {
+    leaveResult({ isSuccess: false, msg: 'diffError', fileName: 'update-274.zip' });
+    await manager().toUpdate();
+    expect(started).toHaveLength(fetched);
+  }
+  leaveResult({ isSuccess: true, fileName: 'update-275.zip' });
+  await manager().toUpdate();
+  expect(started).toHaveLength(3);
+  expect(points.filter(({ point }) => point === 'perf_xl_hot_updated').map(({ result }) => result)).toEqual([
+    0, 0, 0, 0, 1,
+  ]);
+  expect(existsSync(join(resourcesPath, 'result.json'))).toBe(false);
+});
+
+test.each([['null'], ['{"isSuccess":tr'], ['[]']])('a result file with %s is none', async text => {
+  writeFileSync(join(resourcesPath, 'result.json'), text);
+  await manager().toUpdate();
+  expect(points.map(({ point }) => point)).toEqual(['perf_lx_hotupdate_start']);
+});
+
+test('a class ends the worker, but not a check that is under way', async () => {
+  const client = manager();
+  const check = client.toUpdate();
+  client.abort();
+  await check;
+  expect([client.status, started.length]).toEqual(['updating', 1]);
+  client.abort();
+  expect(worker.kill).toHaveBeenCalledOnce();
+  expect(client.status).toBe('none');
+  expect(points.at(-1)).toMatchObject({ preSuc: 0, preErrorMsg: 'abort' });
+});
+
+/** On Linux the helper may be a script. */
+test.skipIf(process.platform === 'win32')(
+  'only a staged update has the helper started at the end',
+  async () => {
+    const helper = join(resourcesPath, 'bytecode.exe');
+    writeFileSync(helper, '#!/bin/sh\necho "$@"', { mode: 0o755 });
+    const output = () => readFileSync(join(resourcesPath, 'out.log'), 'utf8');
+    for (const isSuccess of [undefined, false]) {
+      const client = manager();
+      await client.toUpdate();
+      if (isSuccess === false) worker.emit('message', { ...DONE, isSuccess });
+      client.onAppQuit();
+      expect(existsSync(join(resourcesPath, 'out.log'))).toBe(false);
+    }
+    const client = manager();
+    await client.toUpdate();
+    worker.emit('message', DONE);
+    client.onAppQuit();
+    await vi.waitFor(() => expect(output()).toBe(`--resourcesPath=${resourcesPath}\n`));
+  },
+);

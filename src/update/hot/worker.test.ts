@@ -1,0 +1,143 @@
+import { createHash } from 'node:crypto';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import type { FileFaults } from '../../../service/file-faults';
+import { addPackageFile, peer, setFaults } from '../../../service/peers/package-files';
+import { Service } from '../../../service/server';
+import { zipOf } from '../../../service/zip';
+import { checkArchive, writeArchive } from '../../base/files/resource-archive';
+import { resourceFiles } from './resources';
+import { type HotUpdateChildMessage, HotUpdateWorker } from './worker';
+
+const service = new Service([peer]);
+const CONFIG = { appName: 'Small', appVersion: '6.7.0', appVersionCode: 273, keys: { a: 1 } };
+let origin: string;
+let folder: string;
+let files: ReturnType<typeof resourceFiles>;
+
+beforeAll(async () => {
+  await service.start();
+  origin = await service.openHost('secure', 0, true);
+});
+afterAll(() => service.close());
+
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'velmora-worker-'));
+  files = resourceFiles(folder);
+  mkdirSync(dirname(files.config), { recursive: true });
+  writeFileSync(files.config, JSON.stringify(CONFIG));
+  writeFileSync(files.archive, await archiveOf('old'));
+});
+afterEach(() => {
+  setFaults({});
+  rmSync(folder, { recursive: true });
+});
+
+async function archiveOf(text: string): Promise<Buffer> {
+  const path = join(folder, 'packed');
+  writeFileSync(join(folder, 'main.js'), text);
+  await writeArchive(path, folder, ['main.js']);
+  const archive = readFileSync(path);
+  for (const name of [path, join(folder, 'main.js')]) rmSync(name);
+  return archive;
+}
+
+interface Bundle {
+  archive?: Buffer;
+  manifest?: object;
+  others?: Record<string, string>;
+}
+
+async function bundleOf({ archive, manifest, others }: Bundle): Promise<Buffer> {
+  const whole = await archiveOf('new');
+  const md5 = createHash('md5')
+    .update(whole.subarray(4, 4 + whole.readUInt32LE()))
+    .digest('hex');
+  return zipOf({
+    'updateDir/asar': archive ?? whole,
+    'updateDir/update.json': JSON.stringify({ md5, appVersionCode: 274, appVersion: '6.8.0', ...manifest }),
+    ...others,
+  });
+}
+
+async function update(
+  bundle: Bundle,
+  { isWindows = false, faults = {} as FileFaults, scheme = 'https' } = {},
+) {
+  const { path } = addPackageFile('update-274.zip', await bundleOf(bundle));
+  setFaults({ '*': faults });
+  const messages: HotUpdateChildMessage[] = [];
+  const url = (origin + path).replace('https', scheme);
+  await new HotUpdateWorker({ url, folder, isWindows, tell: async it => void messages.push(it) }).run();
+  expect(messages).toHaveLength(1);
+  return { ...messages[0]!, result: JSON.parse(readFileSync(files.result, 'utf8')) };
+}
+
+const mainOf = (archive: string) => {
+  checkArchive(archive);
+  return readFileSync(archive, 'utf8').slice(-3);
+};
+
+test('a bundle takes the place of the old archive, and the configuration its number', async () => {
+  const { isSuccess, loggerList, result } = await update({});
+  expect(isSuccess).toBe(true);
+  expect(result).toEqual({ isSuccess: true, appVersionCode: 274, fileName: 'update-274.zip' });
+  expect(loggerList.at(-1)!.text).toContain('更新结果为：success');
+  expect(mainOf(files.archive)).toBe('new');
+  const config = { ...CONFIG, appVersion: '6.8.0', appVersionCode: 274 };
+  expect(readFileSync(files.config, 'utf8')).toBe(JSON.stringify(config, null, 3));
+  expect(readdirSync(folder).sort()).toEqual(['app.asar', 'app.asar.unpacked', 'arun.log', 'result.json']);
+});
+
+test('on Windows it stays beside, with or without a number', async () => {
+  const { isSuccess } = await update({ manifest: { appVersionCode: undefined } }, { isWindows: true });
+  expect(isSuccess).toBe(true);
+  expect(mainOf(join(files.staged, 'asar'))).toBe('new');
+  expect(mainOf(files.archive)).toBe('old');
+});
+
+const damaged = async () => {
+  const archive = await archiveOf('new');
+  return archive.fill('x', archive.length - 1);
+};
+
+test.each<
+  [what: string, code: string, bundle: () => Promise<Bundle> | Bundle, options?: Parameters<typeof update>[1]]
+>([
+  ['a plain address', 'downloadError', () => ({}), { scheme: 'http' }],
+  ['a line that is cut', 'downloadError', () => ({}), { faults: { cutAfter: 100 } }],
+  ['no such file', 'unZipError', () => ({}), { faults: { status: 404 } }],
+  ['a page in its place', 'unZipError', () => ({}), { faults: { notZip: true } }],
+  ['another digest', 'diffError', () => ({ manifest: { md5: '0' } })],
+  ['a damaged file in the archive', 'diffError', async () => ({ archive: await damaged() })],
+  ['half an archive', 'diffError', async () => ({ archive: (await archiveOf('new')).subarray(0, -1) })],
+  ['no number', 'updateJsonError', () => ({ manifest: { appVersionCode: undefined } })],
+])('%s leaves the client as it was', async (_what, code, bundle, options) => {
+  const { isSuccess, msg, result } = await update(await bundle(), options);
+  expect([isSuccess, msg, result.isSuccess, result.msg]).toEqual([false, code, false, code]);
+  expect(mainOf(files.archive)).toBe('old');
+  expect(JSON.parse(readFileSync(files.config, 'utf8'))).toEqual(CONFIG);
+  expect(existsSync(files.bundle)).toBe(false);
+});
+
+test('nothing in a bundle gets past its own folder', async () => {
+  await update({ others: { 'app.asar': 'hostile', 'bytecode.exe': 'hostile' } });
+  expect(mainOf(files.archive)).toBe('new');
+  expect(existsSync(files.helper)).toBe(false);
+});
+
+test('a configuration that cannot be read keeps the old archive in place', async () => {
+  writeFileSync(files.config, '{"appName":');
+  expect(await update({})).toMatchObject({ msg: 'runtimeError' });
+  expect(mainOf(files.archive)).toBe('old');
+});
