@@ -1,0 +1,272 @@
+/**
+ * Plays the lesson, and keeps the second at which the student is: he comes back to it however he has left. That second
+ * is stored while the lesson plays, since a page may end without a word.
+ */
+import { nextTick, reactive } from 'vue';
+import { debounce } from '../../kit/debounce';
+import { LectureLoadState } from '../areas/load-state';
+import { OfflineExecuteMethod, type OfflineRoomHost } from '../host';
+import type { createCommonData } from '../lesson/common-data';
+import type { PageBus } from '../page/bus';
+import type { LessonPlayer } from './lesson-player';
+
+export const PlayerUbsPoint = { START_INIT: 1, START_PLAY: 2, START_RENDER: 3, SEEK_COMPLETE: 4 } as const;
+
+const POLL_INTERVAL = 1000;
+const REFRESH_PAUSE = 3000;
+const LOW_SPEAKER = 10;
+const SPEAKER_QUIET = 1000;
+
+export interface PlaybackNeeds {
+  lesson: ReturnType<typeof createCommonData>;
+  player: LessonPlayer;
+  bus: PageBus;
+  host: Pick<OfflineRoomHost, 'monitor'>;
+  execute(method: keyof typeof OfflineExecuteMethod, options: object): Promise<unknown>;
+  /** Tells the player where the picture goes. */
+  picture(): Promise<object>;
+  /** Opens the page above pictures that the client draws below it. */
+  showPicture(): void;
+  /** The lesson's film isn't on this disk. */
+  onMissing(): void;
+  /** The client can't draw the film. */
+  onPreviewFailed(): void;
+  toast(text: string): void;
+}
+
+export class LessonPlayback {
+  readonly state = reactive({
+    currentDuration: 0,
+    /** 0 until the player knows it. */
+    maxDuration: 0,
+    isPaused: false,
+    /** Stays, also when the lesson is seen once more. */
+    isFinishLesson: false,
+    volume: 50,
+    /** Such as "1.5x"; empty until the student has chosen. */
+    playSpeed: '',
+    courseLoading: false,
+  });
+  private readonly positionKey: string;
+  /** Until the student is back at his second there is nothing to keep. */
+  private isAtHisPlace = false;
+  private isRunBeforeOut = false;
+  private poll: ReturnType<typeof setTimeout> | undefined;
+  private speakerLevel: number | undefined;
+
+  constructor(private readonly needs: PlaybackNeeds) {
+    const { lesson, bus } = needs;
+    this.positionKey = [lesson.getCourseId(), lesson.getLessonId(), lesson.getUid()].join('-');
+    bus.on('INIT_PLAYER', () => this.start());
+    bus.on('KEJIAN_REFRESH', () => this.refresh());
+    bus.on('TEACHER_VIDEO_REFRESH', () => this.startAnew());
+  }
+
+  play(): void {
+    log('开始调用播放');
+    this.needs.player.play();
+    this.followPosition();
+    this.state.isPaused = false;
+  }
+
+  pause(): void {
+    log('开始调用暂停');
+    this.needs.player.pause();
+    this.state.isPaused = true;
+    this.stopFollowing();
+  }
+
+  /** The lesson plays on from there, also one that was paused. */
+  seek(position: number): void {
+    this.stopFollowing();
+    this.needs.player.seek(position);
+    this.setPosition(position);
+  }
+
+  setVolume(volume: number): void {
+    this.state.volume = volume;
+    this.needs.player.setVol(volume);
+    log('volume:', volume);
+  }
+
+  setSpeed(playSpeed: string): void {
+    this.state.playSpeed = playSpeed;
+    this.needs.player.setPlaySpeed(this.speed);
+    log('调用了播放器的倍速播放：', this.speed);
+  }
+
+  get speed(): number {
+    return Number.parseFloat(this.state.playSpeed) || 1;
+  }
+
+  stopFollowing(): void {
+    clearTimeout(this.poll);
+  }
+
+  /** The student leaves, or the window closes: whichever is heard first. */
+  leave(): void {
+    if (this.isRunBeforeOut) return;
+    this.isRunBeforeOut = true;
+    this.stopFollowing();
+    if (this.isAtHisPlace) this.tellProgress();
+    log('清除播放器');
+    this.needs.player.destroy();
+  }
+
+  private async start(): Promise<void> {
+    log('初始化播放器 开始');
+    this.report(PlayerUbsPoint.START_INIT);
+    await nextTick();
+    const { lesson, player, picture } = this.needs;
+    const url = await this.findPlaylist();
+    if (!url) this.needs.onMissing();
+    await player.init({
+      url,
+      uid: lesson.getUid(),
+      lessonId: lesson.getLessonId(),
+      appId: lesson.getAppId(),
+      liveroomId: lesson.getLiveRoomId(),
+      ...(await picture()),
+    });
+    this.listen(player);
+    await player.play();
+    player.setPlaySpeed(this.speed);
+    player.on('onFirstVideo', () => this.onFirstVideo());
+  }
+
+  private async findPlaylist(): Promise<string> {
+    try {
+      const path = this.needs.lesson.getPath();
+      const playlist = await this.needs.execute(OfflineExecuteMethod.getDecodeM3U8Path, { path });
+      log('getVideoUrl nowM3u8RealPath', playlist);
+      return typeof playlist === 'string' ? playlist : '';
+    } catch (error) {
+      log('getVideoUrl has error', error);
+      return '';
+    }
+  }
+
+  private listen(player: LessonPlayer): void {
+    const { bus } = this.needs;
+    player.on('onPrepared', () => {
+      this.report(PlayerUbsPoint.START_PLAY);
+      this.state.maxDuration = player.getduration();
+      log('Player maxDuration', this.state.maxDuration);
+      bus.emit('CHANGE_PLAY_STATUS', LectureLoadState.living);
+    });
+    player.on('onError', (...values) => {
+      // A player that has failed stands at no second.
+      this.stopFollowing();
+      this.state.isPaused = true;
+      log('Player 播放失败：', ...values);
+      bus.emit('CHANGE_PLAY_STATUS', LectureLoadState.loadFail);
+    });
+    player.on('onInterrupted', (...values) => {
+      log('Player-播放中断了：', ...values);
+      this.seek(this.state.currentDuration);
+    });
+    player.on('onSeekCompleted', () => {
+      this.report(PlayerUbsPoint.SEEK_COMPLETE);
+      this.play();
+    });
+    const hear = debounce((level: number) => this.hearSpeaker(level), SPEAKER_QUIET, false);
+    player.on('OnSpkLevelChangeEvent', hear);
+    player.on('onPreviewFailed', () => {
+      log('Player-预览异常', 'onPreviewFailed');
+      this.needs.showPicture();
+      this.needs.onPreviewFailed();
+    });
+  }
+
+  /** The lesson goes on where the student was: before he came in, or before the player started anew. */
+  private onFirstVideo(): void {
+    this.report(PlayerUbsPoint.START_RENDER);
+    this.needs.showPicture();
+    const { player } = this.needs;
+    player.setVol(this.state.volume);
+    const position = this.isAtHisPlace ? this.state.currentDuration : this.storedPosition();
+    this.isAtHisPlace = true;
+    if (position > 0) this.seek(position);
+    else this.play();
+  }
+
+  private storedPosition(): number {
+    return Number.parseInt(localStorage.getItem(this.positionKey) ?? '', 10) || 0;
+  }
+
+  private setPosition(position: number): void {
+    this.state.currentDuration = position;
+    if (this.isAtHisPlace) localStorage.setItem(this.positionKey, String(position));
+  }
+
+  private followPosition(): void {
+    this.stopFollowing();
+    this.poll = setTimeout(() => {
+      const { maxDuration, currentDuration } = this.state;
+      const position = this.needs.player.getCurrentPosition();
+      if (maxDuration > 0 && position >= maxDuration) {
+        this.startOver();
+        return;
+      }
+      if (position !== currentDuration) this.setPosition(position);
+      this.followPosition();
+    }, POLL_INTERVAL);
+  }
+
+  /** The lesson has ended, and begins again. */
+  private startOver(): void {
+    log('正常播放结束，重置');
+    this.state.isFinishLesson = true;
+    this.pause();
+    this.seek(0);
+  }
+
+  private tellProgress(): void {
+    const { currentDuration, maxDuration, isFinishLesson } = this.state;
+    const percent = maxDuration > 0 ? Math.min(100, Math.ceil((currentDuration * 100) / maxDuration)) : 0;
+    const { lesson } = this.needs;
+    const request = {
+      uid: lesson.getUid(),
+      id: lesson.getRecordId(),
+      playProgress: isFinishLesson ? 100 : percent,
+    };
+    log('ExitClassRoom saveOfflinePlayProgress', JSON.stringify(request));
+    this.needs
+      .execute(OfflineExecuteMethod.saveOfflinePlayProgress, request)
+      .catch(error => console.error('[CourseProgress]', error));
+  }
+
+  /** For a picture that stands still: a moment's pause. */
+  private refresh(): void {
+    log('刷新课件');
+    const { bus } = this.needs;
+    bus.emit('CHANGE_PLAY_STATUS', LectureLoadState.loadCourseware);
+    this.state.courseLoading = true;
+    this.pause();
+    setTimeout(() => {
+      this.state.courseLoading = false;
+      this.play();
+      bus.emit('CHANGE_PLAY_STATUS', LectureLoadState.living);
+    }, REFRESH_PAUSE);
+  }
+
+  private async startAnew(): Promise<void> {
+    log('监听到刷新老师视频');
+    this.stopFollowing();
+    await this.needs.player.destroy(true);
+    log('重新加载player实例');
+    await this.start();
+  }
+
+  private hearSpeaker(level: number): void {
+    log('[volume] 扬声器', level);
+    if (level < LOW_SPEAKER && level !== this.speakerLevel) this.needs.toast('音量过低，调大一点吧！');
+    this.speakerLevel = level;
+  }
+
+  private report(target: number): void {
+    void this.needs.host.monitor?.nodePlayerUbs?.({ target });
+  }
+}
+
+const log = (...values: unknown[]) => console.log('[CourseProgress]', ...values);
