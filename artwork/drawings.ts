@@ -126,6 +126,17 @@ export const avatar = () => head('smiling', MINT, '#d8f5e8');
 export const strangerAvatar = () =>
   head('asleep', { ...MINT, feather: '#b9c9c6', wing: '#a3b6b2', crest: '#7d9a96' }, '#eef3f2');
 
+/** The bird in a mood, for a lesson that doesn't play just now. */
+export const mood = (name: Mood) => square(bird(MINT, '', { mood: name }));
+
+/** Where the teacher will be seen. */
+export const teacher = () =>
+  square(`<path d="M30 240c4-62 40-84 90-84s86 22 90 84z" fill="#30868c"/><path d="m94 160 26 32 26-32z" fill="#fff"/>
+    <path d="M48 102c0-54 30-84 72-84s72 30 72 84c0 30-4 50-12 62H60c-8-12-12-32-12-62z" fill="#3a2f36"/>
+    <path d="M104 134h32v28c-8 12-24 12-32 0z" fill="#f6c7aa"/><ellipse cx="120" cy="98" rx="46" ry="52" fill="#ffdcc4"/>
+    <path d="M72 92c6-36 24-50 52-50 26 0 40 18 42 48-18-6-32-16-40-30-12 18-30 28-54 32z" fill="#3a2f36"/>
+    <circle cx="102" cy="100" r="5"/><circle cx="140" cy="100" r="5"/><path d="M107 124q14 11 27 0" stroke="#a8402f" stroke-width="5" stroke-linecap="round" fill="none"/>`);
+
 /** A shield with a bar across: this way is closed. */
 export const guarded = () => `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 96 96">
     <path d="M48 5c12 9 24 13 37 13v28c0 22-14 37-37 46C25 83 11 68 11 46V18C24 18 36 14 48 5z" fill="#ffc84a"/>

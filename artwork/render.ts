@@ -21,11 +21,13 @@ import {
   guarded,
   hop,
   lost,
+  mood,
   morning,
   offline,
   searching,
   sign,
   strangerAvatar,
+  teacher,
 } from './drawings';
 
 const LAUNCH_PALETTES: Record<string, Palette> = {
@@ -51,6 +53,16 @@ const PRODUCT_NAMES: Record<string, string> = { Orvane: 'Velmora', OrvaneAPP: 'V
 
 const offlineHome = { offline, 'empty-shelf': emptyShelf, avatar, 'stranger-avatar': strangerAvatar };
 
+/** What lies over a downloaded lesson while it doesn't play. */
+const lessonStates = {
+  'loading-courseware': () => mood('smiling'),
+  'just-coming': () => mood('awake'),
+  'stop-living': () => mood('thinking'),
+  'class-over': () => mood('cheering'),
+  'load-fail': lost,
+  teacher,
+};
+
 const pages = fileURLToPath(new URL('../pages/', import.meta.url));
 const work = mkdtempSync(join(tmpdir(), 'artwork-'));
 
@@ -61,6 +73,10 @@ for (const [name, drawing] of Object.entries({ sign, lost, searching, guarded })
 mkdirSync(join(pages, 'offline-home/pictures'), { recursive: true });
 for (const [name, drawing] of Object.entries(offlineHome)) {
   writeFileSync(join(pages, `offline-home/pictures/${name}.svg`), drawing());
+}
+mkdirSync(join(pages, 'offline-room/areas/pictures'), { recursive: true });
+for (const [name, drawing] of Object.entries(lessonStates)) {
+  writeFileSync(join(pages, `offline-room/areas/pictures/${name}.svg`), drawing());
 }
 const captions = {
   'label-title': caption('获得称号', [240, 56], '#ffe07a', '#a85c08'),

@@ -4,7 +4,7 @@
  */
 import { GlProgram } from './gl-program';
 import { GlTexture } from './gl-texture';
-import { type CanvasOptions, type CanvasTarget, WebglCanvas } from './webgl-canvas';
+import { type CanvasOptions, WebglCanvas } from './webgl-canvas';
 
 const RIGHT_AND_LEFT = [1, -1, 1, -1];
 const TOP_AND_BOTTOM = [1, 1, -1, -1];
@@ -168,7 +168,7 @@ export class YuvRenderer extends WebglCanvas {
 }
 
 /** On a canvas or what a selector finds. */
-export const createYuvRenderer = (target: CanvasTarget): YuvRenderer =>
+export const createYuvRenderer = (target: string | HTMLElement | YuvOptions): YuvRenderer =>
   new YuvRenderer(
     typeof target === 'string' || target instanceof HTMLElement
       ? { $canvas: target as HTMLCanvasElement }

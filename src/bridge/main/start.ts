@@ -1,5 +1,6 @@
 /** The main process's side of the first host object. Both kinds of pages can be served side by side. */
-
+import { mkdir } from 'node:fs/promises';
+import { dirname } from 'node:path';
 import { qelLocalStorage } from '../../base/store/local-storage';
 import { runtimeConfig } from '../../config';
 import { lectureDownloads } from '../../home/offline-lessons';
@@ -20,6 +21,7 @@ import { answerFileRequest, serveFileChannels } from './file-manager';
 import { serveHostWindow } from './host-window';
 import { serveIsolatedMethods } from './isolated-transport';
 import { serveLectureChannels } from './lecture-downloads';
+import { savePicture } from './pictures';
 import { serveIsolatedPreDownload, servePreDownload } from './pre-download';
 import { serveStore } from './store-channels';
 import { serveV3 } from './v3-methods';
@@ -40,7 +42,13 @@ const serveAllPages = once(() => {
   serveHostWindow(messages);
   servePreDownload(messages, 'v2');
   serveBeforeClassViews(messages);
-  serve(messages, mediaRequests, { mediaDevices_getVolume: () => systemHelper.getAudioVolume() });
+  serve(messages, mediaRequests, {
+    mediaDevices_getVolume: () => systemHelper.getAudioVolume(),
+    async player_savePicture(_event, picture, path) {
+      await mkdir(dirname(path), { recursive: true });
+      await savePicture(picture, path);
+    },
+  });
   // The student's record is among the entries: they are for the offline home page alone.
   serve(messages, snapshotQuestion, {
     'offline-snapshot': ({ frame }) =>

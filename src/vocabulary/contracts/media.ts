@@ -1,6 +1,11 @@
 import { askedBy, prefixed } from './channel';
 
 const { request } = askedBy('service');
+const filing = askedBy('filing');
 
-/** What media devices are asked for outside the page. */
-export const mediaRequests = prefixed('mediaDevices_', { getVolume: request<() => number>() });
+/** What players and media devices are asked for outside the page. */
+export const mediaRequests = {
+  ...prefixed('mediaDevices_', { getVolume: request<() => number>() }),
+  /** A data URL, and the file that it becomes. */
+  player_savePicture: filing.request<(picture: string, path: string) => void>((_picture, path) => [path]),
+};

@@ -33,7 +33,9 @@ type PlayerEvent =
   | 'onCurrentPosition'
   | 'onCompleted'
   /** A part that can't be read was left out: from which second to which. */
-  | 'onSkipped';
+  | 'onSkipped'
+  /** Of the computer's loudspeaker, 0 to 100. */
+  | 'OnSpkLevelChangeEvent';
 type Handler = (...args: unknown[]) => void;
 
 /** A page that isn't seen draws no frames, and its player has begun all the same (ms). */
@@ -74,7 +76,7 @@ export class PlayerEngine {
     if (event === 'onFirstVideo' && this.hasShown) handler();
   }
 
-  private tell(event: PlayerEvent, ...values: unknown[]): void {
+  protected tell(event: PlayerEvent, ...values: unknown[]): void {
     for (const handler of this.handlers.get(event) ?? []) handler(...values);
   }
 
@@ -278,6 +280,12 @@ export class PlayerEngine {
   }
   getVideoHeight(): number {
     return this.video.videoHeight;
+  }
+  /** Windows below the page would move; here the page itself draws. */
+  changeWindowSize(_place: object): void {}
+
+  getLocalStreamStatistics(): { totalVideoFrames: number; droppedVideoFrames: number } {
+    return this.getPlayerStatistics();
   }
   getPlayerStatistics(): { totalVideoFrames: number; droppedVideoFrames: number } {
     const { totalVideoFrames, droppedVideoFrames } = this.video.getVideoPlaybackQuality();

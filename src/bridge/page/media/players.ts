@@ -1,6 +1,11 @@
 /** `QELPLAYER` and its kin: players that find out by themselves what a page would have to tell them of the client. */
+
+import type { PagePort } from '../../../shell/page';
+import type { mediaRequests } from '../../../vocabulary/contracts/media';
 import { OSKAL_KEY } from '../../../vocabulary/switches';
 import type { EV2Client } from '../room/ev2-client';
+import { typedPort } from '../typed-port';
+import { pictureOf } from './frame-picture';
 import { PlayerEngine, type PlayParameters } from './player-engine';
 
 type Values = Record<string, unknown>;
@@ -12,8 +17,7 @@ export interface PlayerHost {
   >;
   /** The student's switches; nothing when the page doesn't know them. */
   switches(): Values | undefined;
-  /** The record with which the bridge script starts. */
-  machine: { device?: string; osVersion?: string };
+  port: PagePort;
 }
 
 interface Recording {
@@ -40,9 +44,12 @@ function readRecording(args: unknown[]): Recording {
 
 /** What a page is told that asks for a live stream: those need an engine of their own, and none comes with the client. */
 const NO_LIVE_ENGINE = -1;
+const NOT_SAVED = '-9982';
 
 /** The modules of the second and the third generation differ in what an unnamed room is. */
-export function createPlayers({ invokeMethod, switches, machine }: PlayerHost, generation: 2 | 3) {
+export function createPlayers({ invokeMethod, switches, port }: PlayerHost, generation: 2 | 3) {
+  const machine: { device?: string; osVersion?: string } = port.start;
+  const { request } = typedPort<typeof mediaRequests>(port);
   const getAppInfo = async (): Promise<Values> => (await invokeMethod.getAppInfo()).data ?? {};
   const switchOf = (name: string) => {
     const known = switches();
@@ -85,6 +92,14 @@ export function createPlayers({ invokeMethod, switches, machine }: PlayerHost, g
     private readonly clarities = new Map<string, string[]>();
     private positions: unknown[] = [];
     private definition = '';
+
+    constructor(...options: ConstructorParameters<typeof PlayerEngine>) {
+      super(...options);
+      // Asked once a film: some systems need a second for the answer.
+      this.on('onFirstVideo', async () => {
+        this.tell('OnSpkLevelChangeEvent', await request('mediaDevices_getVolume'));
+      });
+    }
 
     getAppInfo = getAppInfo;
     getGrayConfig = () => switches() ?? (generation === 3 ? {} : undefined);
@@ -157,6 +172,26 @@ export function createPlayers({ invokeMethod, switches, machine }: PlayerHost, g
         data: { point: 'video_cache', cache },
       });
       return cache;
+    }
+
+    /** "0" when the picture lies at the path. */
+    async saveVideoFrame({
+      path,
+      width,
+      height,
+    }: {
+      path: string;
+      width?: number;
+      height?: number;
+      flag?: boolean;
+    }) {
+      try {
+        await request('player_savePicture', pictureOf(this.element, path, width, height), path);
+        return '0';
+      } catch (error) {
+        console.warn('player', error);
+        return NOT_SAVED;
+      }
     }
 
     private async parameters(): Promise<PlayParameters> {

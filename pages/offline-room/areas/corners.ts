@@ -1,0 +1,1 @@
+export const CORNERS = ['left-top', 'left-bottom', 'right-top', 'right-bottom'] as const;

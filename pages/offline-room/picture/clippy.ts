@@ -1,0 +1,60 @@
+/** Cuts holes into the page's background, through which windows below the page are seen. */
+
+export interface Rectangle {
+  x: number;
+  y: number;
+  w: number;
+  h: number;
+}
+
+/** A hole is a little smaller than its window: no edge shines through (px). */
+const diffWidth = 1;
+const diffHeight = 2;
+
+const WHOLE: Rectangle = { x: 0, y: 0, w: 100, h: 100 };
+type Point = readonly [x: string, y: string];
+
+const edgesOf = ({ x, y, w, h }: Rectangle) => ({
+  left: `${x + diffWidth}px`,
+  top: `${y + diffHeight}px`,
+  right: `${x + w - diffWidth}px`,
+  bottom: `${y + h - diffHeight}px`,
+});
+
+/** Down the left edge, from the lower edge into the hole and round it, and on along the others. */
+function frameLeft(hole: Rectangle = WHOLE): Point[] {
+  const { left, top, right, bottom } = edgesOf(hole);
+  return [
+    ['0', '0'],
+    ['0', '100%'],
+    [left, '100%'],
+    [left, top],
+    [right, top],
+    [right, bottom],
+    [left, bottom],
+    [left, '100%'],
+    ['100%', '100%'],
+    ['100%', '0'],
+  ];
+}
+
+/** The second hole is entered from the right edge: it lies beside the first. */
+function frameLeftAndRight(first: Rectangle, second: Rectangle): Point[] {
+  const { left, top, right, bottom } = edgesOf(second);
+  return [
+    ...frameLeft(first).slice(0, -1),
+    ['100%', bottom],
+    [left, bottom],
+    [left, top],
+    [right, top],
+    [right, bottom],
+    ['100%', bottom],
+    ['100%', '0'],
+  ];
+}
+
+/** As the style property "clip-path" takes it. */
+export function clipAround(first: Rectangle, second?: Rectangle): string {
+  const points = second ? frameLeftAndRight(first, second) : frameLeft(first);
+  return `polygon(${points.map(point => point.join(' ')).join(',')})`;
+}

@@ -1,0 +1,186 @@
+/** The room's one player: the client's media player under its id, for as long as there is one. */
+import type { FrameRenderer } from '../../../src/bridge/page/media/player-engine';
+import type { createPlayers } from '../../../src/bridge/page/media/players';
+import { EV2ClientHandle, type OfflineRoomHost } from '../host';
+import type { D3DRenderConfig, Position } from '../picture/native-windows';
+import { CommonData, isDrawnByClient } from '../room';
+
+type PlayerModule = ReturnType<typeof createPlayers>;
+type MediaPlayer = InstanceType<PlayerModule['QelMediaPlayer']>;
+
+/** The lesson, and where its picture goes: into windows that the client draws, or to renderers of this page. */
+export interface LessonFilm {
+  /** The playlist on this disk; empty where there is none. */
+  url: string;
+  uid: unknown;
+  lessonId: unknown;
+  appId: unknown;
+  liveroomId: number;
+  d3d_config?: D3DRenderConfig[];
+  /** The courseware's first, then the teacher's. */
+  renderpool?: readonly FrameRenderer[];
+}
+
+export interface FrameToSave {
+  path: string;
+  width?: number;
+  height?: number;
+  flag?: boolean;
+}
+
+/** The answer of a picture that wasn't saved. */
+const NOT_SAVED = '-9982';
+const PLAYING = 3;
+const PAUSED = 4;
+
+interface Needs {
+  host: OfflineRoomHost;
+  lesson: Pick<typeof CommonData, 'new_tuvo_player' | 'WinStuJorn2NewPlayer'>;
+  isDrawnByClient: boolean;
+}
+
+export class LessonFilmPlayer {
+  private media: MediaPlayer | undefined;
+  private playerId: number | undefined;
+  private film: LessonFilm | undefined;
+  private readonly module: PlayerModule | undefined;
+  isPrepared = false;
+  on: (event: string, handler: (...values: never[]) => void) => void = hearNothing;
+
+  constructor(private readonly needs: Needs) {
+    this.module = getQelPlayerSDKVersion(needs);
+  }
+
+  /** A player that is there stays as it is, and plays the new film when it is opened next. */
+  async init(film: LessonFilm): Promise<MediaPlayer | undefined> {
+    this.film = film;
+    log('lbp-QelPlayerSDK', film, this.needs.isDrawnByClient);
+    if (this.media || !this.module) return this.media;
+    const MediaPlayer = getMediaPlayer(this.module, this.needs.lesson);
+    const media = new MediaPlayer({ renderpool: film.renderpool, useD3D: this.needs.isDrawnByClient });
+    this.media = media;
+    await media.setupPlayerSdk(String(film.lessonId), String(film.uid), String(film.appId));
+    // Who left the room meanwhile has no use for it any more.
+    if (this.media !== media) return undefined;
+    this.playerId = media.distributePlayer();
+    this.on = (event, handler) => media.on(event, handler as (...values: unknown[]) => void);
+    this.on('onPrepared', () => {
+      this.isPrepared = true;
+    });
+    return media;
+  }
+
+  get isPlaying(): boolean {
+    return this.media?.getStatus() === PLAYING;
+  }
+  get isPause(): boolean {
+    return this.media?.getStatus() === PAUSED;
+  }
+
+  /** Takes up what was paused; opens the film where nothing is open. */
+  async play(): Promise<void> {
+    const { media, playerId, film } = this;
+    if (!media || !film || this.isPlaying) return;
+    log('player-play', playerId, film.url);
+    if (this.isPause) media.resume();
+    else {
+      const { liveroomId, d3d_config } = film;
+      const windows = this.needs.isDrawnByClient ? { d3d_config } : {};
+      await media.prepareAndPlay(playerId, film.url, true, { liveroomId, ...windows });
+    }
+  }
+
+  pause(): void {
+    this.media?.pause();
+  }
+  stop(): void {
+    this.isPrepared = false;
+    this.media?.stop();
+  }
+  mute(isMuted: boolean): unknown {
+    return this.media?.mute(this.playerId, isMuted);
+  }
+  /** Whole seconds, as all positions. */
+  seek(position: number): unknown {
+    return this.media?.seekTo(this.playerId, position);
+  }
+  setPlaySpeed(speed: number): unknown {
+    return this.media?.setPlaySpeed(this.playerId, speed);
+  }
+  /** 0 to 100. */
+  setVol(volume: number): unknown {
+    return this.media?.setVol(this.playerId, volume);
+  }
+
+  getduration = (): number => this.media?.getDuration() ?? 0;
+  getCurrentPosition = (): number => this.media?.getCurrentPosition() ?? 0;
+  getStataus = (): number | undefined => this.media?.getStatus();
+  getPlayerStatistics = (): unknown => this.media?.getPlayerStatistics();
+  getVideoWidth = (): number => this.media?.getVideoWidth() ?? 0;
+  getVideoHeight = (): number => this.media?.getVideoHeight() ?? 0;
+  getStreamStatistics = (): unknown => this.media?.getLocalStreamStatistics?.() ?? 0;
+
+  /** Moves the client's windows to where the page now wants the pictures. */
+  changeWindowSize(positions: Position | readonly Position[]): void {
+    if (!this.needs.isDrawnByClient) return;
+    const list = [positions].flat();
+    log('changeWindowSize', list);
+    for (const { x, y, w, h, type } of list) {
+      const place = { render_x: x, render_y: y, render_w: w, render_h: h };
+      this.media?.changeWindowSize({ ...place, dpi: devicePixelRatio, type });
+    }
+  }
+
+  /** "0" when the picture lies at the path. */
+  async saveVideoFrame({ path, width = 0, height = 0, flag = false }: FrameToSave): Promise<string> {
+    return this.media?.saveVideoFrame({ path, width, height, flag }) ?? NOT_SAVED;
+  }
+
+  /** Whole: with everything that players share. */
+  destroy(isWhole = false): void {
+    const { media } = this;
+    this.isPrepared = false;
+    this.on = hearNothing;
+    this.playerId = undefined;
+    this.media = undefined;
+    if (isWhole) media?.cleanupPlayerSdk();
+    else media?.destroy();
+  }
+}
+
+const log = (...values: unknown[]) => console.log('[Player]', ...values);
+const hearNothing = (...values: unknown[]): void => log('has empty on ', ...values);
+
+function getQelPlayerSDKVersion({ host, lesson }: Needs): PlayerModule | undefined {
+  if (lesson.new_tuvo_player && host.QELPLAYERV2) {
+    console.log('[getQelPlayerSDKVersion] 使用 QELPLAYER V2 播放器]');
+    return host.QELPLAYERV2;
+  }
+  console.log('[getQelPlayerSDKVersion] 使用 QELPLAYERV 播放器]');
+  return host.QELPLAYER;
+}
+
+function getMediaPlayer(
+  { QelMediaPlayer, QelMediaPlayerNew }: PlayerModule,
+  { WinStuJorn2NewPlayer }: Needs['lesson'],
+): PlayerModule['QelMediaPlayer'] {
+  if (!WinStuJorn2NewPlayer) {
+    console.log('[getMediaPlayer] 有灰度开关，WinStuJorn2NewPlayer 关闭，[是老播放器]');
+    return QelMediaPlayer;
+  }
+  const opened = '[getMediaPlayer] 有灰度开关，WinStuJorn2NewPlayer 打开，';
+  console.log(
+    opened +
+      (QelMediaPlayerNew ? '有 QelMediaPlayerNew，[是新播放器]' : '但没有 QelMediaPlayerNew，[是老播放器]'),
+  );
+  return QelMediaPlayerNew ?? QelMediaPlayer;
+}
+
+export const RoomPlayer = new LessonFilmPlayer({
+  host: EV2ClientHandle,
+  lesson: CommonData,
+  isDrawnByClient,
+});
+
+// A page that is left without a word must not leave a player behind.
+for (const event of ['beforeunload', 'pagehide']) addEventListener(event, () => RoomPlayer.destroy(true));

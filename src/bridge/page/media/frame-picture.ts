@@ -1,0 +1,8 @@
+/** The video's picture as a data URL, for a file with this ending. Without a size it keeps its own. */
+export function pictureOf(video: HTMLVideoElement, path: string, width = 0, height = 0): string {
+  const canvas = document.createElement('canvas');
+  canvas.width = width || video.videoWidth;
+  canvas.height = height || video.videoHeight;
+  canvas.getContext('2d')!.drawImage(video, 0, 0, canvas.width, canvas.height);
+  return canvas.toDataURL(/\.png$/i.test(path) ? 'image/png' : 'image/jpeg');
+}
