@@ -7,5 +7,7 @@ const filing = askedBy('filing');
 export const mediaRequests = {
   ...prefixed('mediaDevices_', { getVolume: request<() => number>() }),
   /** A data URL, and the file that it becomes. */
-  player_savePicture: filing.request<(picture: string, path: string) => void>((_picture, path) => [path]),
+  player_savePicture: filing.request<(picture: string, path: string) => void>({
+    changes: (_picture, path) => [path],
+  }),
 };
