@@ -16,6 +16,7 @@ const PAGES: Peer = {
   routes: [
     { path: /^\/pages\/(.+)$/, answer: (_, match) => html(`<title>${match![1]}</title>`) },
     { path: '/to-file', answer: ({ query }) => ({ status: 302, headers: { location: query.get('url')! } }) },
+    { path: '/liveui/led', answer: () => ({ status: 302, headers: { location: '/liveui/there' } }) },
     { path: /^\/liveui\//, answer: ({ host }) => ({ body: { host } }) },
   ],
 };
@@ -102,6 +103,27 @@ test('a request to an old host arrives once, at the host that the rules name', a
   expect(await answer.json()).toEqual({ host: 'new' });
   expect(asked('/liveui/b')).toHaveLength(1);
   expect(Object.keys(asked('/liveui/b')[0]!.headers)).not.toContain('m-cfbcgwb-qcvvzo-z2rks2');
+});
+
+test('a call that the rules move is that of the signed-in student, also from a worker and after a redirect', async () => {
+  settings.beforeClassRules = { cfg: [{ domain: 'spare.test', patterns: ['/liveui/'] }] };
+  await new Promise(resolve => setTimeout(resolve, 600));
+  await client.doubleCloud.updateBeforeClassRules();
+  await page.loadURL(`${service.origin}/pages/a`);
+  await shell.network.cookies.set({ url: service.origin, name: 'session', value: 'his' });
+  const call = (path: string) =>
+    `fetch('${service.origin}/liveui/${path}', { credentials: 'include' }).then(r => r.text())`;
+  const inWorker = (path: string) => `new Promise(done => {
+    const text = \`${call(path)}.then(postMessage, error => postMessage(String(error)))\`;
+    new Worker(URL.createObjectURL(new Blob([text]))).onmessage = ({ data }) => done(data);
+  })`;
+  const arrived: Record<string, unknown> = {};
+  for (const code of [call('there'), call('led'), inWorker('there'), inWorker('led')]) {
+    service.requests.length = 0;
+    await page.executeJavaScript(code);
+    arrived[code] = asked('/liveui/there').map(({ headers }) => [headers.host, headers.cookie]);
+  }
+  expect(Object.values(arrived)).toEqual(Array(4).fill([['spare.test', 'session=his']]));
 });
 
 test('an unsafe page is replaced, and the way back does not lead to it', async () => {

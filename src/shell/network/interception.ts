@@ -29,10 +29,15 @@ interface OpenRequest {
   session: EngineSession;
   status: number;
   fromCache: boolean;
-  /** Its proof of identity when a hook has sent it elsewhere: the engine tells that to no other host. */
-  movedWith?: Record<string, string>;
   /** The cookies of its answer on their way into the store. */
   cookies?: Promise<void>;
+}
+
+/** A request that a hook has sent to another host. */
+interface Move {
+  host: string;
+  /** Whom it speaks for, as headers: the engine tells that to no other host. */
+  identity: Record<string, string>;
 }
 
 const RESOURCE_TYPES: Record<string, ResourceType> = {
@@ -73,6 +78,7 @@ const MOST_OPEN = 5000;
 /** Every request of every page passes here before it leaves, and its answer before the page sees it. */
 export class Interception {
   private readonly open = new Map<string, OpenRequest>();
+  private readonly moves = new Map<string, Move>();
   /** Cookies on their way into the store: requests that leave now may need them. */
   private storing: Promise<void> = Promise.resolve();
 
@@ -139,7 +145,7 @@ export class Interception {
 
     const asker = this.parts.finder.findAsker(frameId, session);
     const details = this.describe(event, session, asker);
-    const { movedWith } = this.open.get(event.networkId) ?? {};
+    const movedWith = this.identityAfterMove(event, details.url);
     if (event.networkId) this.remember(event.networkId, details, session);
     const headers: Record<string, string> = { ...movedWith, ...request.headers };
     if (movedWith?.Cookie) headers.Cookie = await this.withOwnCookies(movedWith.Cookie, details.url);
@@ -147,8 +153,8 @@ export class Interception {
     if (cancel)
       return void (await session.send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' }));
     if (redirectURL) {
-      const moved = this.open.get(event.networkId);
-      if (moved) moved.movedWith = await this.identityIn(details, headers);
+      const identity = await this.identityIn(details, headers);
+      if (identity) keepLatest(this.moves, idOf(event), { host: new URL(redirectURL).host, identity });
       return this.redirect(session, requestId, redirectURL);
     }
     await this.storing;
@@ -157,6 +163,16 @@ export class Interception {
     const changed = isDocument ? withUserAgent(sent ?? headers, asker) : sent;
     const list = changed && Object.entries(changed).map(([name, value]) => ({ name, value: String(value) }));
     await session.send('Fetch.continueRequest', { requestId, ...url, ...(list && { headers: list }) });
+  }
+
+  /** Kept for as long as the request stays on the host that it was moved to: that may send it on. */
+  private identityAfterMove(event: EngineRecord, url: string): Record<string, string> | undefined {
+    const lastId = event.networkId ?? event.redirectedRequestId;
+    const move = this.moves.get(lastId);
+    this.moves.delete(lastId);
+    if (move?.host !== new URL(url).host) return undefined;
+    this.moves.set(idOf(event), move);
+    return move.identity;
   }
 
   /** A call that a rule sends to another host of the service is still that of the signed-in student. */
@@ -210,7 +226,7 @@ export class Interception {
     const documentType = frame?.isMainFrame ? 'mainFrame' : 'subFrame';
     const type = event.resourceType === 'Document' ? documentType : RESOURCE_TYPES[event.resourceType];
     return {
-      id: event.networkId ?? event.requestId,
+      id: idOf(event),
       // Without the part behind "#", which redirects keep by themselves.
       url: read(url),
       method,
@@ -224,8 +240,7 @@ export class Interception {
 
   private remember(id: string, details: RequestDetails, session: EngineSession): void {
     // A redirected request keeps its place and its id.
-    this.open.set(id, { details, session, status: 0, fromCache: false });
-    if (this.open.size > MOST_OPEN) this.open.delete(this.open.keys().next().value!);
+    keepLatest(this.open, id, { details, session, status: 0, fromCache: false });
   }
 
   /** Nobody tells how requests of closed pages end, and each would keep its page's whole window in memory. */
@@ -313,6 +328,7 @@ export class Interception {
   }
 
   private completed({ requestId }: EngineRecord): void {
+    this.moves.delete(requestId);
     const request = this.open.get(requestId);
     if (!request) return;
     this.open.delete(requestId);
@@ -320,6 +336,7 @@ export class Interception {
   }
 
   private failed({ requestId, errorText }: EngineRecord): void {
+    this.moves.delete(requestId);
     const request = this.open.get(requestId);
     if (!request) return;
     this.open.delete(requestId);
@@ -327,6 +344,14 @@ export class Interception {
     this.parts.hooks.failed(request.details, error, request.fromCache);
     if (error.startsWith('net::ERR_CERT_')) this.parts.certificateRefused(request.details, error);
   }
+}
+
+/** Requests of workers have no name of their own: each of their redirects is another one, which knows the last. */
+const idOf = ({ networkId, requestId }: EngineRecord): string => networkId ?? requestId;
+
+function keepLatest<Value>(map: Map<string, Value>, id: string, value: Value): void {
+  map.set(id, value);
+  if (map.size > MOST_OPEN) map.delete(map.keys().next().value!);
 }
 
 const hostOf = (url: string): string => /^https:\/\/([^/?#]+)/.exec(url)?.[1] ?? '';
