@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { FakeWindow, made, resetFakeShell } from '../../test/support/fake-shell';
+import { FakeWindow, fakeShell, made, resetFakeShell } from '../../test/support/fake-shell';
 import { roomControllerEvent } from '../base/events/event-bus';
 import { globalEventHub, IAppGlobalEventEnumV2 } from '../base/events/lifecycle-hub';
 import { appState, STATE } from '../base/store/state-hub';
@@ -207,6 +207,47 @@ test('another class takes the place of the open one, also one that opens without
   openRooms()[0]!.close();
 });
 
+const FILM = 'vedozeroz://static/film?f=a.m3u8';
+const ROOMS: Record<string, { request: unknown; address: string }> = {
+  'a class': { request: { enter: LIVE }, address: LIVE },
+  'an older class': {
+    request: 'https://class.example/live?lessonId=7',
+    address: 'https://class.example/live',
+  },
+  'a downloaded lesson': {
+    request: { offline: true, url: 'file:///room/room.html', id: '3', uid: '9' },
+    address: 'vedozeroz://static/room/room.html',
+  },
+  'an older film': { request: FILM, address: FILM },
+};
+const PAIRS = Object.keys(ROOMS).flatMap(from => Object.keys(ROOMS).map(to => [from, to] as const));
+
+test.each(PAIRS)('from %s to %s: one room at a time, and the way home from it', async (from, to) => {
+  for (const name of [from, to]) {
+    await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, ROOMS[name]!.request]);
+    await vi.advanceTimersByTimeAsync(6000);
+  }
+  const [room, ...others] = openRooms();
+  expect([room!.page.url, others]).toEqual([expect.stringContaining(ROOMS[to]!.address), []]);
+  expect([room!.isVisible(), home.isVisible(), blockers.active]).toEqual([true, false, 1]);
+  await leaveByPage();
+  await vi.advanceTimersByTimeAsync(0);
+  expect([openRooms(), home.isVisible(), blockers.active]).toEqual([[], true, 0]);
+});
+
+test('who quits while he is led from one class to another has quit', async () => {
+  await enter();
+  await vi.advanceTimersByTimeAsync(6000);
+  slowService();
+  await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [{ enter: `${LIVE}&next=1` }]);
+  await vi.advanceTimersByTimeAsync(1000);
+  const isQuitting = vi.spyOn(fakeShell.application, 'isQuitting', 'get').mockReturnValue(true);
+  for (const window of [...made.windows]) window.close();
+  await vi.advanceTimersByTimeAsync(20_000);
+  isQuitting.mockRestore();
+  expect(made.windows.every(({ isDestroyed }) => isDestroyed)).toBe(true);
+});
+
 test('a page that is lost while its class gives way to the next one costs nothing', async () => {
   await enter();
   await vi.advanceTimersByTimeAsync(6000);
@@ -247,7 +288,7 @@ test('a page that only leads on to another class leaves its own first', async ()
   openRooms()[0]!.close();
 });
 
-test.each([{ switchRoom: true }, 'https://class.example/live'])(
+test.each([{ switchRoom: true }, { enter: 'x' }, 'https://class.example/live'])(
   'a class goes on when its page leads on to nowhere: %j',
   async asked => {
     const room = await enter();

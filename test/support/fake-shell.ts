@@ -378,6 +378,9 @@ export const fakeShell = {
     setName: () => {},
     getPath: (folder: string) => `/tmp/velmora-test/${folder}`,
     setMenu: () => {},
+    get isQuitting() {
+      return false;
+    },
     quit: () => {
       made.quits++;
     },
