@@ -6,6 +6,7 @@ import { writeFile } from 'node:fs/promises';
 import { globalEventHub, IAppGlobalEventEnumV2 } from '../src/base/events/lifecycle-hub';
 import { application, windows } from '../src/shell';
 import type { Page } from '../src/shell/types';
+import type { ShellWindow } from '../src/shell/windows/window';
 import { click, crash, crashBrowser, drag, typeText } from './input';
 import type { Command, Commands, PageSummary, Report } from './protocol';
 import { scenes } from './scenes';
@@ -52,7 +53,7 @@ const commands: { [K in keyof Commands]: (...args: Parameters<Commands[K]>) => u
   },
   crash: page => crash(pageOf(page)),
   crashBrowser: () => crashBrowser(windows.all()[0]!.page),
-  close: id => windows.byId(id)?.close(),
+  close: id => (windows.byId(id) as ShellWindow | null)?.closeForUser(),
   scene: (name, args) => (scenes[name] as (...args: unknown[]) => unknown)(...args),
   quit: () => application.quit(),
 };

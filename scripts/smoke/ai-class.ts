@@ -11,7 +11,7 @@ import { packedQuestions } from '../../service/courseware/packed-questions';
 import { classServer } from '../../service/peers/class';
 import { aiLesson, lessonFactsOf } from '../../service/room-facts';
 import { weekOf } from '../../service/week';
-import { enter, isHome } from './classrooms';
+import { enter, isHome, leaveByWindow } from './classrooms';
 import { findQuestion } from './lesson';
 import { CLASSROOM, HOME_PAGE, type Road, type Step } from './road';
 
@@ -145,8 +145,7 @@ async function showOtherFeedback(road: Road) {
 async function finishLesson(road: Road) {
   const { client, photograph } = road;
   const [window] = (await client.windows()).filter(one => one.views.length > 0);
-  await client.close(window!.id);
-  await isHome(road);
+  await leaveByWindow(road, window!.id);
   const { seconds } = lessonFactsOf(lessonId, { uid: '', name: '' })!.recording!;
   await enterAt(road, seconds - 2);
   const { id } = await client.page(OVERLAYS);

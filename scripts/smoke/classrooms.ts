@@ -14,7 +14,7 @@ export const classroomSteps: Step[] = [
   ['the lesson goes on in another room: he is led there', followToNextRoom],
   ['a room whose page is lost is there again by itself', loseRoomPage],
   ['he says that he leaves, and is home', leaveByPage],
-  ['he enters an AI class; the window is closed from outside', enterAiClass],
+  ['he enters an AI class; the cross of its window asks him first, as its button does', enterAiClass],
   ['he enters an older classroom and leaves it', enterOlderClass],
   ['a room that does not open says so and lets him go', findRoomClosed],
   ['a classroom that fails behind its entrance opens at the next try', openClassAgain],
@@ -125,6 +125,19 @@ async function enterAiClass(road: Road) {
   await photograph('ai-class');
   const [room] = (await client.windows()).filter(({ views }) => views.some(view => view.id === id));
   await client.close(room!.id);
+  await client.click(id, '.question .button');
+  await client.until(id, `document.querySelector('.question') === null`);
+  await leaveByWindow(road, room!.id);
+}
+
+/** Who is asked whether he means it, and closes the window again, does. */
+export async function leaveByWindow(road: Road, window: number): Promise<void> {
+  const { client } = road;
+  await waitFor('his leave', 10_000, async () => {
+    const isOpen = (await client.windows()).some(({ id }) => id === window);
+    if (isOpen) await client.close(window);
+    return !isOpen;
+  });
   await isHome(road);
 }
 
@@ -181,6 +194,5 @@ async function findRoomLate(road: Road) {
   await waitFor('the room alone', 15_000, async () => !(await views()).some(({ id }) => id === dialog.id));
   roomPages.fault = undefined;
   const [room] = (await client.windows()).filter(({ url }) => !url.includes(HOME_PAGE));
-  await client.close(room!.id);
-  await isHome(road);
+  await leaveByWindow(road, room!.id);
 }

@@ -329,6 +329,8 @@ export type WindowEvents = {
   'leave-full-screen': [];
   'enter-html-full-screen': [];
   'leave-html-full-screen': [];
+  /** Its user wants it closed, by the cross or by Alt+F4: it closes unless a listener prevents it. */
+  'close-wanted': [CloseEvent];
   close: [CloseEvent];
   closed: [];
   unresponsive: [];

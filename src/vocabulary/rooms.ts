@@ -22,6 +22,12 @@ export const ExitRoomType = named(
 );
 export type ExitRoomType = ValueOf<typeof ExitRoomType>;
 
+/**
+ * An event of the document of a room's page: the student closes the window, by its cross or by Alt+F4. A page that
+ * prevents it asks him itself, and leaves the room as its own button does.
+ */
+export const CLOSE_WANTED = 'closewanted';
+
 /** How the current class is being left. */
 export const ExitRoomCloseType = { origin: 1, crash: 2, action: 3 } as const;
 export type ExitRoomCloseType = ValueOf<typeof ExitRoomCloseType>;

@@ -6,7 +6,6 @@
  */
 import { Events } from '../../src/shell/tools/events';
 import type {
-  CloseEvent,
   LoadFileOptions,
   MessageListener,
   Page,
@@ -216,15 +215,19 @@ export class FakeWindow extends Events<WindowEvents> implements Window {
     return this.state.focused;
   }
   close(): void {
+    if (this.mayEnd('close')) this.destroy();
+  }
+  /** As the cross of its frame does. */
+  closeForUser(): void {
+    if (this.mayEnd('close-wanted')) this.close();
+  }
+  private mayEnd(event: 'close' | 'close-wanted'): boolean {
     let isPrevented = false;
-    const event: CloseEvent = {
-      prevent: () => {
-        isPrevented = true;
-      },
-      waitFor: () => {},
+    const prevent = () => {
+      isPrevented = true;
     };
-    this.emit('close', event);
-    if (!isPrevented) this.destroy();
+    this.emit(event, { prevent, waitFor: () => {} });
+    return !isPrevented;
   }
   destroy(): void {
     if (this.isDestroyed) return;

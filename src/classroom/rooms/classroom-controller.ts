@@ -84,7 +84,7 @@ export class ClassroomController {
     // An older classroom calls the older host object, and so do views that other views have opened.
     neighbours.serveOlderPages();
     this.bindEvent(window);
-    openRoom.enter(window);
+    openRoom.enter(window, () => room.browserViews[BrowserViewNameAlias.ROOM]?.bv.page ?? window.page);
     reveal(room, window, url);
     displayAwake.start();
     behaviorLog.openListenTask(room);

@@ -1,5 +1,12 @@
+import { inBackground } from '../../base/log/background';
 import { Events } from '../../shell/tools/events';
-import type { Window } from '../../shell/types';
+import { within } from '../../shell/tools/time-limit';
+import type { Page, Window } from '../../shell/types';
+import { CLOSE_WANTED } from '../../vocabulary';
+
+/** A page that doesn't answer keeps nobody in its room (ms). */
+const ANSWER_LIMIT = 1000;
+const MAY_CLOSE = `document.dispatchEvent(new Event('${CLOSE_WANTED}', { cancelable: true }))`;
 
 interface RoomNews {
   /** Its window begins to close, whoever closes it. */
@@ -22,8 +29,13 @@ export class OpenRoom extends Events<RoomNews> {
     return this.window !== undefined;
   }
 
-  enter(window: Window): void {
+  /** `pageToAsk` has the button by which the student leaves. */
+  enter(window: Window, pageToAsk: () => Page = () => window.page): void {
     this.window = window;
+    window.on('close-wanted', question => {
+      question.prevent();
+      inBackground('question before a room closes', closeUnlessKept(window, pageToAsk()));
+    });
     window.on('close', () => this.emit('closing', window));
     window.on('closed', () => {
       this.window = undefined;
@@ -39,6 +51,12 @@ export class OpenRoom extends Events<RoomNews> {
     this.window.close();
     await hasGone;
   }
+}
+
+/** A class that ends by a slip of the hand is lost for good: its page may ask first. */
+async function closeUnlessKept(window: Window, page: Page): Promise<void> {
+  const answer = page.executeJavaScript<boolean>(MAY_CLOSE).catch(() => true);
+  if ((await within(answer, ANSWER_LIMIT)) !== false) window.close();
 }
 
 export const openRoom = new OpenRoom();

@@ -106,7 +106,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     if (this.isDestroyed) return;
     this.subscriptions.push(
       host.on('news', news => this.hear(news)),
-      host.on('close-wanted', () => this.close()),
+      host.on('close-wanted', () => this.closeForUser()),
       host.on('crashed', () => this.dress()),
       host.on('closed', () => this.end()),
     );
@@ -174,7 +174,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   }
 
   /** Listeners run after the call that changed the window, as they do when its user changes it. */
-  announce(event: Exclude<keyof WindowEvents, 'close'>): void {
+  announce(event: Exclude<keyof WindowEvents, 'close' | 'close-wanted'>): void {
     queueMicrotask(() => this.emit(event));
   }
 
@@ -292,6 +292,13 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   }
 
   // --- closing
+
+  /** As the cross of its frame does. */
+  closeForUser(): void {
+    const question = new PreventableEnd();
+    this.emit('close-wanted', question);
+    if (!question.isPrevented) this.close();
+  }
 
   close(): void {
     if (this.isClosing || this.isDestroyed) return;
