@@ -1,10 +1,14 @@
 import { ContainerSetupLog } from '../base/log/logger';
 import { messageOf } from '../base/tools/failures';
 import { apmTool } from '../monitoring/senders/apm';
-import { ContainerName, ContainerSignalType, IAPMToolPointName } from '../vocabulary';
+import { ContainerName, ContainerSignalType, Hooks, IAPMToolPointName } from '../vocabulary';
 import { ContainerTaskError } from './container';
 import { convertTask2signalType } from './container-config';
 import type { SignalConsumeConfig } from './signals';
+
+/** A page that doesn't even load has not begun either: a slow computer may need longer than it has for the first try. */
+const signalOf = (task: Hooks) =>
+  task === Hooks.LOAD ? ContainerSignalType.Bootstrap : convertTask2signalType[task];
 
 export interface RetryRule {
   retries?: number;
@@ -56,7 +60,7 @@ export class ConsumeRetries {
     return (
       canRetry &&
       error instanceof ContainerTaskError &&
-      convertTask2signalType[error.task] === signalType &&
+      signalOf(error.task) === signalType &&
       this.current.get(error.name) === config
     );
   }

@@ -158,7 +158,8 @@ describe('a start that fails is tried again', () => {
       if (now !== hook) return finish(page, now);
       left -= 1;
       if (left < 0) finish(page, now);
-      else page.emit('process-gone', { reason: 'crashed' });
+      // A page that loads is in its container's hands a moment later.
+      else setImmediate(() => page.emit('process-gone', { reason: 'crashed' }));
     };
   };
   beforeEach(() => {
@@ -171,8 +172,8 @@ describe('a start that fails is tried again', () => {
   test.each<[Hooks, number, boolean, number, Hooks[]]>([
     ['BOOTSTRAP', 3, true, 3, []],
     ['BOOTSTRAP', 4, false, 3, ['BOOTSTRAP']],
-    // A page that doesn't even load is given up at once.
-    ['LOAD', 1, false, 0, []],
+    ['LOAD', 3, true, 3, []],
+    ['LOAD', 4, false, 3, ['LOAD']],
   ])('%s fails %i times: it works %s after %i more attempts', async (hook, times, works, more, told) => {
     owner();
     failing(hook, times);
