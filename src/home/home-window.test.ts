@@ -124,6 +124,16 @@ test('an address that cannot be a file here is refused without a failure', () =>
   expect(homeWindow().page.url).toBe(before);
 });
 
+test('another start brings the class back that the student has minimised', () => {
+  home.bootstrap();
+  const window = homeWindow();
+  window.hide();
+  const room = fakeShell.windows.create();
+  room.minimize();
+  home.secondInstance([]);
+  expect([room.isMinimized(), room.isFocused(), window.isVisible()]).toEqual([false, true, false]);
+});
+
 test('closing the home window ends the client', () => {
   home.bootstrap();
   homeWindow().close();
@@ -138,6 +148,7 @@ test('launch links lead to the home page with their query', () => {
   expect(pageListURL().online).toMatch(/&timestamp=\d+&lessonId=7&from=web$/);
   home.bootstrap();
   const window = homeWindow();
+  window.show();
   window.minimize();
   home.secondInstance([program, link.replace('7', '8')]);
   expect(window.page.url).toMatch(/&lessonId=8&from=web$/);

@@ -9,6 +9,7 @@ import { isMac, isWindows } from '../base/tools/environment';
 import { runtimeConfig, STATIC_PATH } from '../config';
 import { perfManager, performanceInstance, pointName, tracingInstance } from '../monitoring/reports/reports';
 import { classifyAddress } from '../network';
+import { windows } from '../shell';
 import type { Window } from '../shell/types';
 import { CR_TYPE, CRASH_TYPE } from '../vocabulary';
 import { formatUnCode } from '../windows/address';
@@ -275,7 +276,7 @@ export class BeforeClassWindow extends WindowController {
     }
   }
 
-  /** Another start of the client: its launch link opens here, and the window comes to the front. */
+  /** Another start of the client: its launch link opens here, and what the student has open comes to the front. */
   @tryCatchDecorator()
   secondInstance(argv: readonly string[]): void {
     const window = this.current;
@@ -284,8 +285,10 @@ export class BeforeClassWindow extends WindowController {
         .loadURL(swapHost(getOnlineURL() + launchQuery(link)))
         .catch(error => BeforeClassLog.error('[课前页] 二次实例加载失败', error));
     }
-    if (window.isMinimized()) window.restore();
-    if (!window.isFocused()) window.focus();
+    // In class the home window is hidden.
+    const front = window.isVisible() ? window : (windows.all().findLast(one => one.isVisible()) ?? window);
+    if (front.isMinimized()) front.restore();
+    if (!front.isFocused()) front.focus();
   }
 
   /** Only Windows has had embedded plug-ins that draw into the window. */
