@@ -63,8 +63,8 @@ export class MainWindow {
   onRoomView: (page: Page) => void = () => {};
   private listeners: BusListener[] = [];
   private eyeModeOptions: EyeMode = { isOpen: false };
-  /** As its pages were told last. */
-  private toldSize: Size | undefined;
+  /** All that its pages were told since it opened: several ask, and the window grows between question and answer. */
+  private readonly toldSizes = new Set<string>();
 
   /** Nothing when it can't be made. */
   createWindow(options: WindowOptions, script = 'bw'): Window | undefined {
@@ -228,8 +228,9 @@ export class MainWindow {
   }
 
   getContentSize(): [width: number, height: number] | undefined {
-    this.toldSize = this.currentWindow?.getContentSize();
-    return this.toldSize && [this.toldSize.width, this.toldSize.height];
+    const size = this.currentWindow?.getContentSize();
+    if (size) this.toldSizes.add(textOf(size));
+    return size && [size.width, size.height];
   }
 
   // --- post
@@ -291,9 +292,8 @@ export class MainWindow {
 
   /** A slow computer makes the window fill the screen only after a page has asked how large a view of the whole is. */
   private upToDate(bounding?: Rectangle): Rectangle | undefined {
-    const { toldSize: told, currentWindow: window } = this;
-    const isAtCorner = bounding?.x === 0 && bounding.y === 0;
-    const isWhole = isAtCorner && bounding.width === told?.width && bounding.height === told.height;
+    const { toldSizes, currentWindow: window } = this;
+    const isWhole = bounding?.x === 0 && bounding.y === 0 && toldSizes.has(textOf(bounding));
     return isWhole && window ? { ...bounding, ...window.getContentSize() } : bounding;
   }
 
@@ -308,4 +308,5 @@ export class MainWindow {
   }
 }
 
+const textOf = ({ width, height }: Size) => `${width} × ${height}`;
 const report = (hookid: FlowHookId) => performanceInstance.bwbvReport({ hookid, name: 'BW' });

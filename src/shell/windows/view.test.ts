@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { resized } from './view';
+import { resized, ShellView } from './view';
 
 const before = { width: 1000, height: 500 };
 const after = { width: 1200, height: 400 };
@@ -28,4 +28,36 @@ test.each([
 
 test('a view never gets a negative size', () => {
   expect(resized(view, { width: true }, before, { width: 100, height: 500 }).width).toBe(0);
+});
+
+test.each<[what: string, width: number, change: (grow: () => void, view: ShellView) => void]>([
+  ['that is hidden while its window grows fills it again', 1920, grow => grow()],
+  [
+    'that is placed before its window grows does too',
+    1920,
+    (grow, view) => {
+      view.setBounds({ x: 0, y: 0, width: 1024, height: 768 });
+      grow();
+    },
+  ],
+  [
+    'that is placed after that keeps its place',
+    300,
+    (grow, view) => {
+      grow();
+      view.setBounds({ x: 0, y: 0, width: 300, height: 200 });
+    },
+  ],
+])('a view %s', (_what, width, change) => {
+  let content = { width: 1024, height: 768 };
+  const window = { getContentSize: () => content };
+  const view = new ShellView({} as never, false, { changed() {}, destroy() {} });
+  view.setAutoResize({ width: true, height: true });
+  view.setBounds({ x: 0, y: 0, ...content });
+  view.leaves(window);
+  change(() => {
+    content = { width: 1920, height: 1061 };
+  }, view);
+  view.returns(window);
+  expect(view.getBounds().width).toBe(width);
 });

@@ -3,6 +3,10 @@ import type { Rectangle, Size, View } from '../types';
 
 type AutoResize = Parameters<View['setAutoResize']>[0];
 
+interface Surroundings {
+  getContentSize(): Size;
+}
+
 export interface ViewOwner {
   changed(view: ShellView): void;
   destroy(view: ShellView): void;
@@ -13,6 +17,8 @@ export class ShellView implements View {
   private follow: AutoResize = {};
   /** What the window's changes are reckoned from, so that many small ones do not add up to an error. */
   private anchor: { bounds: Rectangle; window: Size } | null = null;
+  /** The window that it has been taken out of, and how large that was when its place was last set. */
+  private absence: { window: Surroundings; size: Size } | null = null;
   private isShown = true;
   clickThrough = false;
   isOnTop = false;
@@ -36,6 +42,7 @@ export class ShellView implements View {
 
   setBounds({ x, y, width, height }: Rectangle): void {
     this.anchor = null;
+    if (this.absence) this.absence.size = this.absence.window.getContentSize();
     this.bounds = { x, y, width, height };
     this.owner.changed(this);
   }
@@ -55,6 +62,17 @@ export class ShellView implements View {
     if (JSON.stringify(next) === JSON.stringify(this.bounds)) return;
     this.bounds = next;
     this.owner.changed(this);
+  }
+
+  leaves(window: Surroundings): void {
+    this.absence = { window, size: window.getContentSize() };
+  }
+
+  /** It follows what has become of its window meanwhile. */
+  returns(window: Surroundings): void {
+    const { absence } = this;
+    this.absence = null;
+    if (absence?.window === window) this.windowResized(absence.size, window.getContentSize());
   }
 
   setVisible(visible: boolean): void {

@@ -28,6 +28,7 @@ export class WindowViews {
     view.page.checkAlive();
     const stack = [...this.stack.filter(other => other !== view), view];
     this.stack = [...stack.filter(({ isOnTop }) => !isOnTop), ...stack.filter(({ isOnTop }) => isOnTop)];
+    view.returns(this.window);
     this.owner.seatView(view, this.window);
     this.arrange();
   }
@@ -36,6 +37,7 @@ export class WindowViews {
   remove(view: ShellView): boolean {
     if (!this.stack.includes(view)) return false;
     this.stack = this.stack.filter(other => other !== view);
+    view.leaves(this.window);
     this.owner.parkView(view);
     return true;
   }
