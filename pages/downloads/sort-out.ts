@@ -31,8 +31,10 @@ export function sortOut(
     courses[courseId] = [lesson, ...(courses[courseId] ?? [])];
   }
   for (const lesson of Object.values(courses).flat()) {
-    if (isComing(lesson)) coming.push(lesson);
-    else addToCourse(ended, { ...lesson, cacheStatus: CacheStatus.finished });
+    const condition = conditionOf(lesson);
+    const cacheStatus = condition === 'damaged' ? CacheStatus.failed : CacheStatus.finished;
+    if (condition === 'coming') coming.push(lesson);
+    else addToCourse(ended, { ...lesson, cacheStatus });
   }
   const known = new Set(lessons.map(({ id }) => String(id)));
   const rest = started.filter(({ id }, at) => {
@@ -42,10 +44,18 @@ export function sortOut(
   return { unended: [...coming, ...rest].map(withSizes), ended };
 }
 
+const { FINISH, ERROR } = ILectureDownloadListStatus;
+
 /** A lesson that waits for its turn has no size yet: the client's own state of it tells it from a whole one. */
-function isComing({ current, total, status }: PlaybackDownloadItem): boolean {
-  const isKnownUnfinished = status !== undefined && status !== ILectureDownloadListStatus.FINISH;
-  return isKnownUnfinished || numberOf(current) < numberOf(total);
+function conditionOf({
+  current,
+  total,
+  status = FINISH,
+}: PlaybackDownloadItem): 'whole' | 'damaged' | 'coming' {
+  const hasAllBytes = numberOf(current) >= numberOf(total);
+  if (hasAllBytes && status === FINISH) return 'whole';
+  // All of it had come once, and some of it is gone since.
+  return hasAllBytes && numberOf(total) > 0 && status === ERROR ? 'damaged' : 'coming';
 }
 
 /** Lessons of a course stand in the order of their ids, as numbers. */
@@ -73,7 +83,7 @@ function withSizes(item: PlaybackDownloadItem): PlaybackDownloadItem {
 }
 
 function statusOf({ status }: PlaybackDownloadItem, part: number): CacheStatus {
-  if (status === ILectureDownloadListStatus.ERROR) return CacheStatus.failed;
+  if (status === ERROR) return CacheStatus.failed;
   return part > 0 ? CacheStatus.paused : CacheStatus.waiting;
 }
 

@@ -4,7 +4,14 @@ import { globalEventHub, IAppGlobalEventEnumV2 } from '../base/events/lifecycle-
 import { localData } from '../base/store/local-data';
 import { appState, STATE } from '../base/store/state-hub';
 import { renderProtocol, runtimeConfig, studentAppConfig } from '../config';
-import { followHomePage, goOffline, goOnline, reloadHomePage, showLoadFailure } from './home-page';
+import {
+  followHomePage,
+  goOffline,
+  goOnline,
+  reloadHomePage,
+  showLoadFailure,
+  takeStorageSnapshot,
+} from './home-page';
 import { windowAdapter } from './index';
 import { beforeClassBvManager } from './views/before-class-view-manager';
 
@@ -191,6 +198,31 @@ test.each([
     expect(heard).toHaveBeenCalledTimes(pages.length);
   },
 );
+
+test('a downloaded lesson goes on when the network is back; home is online when the student is', async () => {
+  status = 0;
+  goOffline(home.id);
+  home.page.url = `${OFFLINE}#/cache`;
+  goOffline(home.id);
+  const room = openClassroom();
+  status = 200;
+  goOnline();
+  await seconds(30);
+  expect(loaded).toEqual([OFFLINE]);
+  room.destroy();
+  home.show();
+  await seconds(0);
+  expect(loaded).toEqual([OFFLINE, ONLINE]);
+});
+
+test('what the home page has stored is taken from no other page', () => {
+  takeStorageSnapshot(home.page);
+  for (const url of [OFFLINE, `${OFFLINE}#/cache`, ERROR]) {
+    home.page.url = url;
+    takeStorageSnapshot(home.page);
+  }
+  expect(home.page.scripts).toHaveLength(1);
+});
 
 test('a lost page is loaded again; after a second loss in front of the student there is a notice', async () => {
   const lose = async (pause = 3) => {

@@ -6,12 +6,13 @@
 import { filePathManager } from '../../base/files/file-paths';
 import { freeMegabytes } from '../../base/files/file-utils';
 import { FileManagerLog } from '../../base/log/logger';
-import { localData } from '../../base/store/local-data';
 import { pathStrFormat } from '../../base/tools/paths';
 import { APP_DESKTOP_PATH, getAllPathConfig } from '../../config';
+import { getOfflineDataFromLocalData } from '../../courseware/offline/lesson-store';
+import { isComplete } from '../../courseware/offline/playable-playlist';
 import { removeLessons } from '../../home/offline-lessons';
 import { desktop } from '../../shell';
-import { type FILE_METHOD, LocalDataKey } from '../../vocabulary';
+import { type FILE_METHOD, ILectureDownloadListStatus, type OfflineLectureRecord } from '../../vocabulary';
 import type { FileParams } from '../../vocabulary/contracts/first-generation';
 import { dir, exists, fileDelete, fileReader, fileWriter, listDir } from './file-primitives';
 
@@ -37,7 +38,7 @@ const common = {
   checkDiskSpace: ({ path }) =>
     coded('checkDiskSpace', { freeSpace: 0 }, async () => ({ freeSpace: await freeMegabytes(path) })),
   getLectureTotalCache: ({ uid }) =>
-    coded('getLectureTotalCache', {}, () => ({ fileList: offlineLessons(uid) })),
+    coded('getLectureTotalCache', {}, async () => ({ fileList: await offlineLessons(uid) })),
   removeLecture: ({ uid, fileList }) =>
     coded('removeLecture', {}, () => removeLessons(String(uid), fileList ?? [])),
 } satisfies Partial<FileOperations>;
@@ -115,28 +116,20 @@ async function chooseFolder(title: string, path: string): Promise<string | undef
   return filePaths[0];
 }
 
-interface OfflineLesson extends Record<string, unknown> {
-  extInfo?: Record<string, unknown>;
-  playProgress?: number;
-}
-
-function offlineLessons(uid: unknown): FileAnswer[] {
-  const users = (localData.get(LocalDataKey.OFFLINE_CACHE_DATA) ?? {}) as Record<
-    string,
-    Record<string, OfflineLesson>
-  >;
-  const lessons = Object.hasOwn(users, String(uid)) ? users[String(uid)]! : {};
-  return Object.values(lessons).map(
-    ({ extInfo, current, playProgress = 0, id, type, url, total, status, path }) => ({
-      ...extInfo,
-      current,
-      playProgress,
-      id,
-      type,
-      url,
-      total,
-      status,
-      path,
+/** What the service has said of each lesson, and over it what the client knows. */
+function offlineLessons(uid: unknown): Promise<FileAnswer[]> {
+  const lessons = Object.values(getOfflineDataFromLocalData(uid));
+  return Promise.all(
+    lessons.map(async lesson => {
+      const { extInfo, current, playProgress = 0, id, type, url, total, path } = lesson;
+      const status = await statusOf(lesson);
+      return { ...extInfo, current, playProgress, id, type, url, total, status, path };
     }),
   );
+}
+
+/** A lesson that was whole and is no longer counts as one that failed: what is missing can be fetched again. */
+async function statusOf({ status, path }: OfflineLectureRecord): Promise<ILectureDownloadListStatus> {
+  const { FINISH, ERROR } = ILectureDownloadListStatus;
+  return status === FINISH && !(await isComplete(path)) ? ERROR : status;
 }

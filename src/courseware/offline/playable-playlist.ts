@@ -1,12 +1,19 @@
 /** A downloaded lesson's playlist in a form that players take. */
 import { randomInt } from 'node:crypto';
-import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { OfflineLog } from '../../base/log/logger';
 import { network } from '../../shell';
 import { rm } from '../../shell/tools/held-files';
 import { offlinePaths } from './offline-paths';
-import { decodeM3u8, isSegment, playlistNameOfPath, replaceTSList } from './playlists';
+import {
+  decodeM3u8,
+  getTsList,
+  isSegment,
+  playlistNameOfPath,
+  replaceTSList,
+  segmentName,
+} from './playlists';
 
 const PLAYED = 'qeloffline.m3u8';
 /** Without those that look like another. */
@@ -19,8 +26,7 @@ export const randomString = (): string =>
 export async function createTempM3U8File(path: string): Promise<string> {
   if (!path?.includes('.m3u8')) return '';
   try {
-    const content = decodeM3u8({ content: await readFile(path, 'utf8'), filename: playlistNameOfPath(path) });
-    if (!content) throw new Error('the playlist is empty');
+    const content = await readPlaylist(path);
     const folder = dirname(path);
     const absolute = (line: string) => (isSegment(line) ? join(folder, line).replaceAll('\\', '/') : line);
     const written = await write(replaceTSList(content, absolute));
@@ -31,6 +37,23 @@ export async function createTempM3U8File(path: string): Promise<string> {
   } catch (error) {
     OfflineLog.error(' create temp m3u8 file failed', error);
     return '';
+  }
+}
+
+async function readPlaylist(path: string): Promise<string> {
+  const content = decodeM3u8({ content: await readFile(path, 'utf8'), filename: playlistNameOfPath(path) });
+  if (!content) throw new Error('the playlist is empty');
+  return content;
+}
+
+/** A lesson that was whole may have lost files since, or lie on a drive that was pulled out. */
+export async function isComplete(path = ''): Promise<boolean> {
+  try {
+    const segments = getTsList(await readPlaylist(path)).map(segmentName);
+    const files = new Set(await readdir(dirname(path)));
+    return segments.length > 0 && segments.every(name => files.has(name));
+  } catch {
+    return false;
   }
 }
 

@@ -1,0 +1,103 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { stubPage } from '../../test/support/page-globals';
+import type { DownloadHost, DownloadNews } from './download-host';
+import type { PlaybackDownloadItem } from './lessons';
+import { PlaybackDownloadManager } from './playback-downloads';
+import { getLocalItem, setLocalItem } from './stored-lists';
+
+const [FINISHED, PAUSED, DISK_FULL] = [200, 201, 204];
+
+let stored: PlaybackDownloadItem[];
+let tell: Record<string, (news: DownloadNews) => void>;
+let host: DownloadHost;
+let downloads: PlaybackDownloadManager;
+
+beforeEach(async () => {
+  stubPage();
+  tell = {};
+  const lesson = { uid: 7, courseId: 3, VideoSize: 2, total: 1000 };
+  stored = [
+    { ...lesson, id: 'c', lessonId: 3, current: 1000 },
+    { ...lesson, id: 'b', lessonId: 2, current: 10 },
+    { ...lesson, id: 'a', lessonId: 1, current: 500 },
+  ];
+  host = {
+    lessons: async () => stored,
+    remove: async (_uid, ids) => {
+      stored = stored.filter(({ id }) => !ids.includes(id));
+      return ids;
+    },
+    start: async ({ id }, listener) => {
+      tell[id] = listener;
+      return 2;
+    },
+    stop: vi.fn(async () => {}),
+  };
+  downloads = new PlaybackDownloadManager({ uid: () => '7', host });
+  await downloads.getCacheFiles();
+});
+
+const coming = () => downloads.unEndFiles.map(({ id, cacheStatus }) => [id, cacheStatus]);
+const there = () => downloads.endedFiles['3']?.lessons.map(({ id }) => id);
+const press = (id: string) => downloads.startDownload(downloads.unEndFiles.find(item => item.id === id)!);
+
+test('a lesson comes, joins its course, and the next one follows', async () => {
+  await press('a');
+  tell['a']!({ type: 'progress', id: 'a', current: 750, total: 1000, speed: 2048 });
+  expect(downloads.unEndFiles[0]).toMatchObject({
+    current: '1.5',
+    progress: '75%',
+    speed: '2.0M',
+    cacheStatus: 1,
+  });
+  tell['a']!({ type: 'done', id: 'a', code: FINISHED, path: '/a.m3u8' });
+  expect([there(), coming()]).toEqual([['a', 'c'], [['b', 1]]]);
+});
+
+test('one lesson comes at a time; the student can pause it, and a full disk is told', async () => {
+  await press('a');
+  await press('b');
+  await vi.waitFor(() =>
+    expect(coming()).toEqual([
+      ['a', 2],
+      ['b', 1],
+    ]),
+  );
+  await downloads.stopDownload('b');
+  expect(coming()).toEqual([
+    ['a', 2],
+    ['b', 2],
+  ]);
+  await press('b');
+  tell['b']!({ type: 'done', id: 'b', code: DISK_FULL });
+  expect(coming()).toEqual([
+    ['a', 2],
+    ['b', 6],
+  ]);
+  await press('a');
+  tell['a']!({ type: 'done', id: 'a', code: PAUSED });
+  expect(coming()[0]).toEqual(['a', 2]);
+});
+
+test('a deleted lesson is gone at once; others go on only in the place of one that was coming', async () => {
+  setLocalItem('vod_player_record_list', { 3: { played: 1, totalTime: 2 }, 4: { played: 1, totalTime: 2 } });
+  await downloads.deleteFiles(['c']);
+  expect([there(), coming()]).toEqual([
+    undefined,
+    [
+      ['a', 2],
+      ['b', 2],
+    ],
+  ]);
+  expect(Object.keys(getLocalItem('vod_player_record_list'))).toEqual(['4']);
+  await press('a');
+  await downloads.deleteFiles(['a']);
+  expect(host.stop).toHaveBeenCalledWith('a');
+  expect(coming()).toEqual([['b', 1]]);
+});
+
+test('what could not be deleted is there again', async () => {
+  host.remove = async () => [];
+  await downloads.deleteFiles(['c', 'b']);
+  expect([there(), coming().length]).toEqual([['c'], 2]);
+});

@@ -1,0 +1,73 @@
+import { expect, test } from 'vitest';
+import { ILectureDownloadListStatus } from '../../src/vocabulary/offline-lessons';
+import type { PlaybackDownloadItem } from './lessons';
+import { sortOut, watchedShare } from './sort-out';
+
+const lesson = (id: string, more: Partial<PlaybackDownloadItem> = {}): PlaybackDownloadItem => ({
+  id,
+  uid: 7,
+  courseId: 3,
+  lessonId: Number(id),
+  current: 1000,
+  total: 1000,
+  ...more,
+});
+const { ING, PENDING, ERROR, FINISH } = ILectureDownloadListStatus;
+
+test.each([
+  ['whole', { status: FINISH }, 'there', 3],
+  ['from an older client, which told no state', {}, 'there', 3],
+  ['larger than it was said to be', { current: 1200 }, 'there', 3],
+  ['whole once, with files that are gone', { status: ERROR }, 'there', 4],
+  ['waiting for its first turn, without a size', { status: PENDING, current: 0, total: 0 }, 'coming', 5],
+  ['on its way', { status: ING, current: 300 }, 'coming', 2],
+  ['failed half-way', { status: ERROR, current: 300 }, 'coming', 4],
+  ['not begun', { current: 0 }, 'coming', 5],
+])('a lesson that is %s', (_what, facts, place, cacheStatus) => {
+  const { unended, ended } = sortOut([lesson('1', facts)], []);
+  const found = place === 'coming' ? unended : ended['3']!.lessons;
+  expect(found).toMatchObject([{ id: '1', cacheStatus }]);
+  expect(unended.length + Object.keys(ended).length).toBe(1);
+});
+
+test.each([
+  ['sizes', { current: 300, VideoSize: 2 }, { current: '0.6', total: 2, progress: '30%' }],
+  ['a share that floating point would round down', { current: 290 }, { progress: '29%' }],
+  [
+    'a size that only the bytes tell',
+    { current: 1024 ** 2, total: 3 * 1024 ** 2 },
+    { current: '1.0', total: 3 },
+  ],
+  [
+    'no bytes at all',
+    { status: PENDING, current: 0, total: 0, VideoSize: 9 },
+    { current: '0.0', total: 9, progress: '0%' },
+  ],
+])('an unfinished lesson shows %s', (_what, facts, shown) => {
+  expect(sortOut([lesson('1', facts)], []).unended).toMatchObject([shown]);
+});
+
+test('lessons stand in the order of their numbers; what a page has started is listed once', () => {
+  const started = [lesson('20', { current: 0, total: 0 }), lesson('30', { current: 0, total: 0 })];
+  const lessons = [lesson('10'), lesson('2'), lesson('11'), lesson('20', { current: 5 })];
+  const { unended, ended } = sortOut(lessons, started);
+  expect(ended['3']!.lessons.map(({ lessonId }) => lessonId)).toEqual([2, 10, 11]);
+  expect(unended.map(({ id, progress }) => [id, progress])).toEqual([
+    ['20', '0%'],
+    ['30', '0%'],
+  ]);
+});
+
+test.each([
+  ['has never been opened', {}, 0],
+  ['has one record', { 1: { played: 30, totalTime: 120 } }, 25],
+  ['has a record of its room', { 15: { played: 60, totalTime: 120 } }, 50],
+  [
+    'was recorded in two rooms',
+    { 18: { played: 30, totalTime: 100 }, 19: { played: 60, totalTime: 200 } },
+    30,
+  ],
+])('how much is seen of a lesson that %s', (name, records, share) => {
+  const files = name.includes('two rooms') ? [{ liveRoomId: 8 }, { liveRoomId: 9 }] : undefined;
+  expect(watchedShare(lesson('1', { liveRoomId: 5, files }), records as never)).toBe(share);
+});
