@@ -42,7 +42,7 @@ function prepareClient(): string {
     process.env.VELMORA_RUNTIME_CONFIG ||= config;
     JSON.parse(readFileSync(process.env.VELMORA_RUNTIME_CONFIG, 'utf8'));
   } catch (error) {
-    console.error('the client starts with what it has laid out:', error);
+    console.error('archive and configuration are not both of use:', error);
     folder ??= lastLaidOut(programs) ?? endWith(error as NodeJS.ErrnoException);
     // The one that came with the program has its version number.
     delete process.env.VELMORA_RUNTIME_CONFIG;

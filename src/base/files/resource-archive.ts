@@ -16,7 +16,7 @@ import {
 } from 'node:fs';
 import { readdir, readFile, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
-import { rm } from '../../shell/tools/held-files';
+import { rm, rmSync } from '../../shell/tools/held-files';
 import { writeWholeSync } from '../store/whole-files';
 
 interface ArchivedFile {
@@ -60,14 +60,23 @@ export const checkArchive = (archive: string): string =>
  * that two clients can do it at the same time, and one can while another runs from there.
  */
 export const layOut = (archive: string, parent: string): string =>
-  withArchive(archive, ({ header, files }) => {
-    const folder = join(parent, nameOf(header));
-    if (isWhole(folder)) return folder;
-    for (const [path, content] of files()) add(join(folder, path), content);
-    add(join(folder, LIST), header);
-    if (!isWhole(folder)) throw new Error(`${folder} was changed while it was made`);
+  withArchive(archive, open => {
+    const folder = join(parent, nameOf(open.header));
+    if (!isWhole(folder)) complete(folder, open);
     return folder;
   });
+
+function complete(folder: string, { header, files }: OpenArchive): void {
+  try {
+    for (const [path, content] of files()) add(join(folder, path), content);
+    add(join(folder, LIST), header);
+  } catch (error) {
+    // A full disk has better uses for the room. Once the list is there, somebody may be running from the folder.
+    if (!existsSync(join(folder, LIST))) rmSync(folder, { recursive: true, force: true });
+    throw error;
+  }
+  if (!isWhole(folder)) throw new Error(`${folder} was changed while it was made`);
+}
 
 /** The newest program below `parent` that is whole, whatever has become of its archive. */
 export function lastLaidOut(parent: string): string | undefined {

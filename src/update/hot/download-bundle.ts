@@ -19,7 +19,6 @@ const dispatcher = new Agent({
 export async function downloadBundle(url: string, file: string): Promise<void> {
   if (new URL(url).protocol !== 'https:')
     throw new TransferError('refused', `${url} does not begin with https`);
-  const target = createWriteStream(file);
   const { body } = await request(url, { dispatcher });
-  await pipeline(body, target);
+  await pipeline(body, createWriteStream(file));
 }
