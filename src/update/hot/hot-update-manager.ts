@@ -13,6 +13,7 @@ import { apmTool } from '../../monitoring/senders/apm';
 import { application } from '../../shell';
 import { rm } from '../../shell/tools/held-files';
 import { IAPMToolPointName, LocalDataKey } from '../../vocabulary';
+import { bundleFailures } from './bundle-failures';
 import { fileNameOf, type HotUpdateResult, jsonText, type LogEntry, resourceFiles } from './resources';
 import type { HotUpdateChildMessage } from './worker';
 
@@ -22,9 +23,6 @@ enum Origin {
   worker = 2,
   helper = 3,
 }
-
-/** A bundle that has failed so often is not tried again. */
-const MOST_FAILURES = 3;
 
 /** As reports have it. */
 const IS_MAC = isMac ? 1 : 0;
@@ -106,31 +104,20 @@ export class HotUpdateManager {
       isMac: IS_MAC,
     });
     if (this.needs.isWindows) this.childProcessLog(winLogList, Origin.helper);
-    if (isSuccess) localData.set(LocalDataKey.HOT_UPDATE_FAILURES, {});
-    else if (fileName) this.countFailure(fileName, msg);
+    if (isSuccess) bundleFailures.clear();
+    // Without a name the update has ended before there was any bundle.
+    if (isSuccess || !fileName) return;
+    bundleFailures.add(fileName);
+    this.log(`更新失败原因：${msg}；当前key:${fileName}；失败次数${bundleFailures.of(fileName)}`);
   }
 
   private async takeResult(): Promise<HotUpdateResult | undefined> {
     const result = await readJSON(this.files.result).catch(() => undefined);
     if (!isObject(result)) return undefined;
     // The client may be installed on another disk than its logs: renaming wouldn't do.
-    await writeWhole(join(APP_LOG_PATH, 'hotUpdateResult.json'), jsonText(result)).catch(this.logError);
-    await rm(this.files.result, { force: true }).catch(this.logError);
+    await writeWhole(join(APP_LOG_PATH, 'hotUpdateResult.json'), jsonText(result)).catch(this.logFailure);
+    await rm(this.files.result, { force: true }).catch(this.logFailure);
     return result as unknown as HotUpdateResult;
-  }
-
-  private countFailure(fileName: string, reason?: string): void {
-    const count = this.failuresOf(fileName) + 1;
-    localData.set(LocalDataKey.HOT_UPDATE_FAILURES, { ...this.failures, [fileName]: count });
-    this.log(`更新失败原因：${reason}；当前key:${fileName}；失败次数${count}`);
-  }
-
-  private get failures(): Record<string, number> {
-    return (localData.get(LocalDataKey.HOT_UPDATE_FAILURES) ?? {}) as Record<string, number>;
-  }
-
-  private failuresOf(fileName: string): number {
-    return Object.hasOwn(this.failures, fileName) ? this.failures[fileName]! : 0;
   }
 
   /** Whatever fails here, the next sign-in asks again. */
@@ -152,9 +139,8 @@ export class HotUpdateManager {
     localData.set(LocalDataKey.HOT_UPDATE_BASE, vc);
     const url = data.updateInfo?.url ?? '';
     const fileName = fileNameOf(url);
-    const failures = this.failuresOf(fileName);
-    this.log(`当前文件失败次数: ${failures}; 文件名:${fileName}`);
-    return failures < MOST_FAILURES ? url : undefined;
+    this.log(`当前文件失败次数: ${bundleFailures.of(fileName)}; 文件名:${fileName}`);
+    return bundleFailures.isGivenUp(fileName) ? undefined : url;
   }
 
   private async hotUpdateCheckRequest(params: HotUpdateCheck): Promise<HotUpdateCheckResponse> {
@@ -235,9 +221,12 @@ export class HotUpdateManager {
     HotUpdateLog.info(line(Origin.client, text));
   }
 
-  private readonly logError = (error: unknown): void => {
-    HotUpdateLog.error(line(Origin.client, `子进程错误：${messageOf(error)}`));
+  private readonly logFailure = (error: unknown): void => {
+    HotUpdateLog.error(line(Origin.client, messageOf(error)));
   };
+
+  /** Of the worker and the helper. */
+  private readonly logError = (error: unknown): void => this.logFailure(`子进程错误：${messageOf(error)}`);
 }
 
 const line = (origin: Origin, text: string) => `[asar更新] - ${origin} - ${text}`;
