@@ -1,6 +1,7 @@
 /** Serves a file as a content network does, or in one of the ways in which such a network fails. */
 import { Readable } from 'node:stream';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { gzipSync } from 'node:zlib';
 import type { ServiceAnswer, ServiceRequest } from './server';
 
 export interface FileFaults {
@@ -21,6 +22,12 @@ export interface FileFaults {
   wrongDigest?: boolean;
   /** A page of text in the file's place, as a hotel's sign-in answers it. */
   notZip?: boolean;
+  /** A record in the file's place, with the status of a success. */
+  error?: boolean;
+  /** Only so many bytes of the file, whatever was asked for. */
+  piece?: number;
+  /** Packed by gzip, although nobody wants it. */
+  packed?: boolean;
   /** From the second request on the file is another one. */
   changes?: boolean;
 }
@@ -39,6 +46,11 @@ export function answerFile(
     return { status: 503, body: 'come back later' };
   }
   const content = spoiled(whole, faults, earlier);
+  if (faults.packed) return { headers: { 'content-encoding': 'gzip' }, body: gzipSync(content) };
+  if (faults.piece) {
+    const headers = { 'content-range': `bytes 0-${faults.piece - 1}/${content.length}` };
+    return { status: 206, headers, body: content.subarray(0, faults.piece) };
+  }
   const etag = `"${content.length}-${faults.changes ? Math.min(earlier, 1) : 0}"`;
   const from = faults.ignoresRanges ? 0 : firstByte(request.headers, etag);
   if (from > 0 && from >= content.length) {
@@ -56,7 +68,12 @@ export function answerFile(
   };
 }
 
-function spoiled(content: Buffer, { notZip, wrongDigest, changes }: FileFaults, earlier: number): Buffer {
+function spoiled(
+  content: Buffer,
+  { notZip, error, wrongDigest, changes }: FileFaults,
+  earlier: number,
+): Buffer {
+  if (error) return Buffer.from('{"code":403,"msg":"expired"}');
   if (notZip) return Buffer.from('<!doctype html><title>Please sign in</title>');
   if (!wrongDigest && !(changes && earlier > 0)) return content;
   const other = Buffer.from(content);

@@ -1,7 +1,7 @@
 /** What is done to some packages after they are unpacked. */
 import { readdir, readFile } from 'node:fs/promises';
 import { join, relative, sep } from 'node:path';
-import { asListed } from '../base/files/file-system';
+import { firstListed } from '../base/files/file-system';
 import { deCryptoDEC } from '../base/files/resource-decryption';
 import { copyFile } from '../base/files/tree-copies';
 import { CoursewareLog } from '../base/log/logger';
@@ -53,7 +53,7 @@ type Unpacked = Pick<ReadyPackage, 'targetUnzipPath'>;
 export async function handleHDSource(packages: readonly Unpacked[], engine: Unpacked): Promise<void> {
   for (const { targetUnzipPath } of packages) {
     const names = await entriesOf(targetUnzipPath);
-    const [first] = names.toSorted(asListed);
+    const first = firstListed(names);
     if (!first) {
       CoursewareLog.info('coco移包 发现包内无文件或者文件夹', targetUnzipPath, names);
       continue;

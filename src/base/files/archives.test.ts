@@ -92,12 +92,18 @@ test("the top folder is the archive's own, whatever the target holds", async () 
   expect(read('target')).toEqual({ 'a-first/old': '1', 'new/x': '2', 'new/y': '1', 'pack/inner': '3' });
 });
 
-test('the folder that a Mac adds to its archives is not taken for the top one', async () => {
-  write({ 'packed/content/x': '1', 'packed/__MACOSX/a': '2' });
-  await compress(at('packed'), at('p.zip'), 'zip', { ignoreBase: true });
-  await decompress(at('p.zip'), at('out'), { ignoreBase: true });
-  expect(read('out')).toEqual({ x: '1', '__MACOSX/a': '2' });
-});
+test.each(['content', '内容'])(
+  'what a Mac adds to its archives is not taken for the top folder "%s"',
+  async top => {
+    const added = { '__MACOSX/a': '2', '.DS_Store': '3' };
+    write(
+      Object.fromEntries(Object.entries({ [`${top}/x`]: '1', ...added }).map(([k, v]) => [`packed/${k}`, v])),
+    );
+    await compress(at('packed'), at('p.zip'), 'zip', { ignoreBase: true });
+    await decompress(at('p.zip'), at('out'), { ignoreBase: true });
+    expect(read('out')).toEqual({ x: '1', ...added });
+  },
+);
 
 test('two archives unpacked into one folder at once both arrive', async () => {
   write({ 'a/1': '1', 'b/2': '2' });

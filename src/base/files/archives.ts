@@ -6,7 +6,7 @@ import { FolderLog } from '../log/logger';
 import { failureText } from '../tools/failures';
 import { Turns } from '../tools/keyed-queue';
 import type { ArchiveKind, Archiver } from './archivers';
-import { asListed, existenceKind } from './file-system';
+import { existenceKind, firstListed } from './file-system';
 
 /** Their libraries are large, and a start of the client has no archive to open. */
 async function archiverOf(kind: string): Promise<Archiver | undefined> {
@@ -75,8 +75,8 @@ async function unpackOver(
 
 async function topFolder(folder: string): Promise<string | undefined> {
   const entries = await readdir(folder, { withFileTypes: true });
-  const [first] = entries.sort((a, b) => asListed(a.name, b.name));
-  return first?.isDirectory() ? first.name : undefined;
+  const first = firstListed(entries.map(({ name }) => name));
+  return entries.find(({ name }) => name === first)?.isDirectory() ? first : undefined;
 }
 
 /** Moves a folder's entries over those of another; folders of the same name are joined. */

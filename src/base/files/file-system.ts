@@ -23,11 +23,14 @@ export function existenceKind(path: string): FileKind | false {
   return found.isFile() ? 'file' : 'other';
 }
 
-/**
- * Sorts names as Windows lists a folder: by their capitals. Whoever takes the first entry of a package relies on it, since
- * "__MACOSX" comes after the package's own folder then.
- */
-export const asListed = (a: string, b: string): number => (a.toUpperCase() < b.toUpperCase() ? -1 : 1);
+/** What a Mac adds to folders and archives. */
+const OF_MAC = ['.DS_Store', '__MACOSX'];
+
+/** The first entry of a package, as Windows lists them: by their capitals. */
+export const firstListed = (names: readonly string[]): string | undefined =>
+  names.filter(name => !OF_MAC.includes(name)).toSorted(asListed)[0];
+
+const asListed = (a: string, b: string): number => (a.toUpperCase() < b.toUpperCase() ? -1 : 1);
 
 export interface CopyOptions {
   /** Without it, a file that is already there fails the copy. */
