@@ -3,7 +3,12 @@ import { messageOf } from '../base/tools/failures';
 import { sleep } from '../base/tools/tasks';
 import { Downloader, type DownloadFailure } from '../downloads/downloader';
 import { unpackPackage, withPackage } from '../downloads/package-store';
-import type { TransferEnd, TransferStats } from '../downloads/transfer-records';
+import {
+  isDiskFull,
+  type TransferEnd,
+  type TransferFailure,
+  type TransferStats,
+} from '../downloads/transfer-records';
 import { Events } from '../shell/tools/events';
 import { rm } from '../shell/tools/held-files';
 import {
@@ -45,6 +50,11 @@ interface TaskEvents {
 
 const REQUESTS_PER_URL = 3;
 const RETRY_DELAY = 100;
+/** All other failures are the network's. */
+const ERROR_CODES: Partial<Record<TransferFailure, DownloadErrorCode>> = {
+  diskFull: DownloadErrorEnum.DISKError,
+  disk: DownloadErrorEnum.ProgramError,
+};
 const DIGEST_OF_NOTHING = 'd41d8cd98f00b204e9800998ecf8427e';
 
 type Zip = Pick<ReadyPackage, 'totalSize' | 'downloadedSize' | 'useCache'>;
@@ -58,6 +68,8 @@ export class DownloadTask extends Events<TaskEvents> {
   private readonly errorStack: DownloadTaskError[] = [];
   private download: Downloader | undefined;
   private isStopped = false;
+  /** Fetched once more the package would only fill it again. */
+  private isDiskFull = false;
   private hasReported = false;
 
   constructor(
@@ -111,7 +123,7 @@ export class DownloadTask extends Events<TaskEvents> {
     const { unzipNoticeEarly } = this.settings;
     const isReadyEarly = unzipNoticeEarly && this.item.extData.sourceType !== sourceNameNoMap.AI;
     let zip = await this.checkCache();
-    while (!this.isStopped) {
+    while (this.goesOn) {
       zip ??= await this.fetch();
       if (!zip) break;
       if (isReadyEarly) this.sendDoneEvent(zip);
@@ -123,6 +135,10 @@ export class DownloadTask extends Events<TaskEvents> {
     }
     this.triggerError();
     return false;
+  }
+
+  private get goesOn(): boolean {
+    return !this.isStopped && !this.isDiskFull;
   }
 
   private async checkCache(): Promise<Zip | undefined> {
@@ -149,7 +165,7 @@ export class DownloadTask extends Events<TaskEvents> {
   /** Each address has three requests; nothing is left when all are used up. */
   private async fetch(): Promise<Zip | undefined> {
     const { url: urls } = this.item;
-    while (!this.isStopped) {
+    while (this.goesOn) {
       const place = Math.floor(this.requests / REQUESTS_PER_URL);
       if (place >= (urls?.length ?? 0)) return undefined;
       const url: unknown = urls[place];
@@ -193,8 +209,8 @@ export class DownloadTask extends Events<TaskEvents> {
       this.note(DownloadErrorEnum.ProgramError, wrongDigest(this.item.fullPath, this.digest, detail));
       return;
     }
-    const type = kind === 'diskFull' ? DownloadErrorEnum.DISKError : DownloadErrorEnum.NetWorkError;
-    this.note(type, message || '未知错误');
+    this.note(ERROR_CODES[kind] ?? DownloadErrorEnum.NetWorkError, message || '未知错误');
+    this.isDiskFull = kind === 'diskFull';
     await sleep(RETRY_DELAY);
   }
 
@@ -210,7 +226,8 @@ export class DownloadTask extends Events<TaskEvents> {
       return true;
     } catch (error) {
       CoursewareLog.error('[DownloadTask] handleUnzip: unzip error: ', targetUnzipPath, messageOf(error));
-      this.note((await this.hasSpace()) ? DownloadErrorEnum.UNZipError : DownloadErrorEnum.UnzipDiskError);
+      this.isDiskFull = isDiskFull(error) || !(await this.hasSpace());
+      this.note(this.isDiskFull ? DownloadErrorEnum.UnzipDiskError : DownloadErrorEnum.UNZipError);
       return false;
     }
   }

@@ -43,6 +43,11 @@ export class LiveRoomThemes {
     this._themeConfig.delete(keyOf(id, sourceType));
   }
 
+  /** Of all lessons that pages may still ask for. */
+  get storedFolders(): string[] {
+    return Object.values(storedThemes()).flatMap(lesson => Object.values(lesson ?? {}));
+  }
+
   /** The theme's folder, or an empty text. */
   _getThemePath(type: number, id: LessonId): string {
     return this.folders.get(keyOf(id, type)) || storedThemes()[id]?.[type] || '';

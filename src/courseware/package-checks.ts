@@ -10,8 +10,8 @@ export interface CheckResult {
 }
 
 const DAY = 86_400_000;
-/** In days. */
-const ZIP_EXPIRES = 60;
+/** In days. Older zips are fetched anew. */
+export const ZIP_EXPIRES = 60;
 
 const fail = (message: string): CheckResult => ({ status: ICheckerStatus.FAIL, message });
 const GOOD: CheckResult = { status: ICheckerStatus.SUCCESS, message: '' };

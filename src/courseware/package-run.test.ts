@@ -1,12 +1,12 @@
 import { createHash } from 'node:crypto';
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, mkdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { FileFaults } from '../../service/file-faults';
 import { addPackageFile, packageFiles, peer, setFaults } from '../../service/peers/package-files';
 import { Service } from '../../service/server';
 import { zipOf } from '../../service/zip';
-import { APP_USER_LOCAL_TEMP_PATH } from '../config';
+import { APP_USER_LOCAL_DOWNLOAD_PATH, APP_USER_LOCAL_TEMP_PATH } from '../config';
 import { heavyWork } from '../downloads/heavy-work';
 import type * as files from '../shell/tools/held-files';
 import { rm } from '../shell/tools/held-files';
@@ -166,6 +166,7 @@ test.each<[string, FileFaults, string, number]>([
   ['missing', { status: 404 }, `${UNSTABLE} 1004_112`, 3],
   ['another one', { wrongDigest: true }, '下载失败，程序存在错误，请重试～ 1005_112', 3],
   ['a sign-in page', { notZip: true }, '下载失败，程序存在错误，请重试～ 1005_112', 3],
+  ['an error that says that all is well', { error: true }, '下载失败，程序存在错误，请重试～ 1005_112', 3],
 ])('a package that is %s ends with its text after three requests', async (_, faults, errMsg, requests) => {
   const items = [await item(112)];
   setFaults({ '112.zip': faults });
@@ -178,6 +179,7 @@ test.each<[string, FileFaults, string, number]>([
 test.each<[string, FileFaults]>([
   ['the first requests fail', { failFirst: 2 }],
   ['it breaks off each time', { cutAfter: 150 }],
+  ['it comes in a packing that nobody asked for', { packed: true }],
 ])('a package arrives although %s', async (_, faults) => {
   const items = [await item(112)];
   setFaults({ '112.zip': faults });
@@ -210,6 +212,24 @@ test.each([
     expect(existsSync(list[0]!.targetUnzipPath)).toBe(false);
   },
 );
+
+test('a disk that can’t be written is no bad network', async () => {
+  writeFileSync(join(APP_USER_LOCAL_DOWNLOAD_PATH, '113'), 'a file in the place of the folder');
+  const { of } = await run([await item(113)], { whenErrorStop: true });
+  expect(of('downloadError')).toMatchObject([{ errType: '1005_113' }]);
+});
+
+test('a package that the disk has no room to unpack is not fetched again', async () => {
+  const work = heavyWork.run.bind(heavyWork) as (...args: unknown[]) => Promise<never>;
+  vi.spyOn(heavyWork, 'run').mockImplementation(async (...args) => {
+    if (args[0] === 'unpack') throw Object.assign(new Error('full'), { code: 'ENOSPC' });
+    return work(...args);
+  });
+  const { of } = await run([await item(112)], { whenErrorStop: true });
+  vi.mocked(heavyWork.run).mockRestore();
+  expect(of('downloadError')).toMatchObject([{ errType: '1006_112' }]);
+  expect(asked()).toEqual(['112.zip']);
+});
 
 test('a failed theme is nobody else’s concern', async () => {
   const items = [await item(11), await item(112)];
@@ -246,6 +266,36 @@ test('HD packages announced early are in the game engine when the run finishes',
   expect(of('finish')).toHaveLength(1);
   const engine = sourceManager.getSourceTypePathCache(lesson)![81]!.path;
   expect(readFileSync(join(engine, 'assets/index.html'), 'utf8')).toBe(`23 of ${lesson}`);
+});
+
+test('a minute after the start, what is older than two months makes room; what is still in use stays', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  const [theme] = (await run([await item(11)])).list;
+  const themed = `lecture/${lesson}`;
+  const files = {
+    old: ['download/9/a.zip', 'download/9/b.part', 'lecture/77/9_a/x', 'lecture/99/2/5.unpacking/x'],
+    kept: ['lecture/exercise/x', 'lecture/THEME_ROOM/11_a/x', `${themed}/112_a/x`],
+    recent: ['download/9/c.zip', 'lecture/99/9_a/x'],
+  };
+  const at = (path: string) => join(APP_USER_LOCAL_TEMP_PATH, path);
+  for (const path of Object.values(files).flat()) {
+    mkdirSync(dirname(at(path)), { recursive: true });
+    writeFileSync(at(path), 'x');
+  }
+  const [monthsAgo, weeksAgo] = [61, 59].map(days => Date.now() / 1000 - days * 86_400) as [number, number];
+  const age = (paths: string[], time: number) => {
+    for (const path of paths) {
+      for (let part = path; part.includes('/'); part = dirname(part)) utimesSync(at(part), time, time);
+    }
+  };
+  age([...files.old, ...files.kept], monthsAgo);
+  age(files.recent, weeksAgo);
+  sourceManager.init();
+  await vi.advanceTimersByTimeAsync(60_000);
+  vi.useRealTimers();
+  await vi.waitFor(() => expect(files.old.filter(path => existsSync(at(path)))).toEqual([]));
+  expect([...files.kept, ...files.recent].filter(path => !existsSync(at(path)))).toEqual([]);
+  expect(existsSync(theme!.targetUnzipPath)).toBe(true);
 });
 
 test('what an earlier client was deleting when it ended is deleted', async () => {

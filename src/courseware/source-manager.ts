@@ -8,6 +8,7 @@ import { DownloadLog } from '../base/log/logger';
 import { appState, STATE } from '../base/store/state-hub';
 import { messageOf } from '../base/tools/failures';
 import { APP_USER_LOCAL_DOWNLOAD_PATH, APP_USER_LOCAL_LECTURE_PATH } from '../config';
+import { heavyWork } from '../downloads/heavy-work';
 import {
   type ContainerPackage,
   type ListedPackage,
@@ -19,6 +20,8 @@ import {
   UNKNOWN_SOURCE_TYPE,
 } from '../vocabulary';
 import { getDiskSize } from './disk-space';
+import { theme } from './lesson-themes';
+import { ZIP_EXPIRES } from './package-checks';
 import { decryptoAISource, handleHDSource } from './package-contents';
 import { digestOf, placed } from './package-places';
 import {
@@ -44,6 +47,8 @@ type LessonPaths = Record<string, PackageFolder>;
 
 const { H5SOURCE, AI, UI_CONFIG, COCOS, CONTAINER_SHULT_GRID } = sourceNameNoMap;
 const HD = 'HD';
+/** Until then the disk is for the student (ms). */
+const START_IS_OVER = 60_000;
 
 const folder = (...names: string[]) => join(...names) + sep;
 const typeOf = ({ extData }: ReadyPackage) => extData.sourceType;
@@ -56,6 +61,16 @@ export class SourceManager {
 
   init(): void {
     inBackground('packages of an earlier run', endRemovals(dirname(this.lecturePath)));
+    setTimeout(
+      () => inBackground('packages of earlier weeks', this.clearOldPackages()),
+      START_IS_OVER,
+    ).unref();
+  }
+
+  /** A school year would fill 36 GB, and then no class opens. */
+  private clearOldPackages(): Promise<void> {
+    const { zipPath: zips, lecturePath: lessons } = this;
+    return heavyWork.run('clear', { zips, lessons, used: theme.storedFolders, days: ZIP_EXPIRES });
   }
 
   formatSourceData(

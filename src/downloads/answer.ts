@@ -1,4 +1,6 @@
 /** Asks a server for a file, or for the rest of one. */
+import { pipeline, type Readable } from 'node:stream';
+import { createBrotliDecompress, createGunzip, createInflate } from 'node:zlib';
 import { Agent, request as ask, type Dispatcher } from 'undici';
 import { TransferError, type TransferRequest } from './transfer-records';
 
@@ -10,12 +12,20 @@ export interface Answer {
   disposition: string;
   validator?: string;
   /** Nothing when all of the file was there. */
-  body?: Dispatcher.ResponseData['body'];
+  body?: Readable;
 }
 
 const DEFAULT_SILENCE = 30_000;
 const LONGEST_REFUSAL = 2000;
 const CONTENT_RANGE = /^bytes (?:(\d+)-\d+|\*)\/(\d+|\*)$/;
+
+/** Some servers pack their answers although they are asked not to. */
+const UNPACKERS: Readonly<Record<string, () => NodeJS.ReadWriteStream & Readable>> = {
+  gzip: createGunzip,
+  'x-gzip': createGunzip,
+  deflate: createInflate,
+  br: createBrotliDecompress,
+};
 
 const agent = new Agent({ maxRedirections: 10 });
 
@@ -36,9 +46,15 @@ export async function openAnswer(
     // A weak ETag doesn't promise the same bytes.
     validator: [header('etag'), header('last-modified')].find(text => text && !text.startsWith('W/')),
   };
+  const unpack = UNPACKERS[header('content-encoding').toLowerCase()];
+  if (statusCode === 200 && unpack) {
+    // Sizes and places in it are those of the packed file.
+    const unpacked = pipeline(body, unpack(), () => {}) as Readable;
+    return { disposition: facts.disposition, from: 0, total: 0, body: unpacked };
+  }
   if (statusCode === 200) return { ...facts, from: 0, total: Number(header('content-length')), body };
   const [, from = -1, total = 0] = CONTENT_RANGE.exec(header('content-range')) ?? [];
-  if (statusCode === 206 && Number(from) === present) {
+  if (statusCode === 206 && Number(from) === present && !unpack) {
     return { ...facts, from: present, total: Number(total) || 0, body };
   }
   if (present === 0) throw await refusal(statusCode, body);

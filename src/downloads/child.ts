@@ -10,6 +10,7 @@ import { unzip } from '../base/files/unzip';
 import { replaceFolder } from '../base/files/whole-folders';
 import { lineOf, RemoteTasks, serveTasks, type TaskHelp } from '../base/tools/remote-tasks';
 import { digestTasks, GrowingDigest } from './digest';
+import { clearLeftovers, type Leftovers } from './leftovers';
 import { transfer } from './transfer';
 import type { TransferReport, TransferRequest } from './transfer-records';
 
@@ -18,6 +19,7 @@ const threadTasks = {
   unpack: ({ archive, folder }: { archive: string; folder: string }) => unzip(archive, folder),
   /** The old folder's thousands of files go here too: their removal would hold up all others. */
   replace: ({ from, to }: { from: string; to: string }) => replaceFolder(from, to),
+  clear: clearLeftovers,
 };
 
 /** Partial files that no later client could go on with. Some lie in folders of the student's own. */
@@ -37,6 +39,7 @@ function processTasks(thread: RemoteTasks<typeof threadTasks>) {
     digest: (path: string) => thread.run('digest', path),
     unpack: (request: Parameters<typeof threadTasks.unpack>[0]) => thread.run('unpack', request),
     replace: (request: Parameters<typeof threadTasks.replace>[0]) => thread.run('replace', request),
+    clear: (request: Leftovers) => thread.run('clear', request),
   };
 }
 export type HeavyTasks = ReturnType<typeof processTasks>;

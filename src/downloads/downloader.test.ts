@@ -74,6 +74,7 @@ test.each<[string, FileFaults, string]>([
   ['goes silent', { silentAfter: 1_000_000 }, 'timeout'],
   ['has another content', { wrongDigest: true }, 'digest'],
   ['is a page of the network', { notZip: true }, 'digest'],
+  ['is a piece of itself', { piece: 1000 }, 'network'],
 ])('a file that %s fails as "%j" and leaves nothing under its name', async (_, faults, kind) => {
   fails(faults);
   const job = download({ digest, fileName: 'big.zip', timeout: 1000 });
@@ -84,10 +85,14 @@ test.each<[string, FileFaults, string]>([
   expect(existsSync(join(folder, 'big.zip'))).toBe(false);
 });
 
-test.skipIf(process.platform === 'win32')('a full disk is told as one', async () => {
-  symlinkSync('/dev/full', join(folder, `${digest}.part`));
-  await expect(download({ digest }).start()).rejects.toMatchObject({ kind: 'diskFull' });
-});
+test.skipIf(process.platform === 'win32')(
+  'a full disk is told as one, and what has come makes room',
+  async () => {
+    symlinkSync('/dev/full', join(folder, `${digest}.part`));
+    await expect(download({ digest }).start()).rejects.toMatchObject({ kind: 'diskFull' });
+    expect(readdirSync(folder)).toEqual([]);
+  },
+);
 
 test('a line that falls silent again and again is asked for the rest for as long as something comes', async () => {
   fails({ silentAfter: 300_000 });

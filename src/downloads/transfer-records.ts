@@ -46,7 +46,8 @@ export interface TransferEnd {
 export type TransferReport =
   { started: TransferStats & { validator?: string } } | { progress: TransferStats };
 
-export type TransferFailure = 'timeout' | 'refused' | 'network' | 'diskFull' | 'digest' | 'stopped';
+/** `disk`: it can't be written, though it has room. */
+export type TransferFailure = 'timeout' | 'refused' | 'network' | 'diskFull' | 'disk' | 'digest' | 'stopped';
 
 export class TransferError extends Error {
   constructor(
@@ -60,13 +61,19 @@ export class TransferError extends Error {
 }
 
 const TIMEOUTS = ['UND_ERR_CONNECT_TIMEOUT', 'UND_ERR_HEADERS_TIMEOUT', 'UND_ERR_BODY_TIMEOUT', 'ETIMEDOUT'];
-const DISK_FULL = ['ENOSPC', 'EDQUOT'];
+/** Of errors that name no file. */
+const DISK_FAULTS = ['EIO', 'EROFS'];
+
+export const isDiskFull = (error: unknown): boolean =>
+  ['ENOSPC', 'EDQUOT'].includes((error as NodeJS.ErrnoException).code ?? '');
 
 /** Whatever breaks a transfer, told by its kind. */
 export function transferError(error: unknown): TransferError {
   if (error instanceof TransferError) return error;
-  const { code = '', name, message } = error as NodeJS.ErrnoException;
+  const { code = '', name, message, path } = error as NodeJS.ErrnoException;
   if (name === 'AbortError') return new TransferError('stopped', 'the transfer was stopped');
   if (TIMEOUTS.includes(code)) return new TransferError('timeout', message);
-  return new TransferError(DISK_FULL.includes(code) ? 'diskFull' : 'network', message || code);
+  if (isDiskFull(error)) return new TransferError('diskFull', message);
+  const isOfDisk = path !== undefined || DISK_FAULTS.includes(code);
+  return new TransferError(isOfDisk ? 'disk' : 'network', message || code);
 }

@@ -46,7 +46,10 @@ export async function transfer(request: TransferRequest, help: TransferHelp): Pr
     await rename(partial, filePath);
     return { filePath, fileName, totalSize: size, onDiskSize: size, downloadedSize: size - answer.from };
   } catch (error) {
-    throw transferError(error);
+    const failure = transferError(error);
+    // On a full disk nothing else could be written, the client's own settings included.
+    if (failure.kind === 'diskFull') await rm(partial, { force: true });
+    throw failure;
   } finally {
     digest?.drop();
   }
@@ -87,6 +90,9 @@ async function receive(
   }, file);
   if (broken) throw broken;
   const size = from + file.bytesWritten;
+  if (total > 0 && size !== total) {
+    throw new TransferError('network', `${size} of ${total} bytes have come`);
+  }
   report({ progress: pace.stats(size) });
   return size;
 }

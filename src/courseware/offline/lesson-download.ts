@@ -12,14 +12,7 @@ import { rm } from '../../shell/tools/held-files';
 import { ILectureDownloadCodeNo, type LessonInfo, type OfflineLectureRequest } from '../../vocabulary';
 import { folderSize, makeVideoPathByData } from './lesson-store';
 import { DISK_MIN_SIZE } from './offline-paths';
-import {
-  decodeM3u8,
-  encodeM3u8,
-  getM3U8FileNameFromURL,
-  getTsList,
-  replaceTSList,
-  segmentName,
-} from './playlists';
+import { decodeM3u8, encodeM3u8, getM3U8FileNameFromURL, replaceTSList, segmentFiles } from './playlists';
 import { justDownloadUIConfig, justDownloadUITheme } from './side-packages';
 
 export interface LessonProgress {
@@ -82,6 +75,8 @@ export class LectureDownloader {
   private readonly playlist: string;
   private readonly progress: Throttled<LessonProgress>;
   private transfer: { stop(): void } | undefined;
+  /** Settles when nothing writes to the lesson's folder any more. */
+  private writing: Promise<unknown> = Promise.resolve();
   private needStop = false;
   private isOver = false;
   /** Bytes that are there: of earlier runs, then of this one as well. */
@@ -102,11 +97,10 @@ export class LectureDownloader {
   /** Settles when all is told. Files that are whole stay for the next start. */
   async start(): Promise<void> {
     try {
-      const path = await this.makeFolder();
       const sides = this.bringSides();
-      const text = await this.bringPlaylist();
-      await this.bringSegments(text);
-      await this.storePlaylist(path, text);
+      const film = this.bringFilm();
+      this.writing = film.catch(() => {});
+      const path = await film;
       await sides;
       const size = Math.max(await folderSize(this.folder), this.request.extInfo.fileSize ?? 0);
       this.finish(() => this.listener.end({ code: SUCCESS, path, total: size, current: size }));
@@ -116,8 +110,13 @@ export class LectureDownloader {
     }
   }
 
-  /** Told a moment later, when nothing writes to the lesson's folder any more. */
-  stop(): void {
+  /** Told a moment later. Settles as soon as the lesson's folder can be deleted. */
+  async stop(): Promise<void> {
+    this.giveUp();
+    await this.writing;
+  }
+
+  private giveUp(): void {
     if (this.needStop || this.isOver) return;
     this.needStop = true;
     this.progress.cancel();
@@ -169,8 +168,9 @@ export class LectureDownloader {
     ]);
   }
 
-  /** Beside the stored one, which stays playable until the lesson is whole again. */
+  /** Beside the stored one, which stays playable until the lesson is whole again. Empty when it was stopped. */
   private async bringPlaylist(): Promise<string> {
+    if (this.needStop) return '';
     const fileName = `${this.playlist}.new`;
     const settings = { fileName, override: true, timeout: PLAYLIST_SILENCE };
     const transfer = new Downloader(this.request.url, this.folder, settings);
@@ -186,9 +186,23 @@ export class LectureDownloader {
     throw unreadable();
   }
 
-  private async bringSegments(text: string): Promise<void> {
-    if (this.needStop) return;
-    const entries = this.segmentsOf(text);
+  /** Answers where its playlist is. */
+  private async bringFilm(): Promise<string> {
+    const path = await this.makeFolder();
+    const playlist = await this.bringPlaylist();
+    if (this.needStop) return path;
+    const files = filesOf(playlist);
+    await this.bringSegments(files);
+    await this.storePlaylist(path, playlist, files);
+    return path;
+  }
+
+  private async bringSegments(files: Map<string, string>): Promise<void> {
+    const entries = [...files].map(([line, fileName]) => ({
+      url: line.trim(),
+      fileName,
+      targetPath: this.folder,
+    }));
     const missing: BatchEntry[] = [];
     for (const entry of entries) {
       const size = await this.sizeOfFilm(entry);
@@ -204,30 +218,16 @@ export class LectureDownloader {
     }
   }
 
-  /** Bytes of a segment that is there. Hotels and trains answer their sign-in page in its place. */
+  /** Bytes of a segment that is there. Hotels answer their sign-in page in its place, services an error: that is text. */
   private async sizeOfFilm({ fileName }: BatchEntry): Promise<number> {
     const file = await open(join(this.folder, fileName)).catch(() => undefined);
     if (!file) return 0;
     try {
       const { buffer, bytesRead } = await file.read(Buffer.alloc(64), 0, 64, 0);
-      const isPage = /^\s*<(!doctype|html)/i.test(buffer.toString('latin1', 0, bytesRead));
-      return isPage ? 0 : (await file.stat()).size;
+      return isText(buffer.subarray(0, bytesRead)) ? 0 : (await file.stat()).size;
     } finally {
       await file.close();
     }
-  }
-
-  private segmentsOf(text: string): BatchEntry[] {
-    const entries = new Map<string, BatchEntry>();
-    for (const line of getTsList(text)) {
-      const fileName = segmentName(line);
-      const url = line.trim();
-      if (!fileName || !URL.canParse(url)) throw unreadable();
-      entries.set(fileName, { url, fileName, targetPath: this.folder });
-    }
-    // The lesson would count as whole, and show nothing.
-    if (entries.size === 0) throw unreadable();
-    return [...entries.values()];
   }
 
   private async fetchAll(missing: BatchEntry[]): Promise<void> {
@@ -238,7 +238,7 @@ export class LectureDownloader {
       {
         onEndSingle: ({ downloadedSize }) => this.count(downloadedSize),
         onError: error => {
-          failure ??= new LessonError(Failed, messageOf(error));
+          failure ??= new LessonError(error.kind === 'disk' ? ProgramError : Failed, messageOf(error));
         },
       },
     );
@@ -266,9 +266,9 @@ export class LectureDownloader {
     });
   }
 
-  private async storePlaylist(path: string, text: string): Promise<void> {
+  private async storePlaylist(path: string, text: string, files: Map<string, string>): Promise<void> {
     if (this.needStop) return;
-    const local = replaceTSList(text, line => segmentNameIn(line) || line);
+    const local = replaceTSList(text, line => files.get(line) ?? line);
     const content = encodeM3u8({ content: local, filename: this.playlist });
     if (!content) throw unwritable();
     try {
@@ -281,7 +281,23 @@ export class LectureDownloader {
   }
 }
 
-const segmentNameIn = (line: string) => (line.includes('.ts') ? segmentName(line) : '');
+/** By their lines. Without any, the lesson would count as whole, and show nothing. */
+function filesOf(playlist: string): Map<string, string> {
+  const files = segmentFiles(playlist);
+  if (!files?.size || ![...files.keys()].every(line => URL.canParse(line.trim()))) throw unreadable();
+  return files;
+}
+
+/** A film's bytes, encrypted or not, don't spell letters. */
+function isText(beginning: Uint8Array): boolean {
+  try {
+    const text = new TextDecoder('utf-8', { fatal: true }).decode(beginning, { stream: true });
+    // biome-ignore lint/suspicious/noControlCharactersInRegex: these tell text from anything else.
+    return !/[\0-\x08\x0e-\x1f]/.test(text);
+  } catch {
+    return false;
+  }
+}
 
 function nameOf(url: string): string {
   try {

@@ -120,7 +120,7 @@ export class LessonsForLater {
     this.handleNowPause(id);
   }
 
-  /** Those that are coming, or wait for their turn, are given up first: they would be back. */
+  /** Those that are coming, or wait for their turn, are given up first: they, or their folders, would be back. */
   async remove(uid: string, ids: unknown[]): Promise<unknown[]> {
     await this.ready;
     for (const id of ids.map(String)) {
@@ -128,6 +128,7 @@ export class LessonsForLater {
       if (String(lesson?.record.extInfo?.uid) !== uid) continue;
       this.requests.delete(id);
       if (lesson?.status === ING) this.handleNowPause(id);
+      await this.runs.get(id)?.download.stop();
     }
     return removeOffLineLectureFiles(uid, ids);
   }
@@ -267,7 +268,7 @@ export class LessonsForLater {
     OfflineLog.info('handleNowPause', id, status);
     if (lesson?.status === ING && run) {
       run.hasPaused = true;
-      run.download.stop();
+      void run.download.stop();
     } else if (lesson?.status === ERROR) {
       this.answer('JSAPI_SUB_STOP_RECALL', { code: SUCCESS, id });
     }

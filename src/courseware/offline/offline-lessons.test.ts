@@ -8,10 +8,10 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { peer as films } from '../../../service/peers/films';
-import { addPackageFile, peer as files, setFaults } from '../../../service/peers/package-files';
+import { addPackageFile, peer as files, packageFiles, setFaults } from '../../../service/peers/package-files';
 import { Service } from '../../../service/server';
 import { fakeShell } from '../../../test/support/fake-shell';
 import { localData } from '../../base/store/local-data';
@@ -122,6 +122,8 @@ test.each([
   ['a segment that is not there', { 'seg-3.ts': { status: 404 } }, 203],
   ['a network that breaks off', { 'seg-5.ts': { cutAfter: 1000 } }, 203],
   ["a hotel's sign-in page in the place of a segment", { 'seg-4.ts': { notZip: true } }, 203],
+  ['an error in the place of a segment', { 'seg-1.ts': { error: true } }, 203],
+  ['a piece of a segment', { 'seg-2.ts': { piece: 1000 } }, 203],
 ])('%s ends in an error, and the next start brings the rest', async (_name, faults, code) => {
   const { downloads, told } = manager();
   const id = `lost${Object.keys(faults)[0]!.replace('.ts', '')}`;
@@ -133,6 +135,31 @@ test.each([
   setFaults({});
   await downloads.startDownload(lesson(id));
   await vi.waitFor(() => expect(stored(id).status).toBe(6), 15_000);
+});
+
+test('segments whose addresses end in the same name all come, and are played in their order', async () => {
+  const { downloads, told } = manager();
+  const film = (name: string) => readFileSync(join(folderOf('a'), name));
+  const names = ['seg-0.ts', 'seg-1.ts', 'seg-2.ts'];
+  const same = names.map((_, part) => `${service.origin}/package-files/same.ts?part=${part}`);
+  const lines = [...same, `${service.origin}/package-files/SAME.ts`, same[0]];
+  packageFiles.files.set('same.ts', film(names[0]!));
+  packageFiles.files.set('SAME.ts', film(names[1]!));
+  const { path } = addPackageFile('same.m3u8', Buffer.from(`#EXTM3U\n${lines.join('\n')}\n#EXT-X-ENDLIST`));
+  await downloads.startDownload(lesson('same', { url: service.origin + path }));
+  expect(await told('same')).toMatchObject({ code: 200 });
+  expect(segmentsAsked()).toBe(4);
+  const played = readFileSync(await createTempM3U8File(stored('same').path!), 'utf8')
+    .split('\n')
+    .slice(1, -1);
+  expect(played.map(file => basename(file))).toEqual([
+    'same.ts',
+    '1-same.ts',
+    '2-same.ts',
+    '3-SAME.ts',
+    'same.ts',
+  ]);
+  expect(readFileSync(played[3]!).equals(film(names[1]!))).toBe(true);
 });
 
 test('a playlist without a film is no lesson', async () => {

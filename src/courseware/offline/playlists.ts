@@ -60,4 +60,23 @@ export function segmentName(line: string): string {
   return plain(path.split('/').find(isSegment) ?? '');
 }
 
+/**
+ * The file of each segment line. Lines of different addresses may end in the same name; the later one has its place in
+ * the list before it then. Nothing for a playlist with a line that names no file.
+ */
+export function segmentFiles(text: string): Map<string, string> | undefined {
+  const files = new Map<string, string>();
+  const taken = new Set<string>();
+  for (const [place, line] of getTsList(text).entries()) {
+    if (files.has(line)) continue;
+    let name = segmentName(line);
+    if (!name) return undefined;
+    // Most disks don't tell capitals from small letters.
+    while (taken.has(name.toLowerCase())) name = `${place}-${name}`;
+    taken.add(name.toLowerCase());
+    files.set(line, name);
+  }
+  return files;
+}
+
 const plain = (name: string) => (isPlainName(name) ? name : '');
