@@ -40,6 +40,7 @@ beforeAll(async () => {
   const { appState, STATE } = await import('../../src/base/store/state-hub');
   const { ipcInit } = await import('../../src/bridge/main/start');
   const { v2ActionManager } = await import('../../src/bridge/main/room/room-channels');
+  const { appManager, connectClassroom } = await import('../../src/classroom');
   const classroom = await import('../../src/classroom/rooms/main-window');
   studentAppConfig._bootstrap();
   await userSettingManager.initialize();
@@ -51,6 +52,8 @@ beforeAll(async () => {
   await shell.application.start();
   protocolManager._whenAppReady();
 
+  connectClassroom({ pageChannels: v2ActionManager });
+  appManager.bindEvent();
   v2ActionManager._bootstrap();
   room = new classroom.MainWindow();
   room.createWindow({ show: true });
@@ -116,16 +119,34 @@ test("the lesson's services answer the window's own page too", async () => {
   expect(await page.executeJavaScript(answer)).toBe('closed');
 });
 
-test('what a page saves on hearing that its window closes arrives before the channels go', async () => {
-  const { v2ActionManager } = await import('../../src/bridge/main/room/room-channels');
-  const { localData } = await import('../../src/base/store/local-data');
-  await page.executeJavaScript(`void EV2Client.invokeMethod.beforeBwClose(() => {
-    EV2Client.invokeMethod.feStorageLocalData({ type: 'write', name: 'progress', data: 40 });
-  })`);
-  const window = page.window!;
-  const closed = new Promise<void>(resolve => window.on('closed', resolve));
-  window.on('closed', () => v2ActionManager._destroy());
-  window.close();
-  await closed;
-  expect(localData.get('FE_progress')).toMatchObject({ data: 40 });
-});
+test.each(['the page asks to leave', 'the window is closed'])(
+  'what the pages of a class save while it ends arrives: %s',
+  async way => {
+    const { appManager, connectClassroom, EV2AppInit } = await import('../../src/classroom');
+    const { v2ActionManager } = await import('../../src/bridge/main/room/room-channels');
+    const { localData } = await import('../../src/base/store/local-data');
+    connectClassroom({ pageChannels: v2ActionManager });
+    appManager.bindEvent();
+    EV2AppInit.GoClassRoom({ enter: `${service.origin}/bridge-page` });
+    const { mainWindow: window, mainManager } = EV2AppInit;
+    await new Promise<void>(resolve => window!.page.once('did-finish-load', resolve));
+    mainManager!.addBrowserView({ name: 'room', url: `${service.origin}/bridge-page/room-view` });
+    const view = mainManager!.browserViews.room!.bv.page;
+    await new Promise<void>(resolve => view.once('did-finish-load', resolve));
+    const saved: string[] = [];
+    for (const [name, page] of Object.entries({ window: window!.page, view })) {
+      saved.push(`${way} ${name} told`, `${way} ${name} left`);
+      await page.executeJavaScript(`(() => {
+      const save = when => void EV2Client.invokeMethod.feStorageLocalData({
+        type: 'write', name: '${way} ${name} ' + when, data: 40,
+      });
+      EV2Client.invokeMethod.beforeBwClose(() => save('told'));
+      addEventListener('pagehide', () => save('left'));
+    })()`);
+    }
+    if (way === 'the window is closed') window!.close();
+    else await view.executeJavaScript('void EV2Client.invokeMethod.exitClassRoom()');
+    const missing = () => saved.filter(name => localData.get(`FE_${name}`) === undefined);
+    await expect.poll(missing, { timeout: 5000 }).toEqual([]);
+  },
+);
