@@ -3,7 +3,7 @@
  * Plain JavaScript over Node alone, since nothing is installed when it first runs.
  */
 import { spawnSync } from 'node:child_process';
-import { copyFileSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { copyFileSync, existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 
 const root = new URL('..', import.meta.url);
 const installed = new URL('node_modules/.velmora-lock.json', root);
@@ -38,8 +38,11 @@ function installPackages() {
 }
 
 function isInstalled() {
-  const lock = readFileSync(new URL('package-lock.json', root), 'utf8');
-  return existsSync(installed) && readFileSync(installed, 'utf8') === lock;
+  const lock = new URL('package-lock.json', root);
+  if (existsSync(installed) && readFileSync(installed, 'utf8') === readFileSync(lock, 'utf8')) return true;
+  // Somebody has run `npm ci` himself: this is the last file that it writes.
+  const list = statSync(new URL('node_modules/.package-lock.json', root), { throwIfNoEntry: false });
+  return list !== undefined && list.mtimeMs > statSync(lock).mtimeMs;
 }
 
 /** Two installations at the same time would remove each other's files. */
