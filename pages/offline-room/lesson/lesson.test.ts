@@ -1,0 +1,81 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { createCommonData } from './common-data';
+import { LayoutConfigReader } from './layout';
+
+beforeEach(() => void vi.spyOn(console, 'log').mockImplementation(() => {}));
+
+const conf = (cwRatio?: string) => ({
+  interactConf: JSON.stringify({
+    courseware_ratio: { name: '', valid: 1, value: JSON.stringify({ cwRatio }) },
+  }),
+});
+const lessonWith = (mixRoomPlayBackData: object, more = {}) =>
+  createCommonData({ id: '9', path: '/a.m3u8', extInfo: { uid: 1, mixRoomPlayBackData, ...more } } as never);
+
+test.each<[string, object, [is43: boolean, is169: boolean]]>([
+  ['16:9', { courseware: conf('16:9'), scissorInfo: '{"lecture_rect":"0,0,960,720"}' }, [false, true]],
+  ['of the picture, as text', { scissorInfo: '{"lecture_rect":"0,0,960,720"}' }, [true, false]],
+  ['of the picture, as a record', { scissorInfo: { lecture_rect: '0,0,1280,720' } }, [false, true]],
+  ['of an odd picture', { scissorInfo: { lecture_rect: '0,0,1000,700' } }, [false, false]],
+  ['of half a rectangle', { scissorInfo: { lecture_rect: '0,0,960' } }, [false, false]],
+  ['of no picture', { scissorInfo: { lecture_rect: '0,0,0,720' } }, [false, false]],
+  ['of broken texts', { courseware: { interactConf: '{' }, scissorInfo: '{' }, [false, false]],
+])('the form of the courseware: %s', (_, data, forms) => {
+  const lesson = lessonWith(data);
+  expect([lesson.isSitRoom43(), lesson.isSitRoom169()]).toEqual(forms);
+});
+
+test('what stands beside the data package wins, also where it is missing', () => {
+  const lesson = lessonWith({ id: 5, lessonName: 'old', appId: 'a', uiConfig: {} }, { lessonName: 'new' });
+  expect([lesson.getId(), lesson.getRecordId(), lesson.getLessonName(), lesson.getAppId()]).toEqual([
+    5,
+    '9',
+    'new',
+    'a',
+  ]);
+  expect(lesson.getUiConfig()).toBeUndefined();
+});
+
+test.each([undefined, { id: '9', extInfo: {} }])('a room without a lesson has its surface: %j', record => {
+  const lesson = createCommonData(record as never);
+  expect([lesson.getLiveRoomId(), lesson.getPath(), lesson.getScissorInfo()]).toEqual([0, '', {}]);
+  expect(new LayoutConfigReader(lesson.getUiConfig()).getCourseUi().display).toBe('block');
+});
+
+const node = (viewId: number, more = {}) => ({
+  viewId,
+  layoutType: 0,
+  x: 0,
+  y: 0,
+  width: 1,
+  height: 0.5,
+  ...more,
+});
+
+test('areas become boxes; what the layout lacks is hidden', () => {
+  const course = node(10002, { layoutType: 1, width: 300, x: 0.25, corner: '50%' });
+  const again = node(10002, { width: 0.5, background: { type: 'image', value: 'url(a.png)' } });
+  const header = node(10010, { corner: 8, background: { type: 'color', value: 'red' } });
+  const reader = new LayoutConfigReader({
+    room: node(10001, { children: [header, course, again] }),
+  } as never);
+  expect(reader.getHeaderUi()).toMatchObject({
+    'border-radius': '8px',
+    'background-color': 'red',
+    left: '0px',
+    height: '50%',
+  });
+  expect(reader.getCourseUi({ top: '1px' })).toMatchObject({
+    'border-radius': '50%',
+    'background-image': 'url(a.png)',
+    left: '25%',
+    width: '50%',
+    top: '1px',
+  });
+  expect(reader.getTeacherAvatarUi()).toMatchObject({ display: 'none', width: '0px' });
+});
+
+test('a layout without a way out of the room is not used', () => {
+  const reader = new LayoutConfigReader({ room: node(10001) } as never);
+  expect([reader.getHeaderUi().display, reader.getCourseUi().display]).toEqual(['block', 'block']);
+});

@@ -1,0 +1,162 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { LectureLoadState } from '../areas/load-state';
+import { createCommonData } from '../lesson/common-data';
+import { PageBus } from '../page/bus';
+import { LessonPlayback } from './lesson-playback';
+
+const KEY = '310-8100-21';
+const LENGTH = 600;
+const stored = new Map<string, string>();
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.spyOn(console, 'log').mockImplementation(() => {});
+  stored.clear();
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => stored.get(key) ?? null,
+    setItem: (key: string, value: string) => void stored.set(key, value),
+  });
+});
+
+/** Plays a second in a second, as the real one does, and answers a seek at once. */
+class FakePlayer {
+  position = 0;
+  isPlaying = false;
+  speed = 0;
+  volume = -1;
+  isThere = false;
+  private handlers = new Map<string, (...values: never[]) => void>();
+  private clock: ReturnType<typeof setInterval> | undefined;
+
+  async init(): Promise<void> {
+    this.isThere = true;
+    this.clock ??= setInterval(() => {
+      if (this.isPlaying) this.position = Math.min(LENGTH, this.position + 1);
+    }, 1000);
+  }
+  on = (event: string, handler: (...values: never[]) => void) => void this.handlers.set(event, handler);
+  tell = (event: string, ...values: unknown[]) => this.handlers.get(event)?.(...(values as never[]));
+  play = () => {
+    this.isPlaying = true;
+  };
+  pause = () => {
+    this.isPlaying = false;
+  };
+  seek = (position: number) => {
+    this.position = position;
+    this.tell('onSeekCompleted');
+  };
+  setPlaySpeed = (speed: number) => {
+    this.speed = speed;
+  };
+  setVol = (volume: number) => {
+    this.volume = volume;
+  };
+  getduration = () => LENGTH;
+  getCurrentPosition = () => this.position;
+  destroy = () => {
+    clearInterval(this.clock);
+    this.clock = undefined;
+    Object.assign(this, { isThere: false, isPlaying: false, position: 0 });
+    this.handlers.clear();
+  };
+}
+
+const record = {
+  id: '8100',
+  path: '/lesson/index.m3u8',
+  // The package has an id of its own, under which the client keeps nothing.
+  extInfo: { uid: '21', lessonId: 8100, courseId: 310, mixRoomPlayBackData: { id: 5 } },
+};
+
+async function room({ playlist = '/tmp/play.m3u8', isSeen = true } = {}) {
+  const player = new FakePlayer();
+  const bus = new PageBus();
+  const execute = vi.fn(async (method: string) => (method === 'getDecodeM3U8Path' ? playlist : null));
+  const told = { onMissing: vi.fn(), onPreviewFailed: vi.fn(), toast: vi.fn() };
+  const playback = new LessonPlayback({
+    lesson: createCommonData(record as never),
+    player,
+    bus,
+    host: {},
+    execute,
+    picture: async () => ({}),
+    showPicture: () => {},
+    ...told,
+  });
+  const begin = async () => {
+    await vi.advanceTimersByTimeAsync(0);
+    player.tell('onPrepared');
+    player.tell('onFirstVideo');
+  };
+  bus.emit('INIT_PLAYER');
+  if (isSeen) await begin();
+  else await vi.advanceTimersByTimeAsync(0);
+  const saved = () => execute.mock.calls.filter(([method]) => method === 'saveOfflinePlayProgress');
+  return { player, bus, playback, begin, saved, ...told };
+}
+
+test('the student comes back to his second, also after a page that ended without a word', async () => {
+  const first = await room();
+  await vi.advanceTimersByTimeAsync(42_500);
+  expect(stored.get(KEY)).toBe('42');
+  first.player.destroy();
+  const { player, playback } = await room();
+  expect([player.position, playback.state.currentDuration, player.volume]).toEqual([42, 42, 50]);
+});
+
+test.each([
+  [330, 55],
+  [1, 1],
+  [600, 100],
+])('who leaves at second %i of 600 has seen %i percent, and is asked once', async (second, playProgress) => {
+  const { playback, saved, player } = await room();
+  playback.seek(second);
+  playback.leave();
+  playback.leave();
+  expect(saved()).toEqual([['saveOfflinePlayProgress', { uid: '21', id: '8100', playProgress }]]);
+  expect(player.isThere).toBe(false);
+});
+
+test('who leaves before the first picture keeps the place he had', async () => {
+  stored.set(KEY, '120');
+  const { playback, saved, onMissing } = await room({ playlist: '', isSeen: false });
+  expect(onMissing).toHaveBeenCalled();
+  playback.leave();
+  expect([stored.get(KEY), saved()]).toEqual(['120', []]);
+});
+
+test('a lesson that has ended begins again, and counts as seen', async () => {
+  const { playback, player, saved } = await room();
+  playback.seek(598);
+  await vi.advanceTimersByTimeAsync(4000);
+  expect([player.isPlaying, playback.state.isFinishLesson]).toEqual([true, true]);
+  expect(playback.state.currentDuration).toBeLessThan(5);
+  playback.leave();
+  expect(saved()).toMatchObject([['saveOfflinePlayProgress', { playProgress: 100 }]]);
+});
+
+test('a player that failed starts anew where the lesson was, with the speed that the student chose', async () => {
+  const { playback, player, bus, begin } = await room();
+  const states: unknown[] = [];
+  bus.on('CHANGE_PLAY_STATUS', state => states.push(state));
+  playback.setSpeed('1.5x');
+  playback.seek(200);
+  player.tell('onError', 3, 'broken');
+  player.position = 0;
+  await vi.advanceTimersByTimeAsync(5000);
+  expect([playback.state.isPaused, stored.get(KEY)]).toEqual([true, '200']);
+  bus.emit('TEACHER_VIDEO_REFRESH');
+  await begin();
+  expect([player.position, player.speed, player.isPlaying]).toEqual([200, 1.5, true]);
+  expect(states).toEqual([LectureLoadState.loadFail, null]);
+});
+
+test('a low speaker is told once for each level', async () => {
+  const { player, toast } = await room();
+  for (const level of [5, 5, 6, 20, 5]) {
+    player.tell('OnSpkLevelChangeEvent', level);
+    await vi.advanceTimersByTimeAsync(1000);
+  }
+  expect(toast).toHaveBeenCalledTimes(3);
+});
