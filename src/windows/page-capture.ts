@@ -1,5 +1,5 @@
 import { mkdir, writeFile } from 'node:fs/promises';
-import { basename, dirname, join, resolve, sep } from 'node:path';
+import { basename, dirname, join, resolve, sep, win32 } from 'node:path';
 import { userSettingManager } from '../base/files/user-settings';
 import { IpcLog } from '../base/log/logger';
 import { decodedBase64 } from '../base/tools/base64';
@@ -80,7 +80,8 @@ function screenShotFolder(): string {
 function captureFolder({ useSetting = true, lessonName = '', saveTo = '' }: CaptureOptions): string {
   if (!useSetting) return saveTo;
   try {
-    const last = basename(saveTo);
+    // Pages write folders as Windows does, on every system.
+    const last = win32.basename(saveTo);
     const name = lessonName.trim() || (['.', '..'].includes(last) ? '' : last.trim());
     if (name) {
       const folder = within(screenShotFolder(), sanitizeFileName(name));

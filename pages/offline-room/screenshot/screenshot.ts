@@ -42,6 +42,8 @@ export class ScreenshotService {
         return undefined;
       }
       const { left, top, width, height } = coursewareArea();
+      document.body.classList.add('photographed');
+      await drawn();
       const answer = await this.invokeMethod.screenShot!({
         saveTo: `${folder}${lessonName}\\`,
         fileName: timeInDigits(),
@@ -54,6 +56,8 @@ export class ScreenshotService {
     } catch (error) {
       console.error('Screenshot has error', error);
       return undefined;
+    } finally {
+      document.body.classList.remove('photographed');
     }
   }
 
@@ -82,6 +86,9 @@ export class ScreenshotService {
 }
 
 const coursewareArea = () => document.getElementById('courseware-block')!.getBoundingClientRect();
+
+/** Two frames later the page is seen as it is now. */
+const drawn = () => new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done)));
 
 /** Of the student's own clock: "20240302090503". */
 export function timeInDigits(now = new Date()): string {

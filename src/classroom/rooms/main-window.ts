@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { roomControllerEvent } from '../../base/events/event-bus';
+import { inBackground } from '../../base/log/background';
 import { BwmLog } from '../../base/log/logger';
 import { isMac } from '../../base/tools/environment';
 import { runtimeConfig, STATIC_PATH, studentAppConfig } from '../../config';
@@ -41,6 +42,7 @@ import {
   setMenu,
 } from '../../windows';
 import { pageOptions } from '../../windows/bridge-scripts';
+import { closeMode, openMode } from '../../windows/eye-protection';
 
 /** The page that sends, and what an answer to it is marked with. */
 export type MessageSource = EmitExtInfo;
@@ -305,6 +307,11 @@ export class MainWindow {
   eyeMode(options = this.eyeModeOptions): void {
     this.eyeModeOptions = options;
     this.browserViewManager?.eyeMode(options);
+    const window = this.currentWindow;
+    // A downloaded lesson plays in the window's own page; in other rooms a view covers that.
+    if (window?.views.length !== 0) return;
+    if (options.isOpen) inBackground('eye protection', openMode(window.page, options.color));
+    else inBackground('eye protection', closeMode(window.page));
   }
 }
 
