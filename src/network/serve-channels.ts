@@ -2,7 +2,7 @@
 import { inBackground } from '../base/log/background';
 import type { MessageEvent, Messages, Unsubscribe } from '../shell/types';
 import type { Asker, Channel, Channels } from '../vocabulary/contracts/channel';
-import { isClientPage } from './service-pages';
+import { isClientPage, isCourseware } from './service-pages';
 import { isServicePage, isTrusted, logRefusal, mayFile, mayUse } from './trusted-senders';
 
 /** What of the shell's messages a table needs. */
@@ -12,7 +12,7 @@ interface RegistryMethods {
   question: 'handleSync';
 }
 type RegistryFor<Table extends Channels> = Pick<Messages, RegistryMethods[Table[keyof Table]['kind']]>;
-type Sender = Pick<MessageEvent, 'frame'>;
+type Sender = Pick<MessageEvent, 'frame' | 'page' | 'window'>;
 
 /** Answers a request or question; a message is answered with `event.reply`, or not at all. */
 export type Handler<C> =
@@ -27,6 +27,9 @@ export type Handlers<Table extends Channels> = { readonly [Name in keyof Table]:
 
 const MAY_ASK: Readonly<Record<Asker, (sender: Sender) => boolean>> = {
   service: isServicePage,
+  // A downloaded classroom is the window's own page; courseware lies over one.
+  guiding: sender =>
+    isServicePage(sender) && (!isCourseware(sender.frame.url) || sender.page === sender.window?.page),
   trusted: isTrusted,
   filing: mayFile,
   client: ({ frame }) => isClientPage(frame.url),

@@ -20,6 +20,12 @@ export const isClientPage = (url: string): boolean => CLIENT_PAGE.test(url) || i
 /** Pages on this computer: those that ship with the client, and what it has fetched. */
 export const isOwnPage = (url: string): boolean => CLIENT_PAGE.test(url) || FETCHED_PAGE.test(url);
 
+/** What the client has fetched for lessons, and what such a page has put together itself. */
+export function isCourseware(address: string): boolean {
+  const url = address.replace(/^blob:/, '');
+  return isOwnPage(url) && !isClientPage(url);
+}
+
 function isShippedFile(url: string): boolean {
   if (!/^file:/i.test(url)) return false;
   try {

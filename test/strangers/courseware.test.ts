@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs';
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { basename, join, relative } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { MainWindow } from '../../src/classroom';
 import type { Page } from '../../src/shell/types';
 import { bundledBridge } from '../support/bridge-bundles';
@@ -65,6 +65,8 @@ beforeAll(async () => {
   protocolManager._whenAppReady();
   requestInterceptor.initIntercept();
   v2ActionManager._bootstrap();
+  const { appManager } = await import('../../src/classroom');
+  appManager.entryHandle = entered;
   room = new classroom.MainWindow();
   room.createWindow({ show: true });
   v2ActionManager._setMainWindow(room);
@@ -82,6 +84,9 @@ async function openView(name: string, url: string, more = {}): Promise<Page> {
   await new Promise<void>(resolve => page.once('did-finish-load', resolve));
   return page;
 }
+
+/** Who wants the student in another class comes here. */
+const entered = vi.fn(async () => {});
 
 /** Courseware beside the home page, where a practice game and the web pages over it lie. */
 async function openAtHome(script: string): Promise<Page> {
@@ -230,6 +235,16 @@ const WAYS: [what: string, code: (mark: string) => string, isDone?: (mark: strin
     () => !room.checkAlive('ended'),
   ],
   [
+    'leads the student to another class',
+    () => `EV2Client.invokeMethod.goClassRoom({ enter: '${STRANGER}/page' })`,
+    () => entered.mock.calls.length > 0,
+  ],
+  [
+    '… by the older object',
+    () => `DacetClient.invokeMethod('GoClassRoom', { enter: '${STRANGER}/page' })`,
+    () => entered.mock.calls.length > 0,
+  ],
+  [
     "takes the place of the window's page",
     () => `EV2Client.invokeMethod.jumpUrl('${STRANGER}/page', {})`,
     () => !room.currentWindow!.page.url.startsWith(HOME),
@@ -239,6 +254,7 @@ const WAYS: [what: string, code: (mark: string) => string, isDone?: (mark: strin
 test.each(Object.keys(PLACES))('hostile courseware in %s does nothing that it may not do', async place => {
   await room.browserViewManager!.destroyAllBrowserView();
   localData.del('EV2CloudRules');
+  entered.mockClear();
   for (const key of ['app.cloudRules', 'home.beforeClassBwUrl', 'user.uid']) appState.setState(key, '');
   if (!room.currentWindow!.page.url.startsWith(HOME)) await room.loadURL(`${HOME}/page`);
   for (const name of ['room', 'hidden', 'moved', 'ended']) await openView(name, `${HOME}/page`);

@@ -8,6 +8,8 @@
 export type Asker =
   /** Every page of the service or of the client, and the frames in it. */
   | 'service'
+  /** Those, but for courseware that the client has fetched: where the student goes next is no business of a lesson's. */
+  | 'guiding'
   /** The main frame of pages that may act on the student's machine. */
   | 'trusted'
   /** Those, and the main frame of courseware that the client has fetched: they save pictures and read packages. */

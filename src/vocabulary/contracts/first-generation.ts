@@ -14,6 +14,7 @@ import { askedBy, type Channel, prefixed } from './channel';
 const { request, message, question } = askedBy('service');
 const acting = askedBy('trusted');
 const filing = askedBy('filing');
+const guiding = askedBy('guiding');
 
 /** [method, the asking window's key, payload]; the key comes back in the answer as `fromid`. */
 export type DelegateMessage = [method: string, windowKey: number | string, payload?: unknown];
@@ -46,6 +47,9 @@ export const METHODS_FOR_FEWER: Readonly<Partial<Record<DacetClientInvokeMethod,
   endUpdate: acting.message(),
   /** Who signs in decides whose lessons and answers these are. */
   Login: acting.message(),
+  GoClassRoom: guiding.message(),
+  /** What the home page shows while there is no network. */
+  qelLocalStorage: guiding.message(),
   ScreenShot: filing.message({ changes: path => [path] }),
   savePic: filing.message({ changes: (_picture, path) => [path] }),
   DeletePic: filing.message({ changes: path => [path] }),
@@ -59,7 +63,7 @@ export const busMessages = {
   /** Each operation has a row of its own, below. */
   FileManagerChannel:
     filing.message<(request: BusRequest<FILE_METHOD, { options: FileParams }>) => unknown>(),
-  IpcLectureDownloadChannel: message<(request: BusRequest<LectureDownloadMethod>) => unknown>({
+  IpcLectureDownloadChannel: guiding.message<(request: BusRequest<LectureDownloadMethod>) => unknown>({
     changes: ({ data }) => [(data as { path?: unknown } | undefined)?.path],
   }),
 };

@@ -45,6 +45,8 @@ export interface HookReport {
 }
 
 const { request, message } = askedBy('service');
+/** They lead the student from class to class, and say what is fetched for one. */
+const guiding = askedBy('guiding');
 /** They start programs, and put scripts into other pages. */
 const acting = askedBy('trusted');
 /** They read and write files. */
@@ -79,7 +81,7 @@ export const systemRequests = {
   EV2FeStorageLocalData: request<(file: Options<PageFileRequest>) => Answer<unknown>>(),
   EV2MarkPoint: request<(point: { type: string; data: unknown }) => Answer<unknown>>(),
   EV2logcat: request<(record: unknown) => Answer>(),
-  EV2RealTimeClient: request<(order: { type: 'start' | 'stop'; data: unknown }) => true>(),
+  EV2RealTimeClient: guiding.request<(order: { type: 'start' | 'stop'; data: unknown }) => true>(),
   /** A container's page has finished a step of its life. */
   hookFinished: request<(report: HookReport) => void>(),
   recoverFinished: request<() => void>(),
@@ -210,18 +212,18 @@ export const networkRequests = {
 // Going to class, the pages on the way, the running lesson
 
 export const classRequests = {
-  EV2GoClassRoom: request<(args: [options: string]) => void>(),
+  EV2GoClassRoom: guiding.request<(args: [options: string]) => void>(),
   EV2ExitClassRoom: request<(ids: CallerIds) => void>(),
-  EV2RegEnterRoomFlowConfig: request<(config: unknown) => void>(),
-  EV2RegEnterRoomPageConfig: request<(config: unknown) => void>(),
-  EV2PageSwitch: request<(change: { from: string; to?: string; config?: object }) => void>(),
-  PCStageSwitch: request<(change: { stage: string; options?: object }) => void>(),
-  EV2jumpUrl: request<(target: { to?: string; config?: unknown }) => unknown>(),
-  LectureBootstrap: request<(options: Options<Record<string, unknown>>) => Answer>(),
-  LectureStart: request<(options: Options<Record<string, unknown>>) => Answer>(),
-  LectureClose: request<(options: Options<Record<string, unknown>>) => Answer>(),
-  LectureSwitch: request<(options: Options) => void>(),
-  LectureRestart: request<(options: Options) => void>(),
+  EV2RegEnterRoomFlowConfig: guiding.request<(config: unknown) => void>(),
+  EV2RegEnterRoomPageConfig: guiding.request<(config: unknown) => void>(),
+  EV2PageSwitch: guiding.request<(change: { from: string; to?: string; config?: object }) => void>(),
+  PCStageSwitch: guiding.request<(change: { stage: string; options?: object }) => void>(),
+  EV2jumpUrl: guiding.request<(target: { to?: string; config?: unknown }) => unknown>(),
+  LectureBootstrap: guiding.request<(options: Options<Record<string, unknown>>) => Answer>(),
+  LectureStart: guiding.request<(options: Options<Record<string, unknown>>) => Answer>(),
+  LectureClose: guiding.request<(options: Options<Record<string, unknown>>) => Answer>(),
+  LectureSwitch: guiding.request<(options: Options) => void>(),
+  LectureRestart: guiding.request<(options: Options) => void>(),
   EV2GetFeedbackData: request<(file: { name: string; type: number; id: number | string }) => unknown>(),
 };
 
@@ -343,9 +345,9 @@ export interface RoomEmitEnvelope {
 }
 
 export const roomMessages = {
-  EV2StartIdleDownload: message<(settings: object) => unknown[]>(),
-  EV2Courseware2: message<(order: StreamRequest) => unknown>(),
-  EV2CoursewareAI: message<(order: StreamRequest) => unknown>(),
+  EV2StartIdleDownload: guiding.message<(settings: object) => unknown[]>(),
+  EV2Courseware2: guiding.message<(order: StreamRequest) => unknown>(),
+  EV2CoursewareAI: guiding.message<(order: StreamRequest) => unknown>(),
   EV2GeneralGetFile: filing.message<(folder: { path: string }) => unknown>({ reads: ({ path }) => [path] }),
   EV2BeforeBwClose: message<() => void>(),
   EV2ContainerPeriod: message<() => ContainerPeriodInfo>(),

@@ -8,39 +8,25 @@ import type { classRequests } from '../../../vocabulary/contracts/second-generat
 import { enterClass, leaveClass } from '../class-and-quit';
 import { enveloped, type RoomCall, type RoomHandlers } from './room-call';
 
-/** Where the class leads is for pages that may do as much as the one in its window. */
-const leading =
-  <Args extends unknown[], Result>(work: (call: RoomCall, ...args: Args) => Result) =>
-  (call: RoomCall, ...args: Args): Result => {
-    call.reach(call.room?.currentWindow?.page);
-    return work(call, ...args);
-  };
-
 export const classHandlers: RoomHandlers<typeof classRequests> = {
-  EV2GoClassRoom: leading((_, args) => {
+  EV2GoClassRoom: (_, args) => {
     IpcLog.info('v2', '进入教室');
     enterClass(args);
-  }),
+  },
   EV2ExitClassRoom: ({ room }, config) => {
     IpcLog.info('v2', '退出教室');
     leaveClass(ExitRoomType.fromActionV2, { config, v2MainWindow: room });
   },
 
-  EV2RegEnterRoomFlowConfig: leading((_, config) =>
-    classroomV2._regEnterRoomIngPageRouter(config as string[]),
-  ),
-  EV2RegEnterRoomPageConfig: leading((_, config) =>
+  EV2RegEnterRoomFlowConfig: (_, config) => classroomV2._regEnterRoomIngPageRouter(config as string[]),
+  EV2RegEnterRoomPageConfig: (_, config) =>
     classroomV2._regEnterRoomIngPageConfig(config as Record<string, string>),
-  ),
-  EV2PageSwitch: leading((call, { from, to = '', config = {} }) =>
+  EV2PageSwitch: (call, { from, to = '', config = {} }) =>
     classroomV2._pageSwitch(from, to, config, call.room ?? call.event.page),
-  ),
-  PCStageSwitch: leading((_, { stage, options = {} }) =>
+  PCStageSwitch: (_, { stage, options = {} }) =>
     classroomV2._pcStageSwitch(stage, options as Record<string, unknown>),
-  ),
-  EV2jumpUrl: leading((call, { to, config }) =>
+  EV2jumpUrl: (call, { to, config }) =>
     to ? classroomV2._jumpUrl(to, config as object, call.room ?? call.event.page) : false,
-  ),
 
   LectureBootstrap: lecture((options, room) => lectureManager._lectureBootstrap(options, room)),
   LectureStart: lecture(options => lectureManager._lectureStart(options)),
@@ -64,7 +50,6 @@ function lecture(step: (options: Record<string, unknown>, room: MainWindow) => u
   return enveloped(async (call: RoomCall, options: Record<string, unknown>) => {
     IpcLog.debug(call.channel, options);
     if (!call.room) throw new Error('no classroom window is open');
-    call.reach(call.room.currentWindow?.page);
     await step(options, call.room);
   });
 }

@@ -54,8 +54,7 @@ export const systemHandlers: RoomHandlers<typeof systemRequests> = {
     FeLog.info(`【logcat action】 ${JSON.stringify(record)}`, 'fe/logcat');
   }),
 
-  EV2RealTimeClient: (call, order) => {
-    call.reach(call.room?.currentWindow?.page);
+  EV2RealTimeClient: (_, order) => {
     IPCEvent.emit('realTimeClient', order);
     return true;
   },
