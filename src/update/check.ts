@@ -106,10 +106,6 @@ export class PkgUpdateLogicCore {
     appState.setState(STATE.APP.IS_OPEN_UPDATE_WINDOW, isOpen ? 1 : 0);
   }
 
-  get isStartUpdateCheck(): boolean {
-    return appState.getState(STATE.APP.IS_OPEN_APP_UPGRADE);
-  }
-
   setUpdateCheckStatus(isRunning: boolean): void {
     appState.setState(STATE.APP.IS_OPEN_APP_UPGRADE, isRunning);
   }

@@ -60,16 +60,18 @@ export class UpdateFlow {
     }
     this.isTooLate = false;
     this.checking = this.requestCheckUpdate(event);
-    const answer = await this.checking;
-    this.checking = undefined;
-    return answer;
+    core.setUpdateCheckStatus(true);
+    try {
+      return await this.checking;
+    } finally {
+      this.checking = undefined;
+      core.setUpdateCheckStatus(false);
+    }
   }
 
   private async requestCheckUpdate(event: UpdateEvent): Promise<UpdateAnswer> {
     try {
-      core.setUpdateCheckStatus(true);
       const { NEED_UPDATE, data } = await core.checkPKGUpdate(event);
-      core.setUpdateCheckStatus(false);
       AppUpgradeLog.info('[版本更新]：返回数据', JSON.stringify(data));
       if (isMac && NEED_UPDATE) await checkForUpdateMac(feedFolder(data.updateInfo?.url ?? ''));
       if (NEED_UPDATE && this.mayOffer(data)) {
@@ -79,10 +81,9 @@ export class UpdateFlow {
       trackUpgrade(UpgradeResult.NOT_OFFERED);
       AppUpgradeLog.info('[版本更新]：APP 无需升级 或者 非强升已弹出过一次');
     } catch (error) {
-      core.setUpdateCheckStatus(false);
       trackUpgrade(UpgradeResult.FAILED);
       AppUpgradeLog.error('[版本更新]报错：先跳过更新 ', messageOf(error));
-      this.backHome();
+      if (core.isOpenUpdateView) this.backHome();
     }
     return { IS_UPDATE: 0 };
   }
@@ -112,8 +113,8 @@ export class UpdateFlow {
       }),
       MANUAL_DOWNLOAD: this.fromPage(given => this.downloadInBrowser(given)),
     });
-    this.window.open(() => this.giveUp());
     core.setUpdateViewStatus(true);
+    this.window.open(() => this.giveUp());
     if (windowAdapter.home.isOpen) windowAdapter.home._hide();
     endLaunchWindow();
     core.sendUpdateEvent({ type: IUpdateStatus.OPEN });
@@ -186,7 +187,7 @@ export class UpdateFlow {
   /** It counts as an upgrade, and the client makes place for it, only when the installer was opened. */
   private async install(): Promise<void> {
     trackUpgrade(UpgradeResult.DOWNLOADED);
-    // The older windows count it twice, and so does whoever compares the two.
+    // The service expects it twice from the older windows.
     if (this.generation === 'old') trackUpgrade(UpgradeResult.DOWNLOADED);
     this.window.tell('UPDATE_COMPLETED');
     if (!(await core.openPKG(installerFile.path))) return this.fail('installer', '取消安装更新包');

@@ -1,12 +1,12 @@
 /** The older way to update: the page downloads the installer, the client starts it and ends. */
-import { existsSync } from 'node:fs';
 import { dirname, join, normalize } from 'node:path';
 import { APPInitLog, IpcLog } from '../base/log/logger';
 import { localData } from '../base/store/local-data';
 import { runtimeConfig } from '../config';
-import { application, desktop } from '../shell';
+import { application } from '../shell';
 import { rm } from '../shell/tools/held-files';
 import { LocalDataKey } from '../vocabulary';
+import { pkgUpdateLogicCore } from './check';
 
 const ENDING = 'Update.exe';
 
@@ -28,9 +28,8 @@ export function storedInstaller(): string | undefined {
 /** The client stays when there is nothing that could take its place. */
 export async function startInstaller(): Promise<void> {
   const path = storedInstaller();
-  const error = path && existsSync(path) ? await desktop.openPath(path) : 'no installer';
-  if (error) IpcLog.error('v1', '下载完成, 安装包无法打开', path, error);
-  else application.quit();
+  if (path && (await pkgUpdateLogicCore.openPKG(path))) application.quit();
+  else IpcLog.error('v1', '下载完成, 安装包无法打开', path);
 }
 
 /** The installer of an earlier update has done its work. */
