@@ -1,5 +1,5 @@
 /** Who has the files of downloaded lessons, and fetches them. The pages reach him by two ways. */
-import type { PlaybackDownloadItem } from './lessons';
+import type { CachedCourses, PlaybackDownloadItem } from './lessons';
 
 export interface DownloadProgress {
   type: 'progress';
@@ -28,4 +28,6 @@ export interface DownloadHost {
   start(item: PlaybackDownloadItem, listener: (news: DownloadNews) => void): Promise<number | undefined>;
   /** Settles when nothing is fetched any more. */
   stop(id: string): Promise<void>;
+  /** Adds to the finished lessons what only the service knows: names of courses, and until when they may be seen. */
+  complete?(courses: CachedCourses): Promise<void>;
 }

@@ -45,6 +45,8 @@ export class PlaybackDownloadManager {
     this.unEndFiles.splice(0, this.unEndFiles.length, ...news);
     for (const courseId of Object.keys(this.endedFiles)) delete this.endedFiles[courseId];
     Object.assign(this.endedFiles, ended);
+    // The list is shown without waiting for the service, and as it is when the service can't be reached.
+    this.needs.host.complete?.(this.endedFiles).catch(error => console.error('facts of courses', error));
   }
 
   /** Answers whether the lesson is coming now. One that is asked for from a course's list waits for the one before. */

@@ -1,0 +1,38 @@
+/** Talks with the file manager's plug-in: a request names the answer that it waits for. */
+
+export interface PlugInElement {
+  postMessage(text: string): void;
+}
+/** Embeds a plug-in, whose answers come as texts. */
+export type EmbedPlugIn = (listener: (event: { data: string }) => void) => PlugInElement;
+
+type Parameters = Record<string, unknown>;
+
+export class FilePlugIn {
+  private element: PlugInElement | undefined;
+  private readonly listeners = new Map<string, (answer: never) => void>();
+
+  constructor(private readonly embed: EmbedPlugIn) {}
+
+  /** The element is embedded when it is first needed. */
+  send(method: string, parameters: Parameters, callback = ''): void {
+    this.element ??= this.embed(({ data }) => this.hear(data));
+    this.element.postMessage(JSON.stringify({ method, parameters, callback }));
+  }
+
+  on<Answer>(callback: string, listener: (answer: Answer) => void): void {
+    this.listeners.set(callback, listener);
+  }
+
+  ask<Answer>(method: string, parameters: Parameters, callback: string): Promise<Answer> {
+    return new Promise(resolve => {
+      this.on<Answer>(callback, resolve);
+      this.send(method, parameters, callback);
+    });
+  }
+
+  private hear(text: string): void {
+    const { callback, parameters } = JSON.parse(text) as { callback: string; parameters: never };
+    this.listeners.get(callback)?.(parameters);
+  }
+}

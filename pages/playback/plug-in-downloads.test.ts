@@ -1,0 +1,90 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { stubPage } from '../../test/support/page-globals';
+import { PlaybackDownloadManager } from '../downloads/playback-downloads';
+import { FilePlugIn } from './file-plug-in';
+import { plugInDownloads } from './plug-in-downloads';
+
+const MEGABYTES = 1024 * 1024;
+
+let sent: { method: string; parameters: Record<string, unknown> }[];
+let answer: (callback: string, parameters: unknown) => void;
+let service: Record<string, unknown>;
+let downloads: PlaybackDownloadManager;
+const [beacon, whenThere] = [vi.fn(), vi.fn()];
+
+beforeEach(async () => {
+  stubPage();
+  sent = [];
+  service = { courseNames: { 3: '数学' }, vodValidExpire: { list: { 3: 1 } } };
+  const lesson = { courseId: 3, lessonId: 8, total: 100 };
+  const replies: Record<string, [string, unknown]> = {
+    getTotalCache: [
+      'allCacheFile',
+      {
+        fileList: [
+          { ...lesson, id: 'a', current: 100 },
+          { ...lesson, id: 'b', current: 0 },
+        ],
+      },
+    ],
+    removeItem: ['deleteTask', { id: 'b' }],
+    stopDownload: ['stopDownload', { id: 'b' }],
+  };
+  const plugIn = new FilePlugIn(listener => {
+    answer = (callback, parameters) => listener({ data: JSON.stringify({ callback, parameters }) });
+    return {
+      postMessage(text) {
+        const request = JSON.parse(text);
+        sent.push(request);
+        const reply = replies[request.method];
+        if (reply) answer(...reply);
+      },
+    };
+  });
+  const api = (async ({ url }: { url: string }) => ({
+    errNo: service[url] ? 0 : 1,
+    data: service[url],
+  })) as never;
+  const host = plugInDownloads({ plugIn, api, beacon, whenThere });
+  downloads = new PlaybackDownloadManager({ uid: () => '7', host });
+  await downloads.getCacheFiles();
+});
+
+test('the service adds what the plug-in does not know', async () => {
+  await vi.waitFor(() =>
+    expect(downloads.endedFiles).toMatchObject({
+      3: { courseName: '数学', lessons: [{ id: 'a', expireFlag: 1 }] },
+    }),
+  );
+});
+
+test('a lesson of several rooms comes as one, and its end is told', async () => {
+  const room = (liveRoomId: number) => ({
+    lessonVideo: `/${liveRoomId}.m3u8`,
+    m3u8Byte: 300 * MEGABYTES,
+    liveRoomId,
+  });
+  service.lessonVideoUrl = [room(1), room(2), room(3)];
+  const [item] = downloads.unEndFiles;
+  await downloads.startDownload(item!);
+  expect(sent.at(-1)).toMatchObject({
+    method: 'startDownload',
+    parameters: { id: 'b', type: 2, VideoSize: 900, files: [{ id: '81' }, { id: '82' }, { id: '83' }] },
+  });
+  answer('downloadProgress', { id: 'b', current: 50, total: 100, speed: 300 });
+  expect(downloads.unEndFiles).toMatchObject([{ cacheStatus: 1, current: '450.0', speed: '300K' }]);
+  answer('downloadFinish', { id: 'b', result: 0, path: '/b' });
+  expect([downloads.unEndFiles.length, downloads.endedFiles['3']?.lessons.length]).toEqual([0, 2]);
+  expect(whenThere).toHaveBeenCalledTimes(1);
+});
+
+test.each([
+  ['a full disk', { m3u8Byte: 1 }, 209, 6],
+  ['a broken download', { m3u8Byte: 1 }, 5, 4],
+  ['a service that knows no address', undefined, undefined, 5],
+])('%s leaves the lesson on the list', async (_what, address, result, cacheStatus) => {
+  service.lessonVideoUrl = address;
+  await downloads.startDownload(downloads.unEndFiles[0]!);
+  if (result) answer('downloadFinish', { id: 'b', result });
+  expect(downloads.unEndFiles).toMatchObject([{ id: 'b', cacheStatus }]);
+});

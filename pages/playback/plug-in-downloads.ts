@@ -1,0 +1,121 @@
+/** Downloads of the older pages: the service tells where a recording lies, and a plug-in fetches it. */
+import { ILectureDownloadCodeNo, LectureDownloadType } from '../../src/vocabulary/offline-lessons';
+import type { DownloadHost, DownloadProgress } from '../downloads/download-host';
+import type { CachedCourses, PlaybackDownloadItem } from '../downloads/lessons';
+import type { clientApi } from './client-api';
+import type { FilePlugIn } from './file-plug-in';
+
+/** What a recording consists of: one room, or several. */
+interface RoomVideo {
+  lessonVideo: string;
+  /** Bytes. */
+  m3u8Byte: number;
+  liveRoomId: number | string;
+}
+
+export interface PlugInDownloadNeeds {
+  plugIn: FilePlugIn;
+  api: typeof clientApi;
+  /** Tells the service's collectors. */
+  beacon(name: string, fields: Record<string, unknown>): void;
+  /** A lesson has come as a whole. */
+  whenThere(lesson: PlaybackDownloadItem): void;
+}
+
+const { SUCCESS, UserPause, DISKError, Failed } = ILectureDownloadCodeNo;
+/** The plug-in's numbers. All others mean that the download has failed. */
+const CODES: Readonly<Record<number, ILectureDownloadCodeNo>> = {
+  0: SUCCESS,
+  200: UserPause,
+  209: DISKError,
+};
+/** The end of the year 2050: a lesson whose last day nobody has told. */
+const NO_LAST_DAY = 2555942400000;
+const BYTES_OF_MEGABYTE = 1024 * 1024;
+
+export function plugInDownloads({ plugIn, api, beacon, whenThere }: PlugInDownloadNeeds): DownloadHost {
+  return {
+    async lessons(uid) {
+      const { courseList, fileList } = await plugIn.ask<{
+        courseList?: CachedCourses;
+        fileList?: PlaybackDownloadItem[];
+      }>('getTotalCache', { uid }, 'allCacheFile');
+      if (!courseList) return fileList ?? [];
+      return Object.entries(courseList).flatMap(([courseId, { lessons, ...facts }]) =>
+        lessons.map(lesson => ({ ...facts, courseId, ...lesson })),
+      );
+    },
+
+    async remove(uid, ids) {
+      const fileList = ids.map(id => ({ id }));
+      await plugIn.ask('removeItem', { fileList, uid }, 'deleteTask');
+      return ids;
+    },
+
+    async start(item, listener) {
+      const { courseId, lessonId } = item;
+      const answer = await api<RoomVideo | RoomVideo[]>({
+        url: 'lessonVideoUrl',
+        params: { courseId, lessonId },
+      }).catch(() => undefined);
+      if (answer?.errNo !== 0) return undefined;
+      const rooms = [answer.data].flat();
+      const VideoSize = Math.ceil(rooms.reduce((sum, room) => sum + room.m3u8Byte, 0) / BYTES_OF_MEGABYTE);
+      plugIn.on<DownloadProgress>('downloadProgress', news => listener({ ...news, type: 'progress' }));
+      plugIn.on<{ id: string; result: number; path?: string }>('downloadFinish', ({ id, result, path }) => {
+        beacon('KELT_PLAYBACK_DOWNLOAD_RESULT', { lessonId, resultCode: result });
+        listener({ type: 'done', id, code: CODES[result] ?? Failed, path });
+        if (result === 0) whenThere(item);
+      });
+      plugIn.send('startDownload', requestFor(item, rooms, VideoSize), 'startDownload');
+      beacon('KELT_PLAYBACK_DOWNLOAD_START', { lessonId });
+      return VideoSize;
+    },
+
+    stop: async id => {
+      await plugIn.ask('stopDownload', { id }, 'stopDownload');
+    },
+
+    async complete(courses) {
+      const all = Object.keys(courses);
+      const nameless = all.filter(courseId => !courses[courseId]?.courseName);
+      if (nameless.length > 0) {
+        const params = { courseId: nameless.join(',') };
+        const names = await api<Record<string, string>>({ url: 'courseNames', params });
+        for (const courseId of nameless) courses[courseId]!.courseName = names.data?.[courseId];
+      }
+      const params = { courseIds: all.join(',') };
+      const ends = await api<{ list?: Record<string, unknown> }>({ url: 'vodValidExpire', params });
+      for (const [courseId, expireFlag] of Object.entries(ends.data?.list ?? {})) {
+        for (const lesson of courses[courseId]?.lessons ?? []) lesson.expireFlag = expireFlag;
+      }
+    },
+  };
+}
+
+function requestFor(item: PlaybackDownloadItem, rooms: RoomVideo[], VideoSize: number) {
+  const { id, uid, courseId, lessonId, courseSize, courseName, isThree, isVuvCourse, title } = item;
+  const { expireTime, valueDate, lessonName } = item;
+  const [{ lessonVideo: url, m3u8Byte: fileSize, liveRoomId }] = rooms as [RoomVideo];
+  const fileOf = (room: RoomVideo) => ({
+    ...room,
+    id: `${lessonId}${room.liveRoomId}`,
+    type: LectureDownloadType.SANLIVE,
+    url: room.lessonVideo,
+    fileSize: room.m3u8Byte,
+  });
+  const recording =
+    rooms.length > 1
+      ? { type: LectureDownloadType.MIXROOM, files: rooms.map(fileOf) }
+      : { type: LectureDownloadType.SANLIVE, url, fileSize, liveRoomId };
+  return {
+    ...{ id, uid, courseId, lessonID: lessonId, lessonId, courseSize, courseName, isThree, isVuvCourse },
+    title: lessonName || title,
+    valueDate: expireTime || valueDate || NO_LAST_DAY,
+    VideoSize,
+    ...recording,
+    channel: 1,
+    onFinishedCallback: 'downloadFinish',
+    onProgressCallback: 'downloadProgress',
+  };
+}
