@@ -15,7 +15,7 @@ let openedAt = Number.NEGATIVE_INFINITY;
 
 export async function launch(lesson: PlaybackDownloadItem): Promise<void> {
   // It lies over the page: a second press would open nothing.
-  const toast = Toast({ msg: '正在打开…', icon: 'loading', duration: PAUSE });
+  const toast = Toast({ msg: '正在打开', icon: 'loading', duration: PAUSE });
   const isOnline = await checkOnline();
   await new Promise(resolve => setTimeout(resolve, openedAt + PAUSE - performance.now()));
   openedAt = performance.now();

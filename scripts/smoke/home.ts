@@ -19,7 +19,7 @@ async function goOffline({ client, photograph }: Road) {
   await client.announced('APP_OFFLINE');
   await photograph('offline');
   await client.click(id, '[aria-label=刷新]');
-  await client.until(id, `document.body.innerText.includes('正在连接…')`);
+  await client.until(id, `document.body.innerText.includes('正在连接')`);
 }
 
 async function goOnline({ client, photograph }: Road) {

@@ -100,15 +100,18 @@ async function startWithoutNetwork(road: Road) {
   await photograph('train-lessons');
 }
 
+/** The room's own way out has the lessons read again: she has seen more of one. */
 async function openLesson({ client, photograph }: Road) {
   const { id } = await client.page(OFFLINE_HOME);
+  await client.run(id, `DacetClient.addEventListener('OnExitVideoShow', () => (globalThis.isBack = true))`);
   await client.click(id, '.go-play');
   const room = await client.page('/mix-room-local/room.html');
   await photograph('train-room');
-  await client.close(room.id);
-  await waitFor('the lessons', 10_000, async () =>
-    (await client.windows()).some(window => window.id === id && window.isVisible),
-  );
+  await client.click(room.id, '[aria-label=退出教室]');
+  await client.click(room.id, '[role=dialog] .close');
+  await client.until(id, 'globalThis.isBack');
+  const isSeen = async () => (await client.windows()).some(window => window.id === id && window.isVisible);
+  await waitFor('the lessons', 10_000, isSeen);
 }
 
 async function deleteLesson({ client }: Road) {
