@@ -20,6 +20,8 @@ const SWITCHES: readonly [name: string, value?: string][] = [
   ['autoplay-policy', 'no-user-gesture-required'],
   // The browser asks no questions about camera and microphone; strangers' pages get neither.
   ['use-fake-ui-for-media-stream'],
+  // Films and courseware are drawn by the graphics card; where there is none, the processor takes its place.
+  ['enable-unsafe-swiftshader'],
   ['js-flags', '--expose_gc --max-semi-space-size=16'],
 ];
 

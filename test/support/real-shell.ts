@@ -20,8 +20,11 @@ export interface RealShell extends AsyncDisposable {
 
 export const newFolder = () => mkdtempSync(join(tmpdir(), 'velmora-shell-'));
 
-/** The folder goes with the shell. */
-export async function startRealShell(folder = newFolder()): Promise<RealShell> {
+/** The folder goes with the shell. `switches` are for the browser, as the client gives them. */
+export async function startRealShell(
+  folder = newFolder(),
+  switches: readonly [name: string, value: string][] = [],
+): Promise<RealShell> {
   const shell = new DesktopShell();
   shell.application.setPath('userData', folder);
   const settings = await shell.network.engineSettings();
@@ -29,7 +32,7 @@ export async function startRealShell(folder = newFolder()): Promise<RealShell> {
     {
       ...settings,
       profile: shell.application.profile,
-      switches: new Map([...settings.switches, ['headless', 'new']]),
+      switches: new Map([...settings.switches, ...switches, ['headless', 'new']]),
     },
     hostPage(),
   );

@@ -174,8 +174,8 @@ export class PieceFeed {
 
   /** Goes on behind a part that is missing, once what comes before it has been seen. */
   private passHole(): void {
-    const { buffered, currentTime, duration, seeking } = this.video;
-    if (this.playableUntil(currentTime) - currentTime > (seeking ? 0 : TOLERANCE)) return;
+    const { buffered, currentTime, duration } = this.video;
+    if (this.playableUntil(currentTime) - currentTime > this.leastRest()) return;
     const isOver = this.source.readyState === 'ended' && currentTime > duration - 2 * TOLERANCE;
     if (isOver || this.findMissing() !== undefined) return;
     for (let range = 0; range < buffered.length; range++) {
@@ -186,6 +186,13 @@ export class PieceFeed {
       return;
     }
     this.events.failed(NOTHING_LEFT);
+  }
+
+  /** How much must be there for the video to go on by itself: it stops some pictures before the last one (s). */
+  private leastRest(): number {
+    const { seeking, readyState } = this.video;
+    if (seeking) return 0;
+    return readyState < HTMLMediaElement.HAVE_FUTURE_DATA ? 4 * TOLERANCE : TOLERANCE;
   }
 
   private async forget(buffer: SourceBuffer): Promise<void> {
@@ -212,7 +219,7 @@ const settled = (buffer: SourceBuffer): Promise<void> =>
 
 /** Whole packets only; nothing when the file is missing, empty or something else. */
 async function readPackets(address: string): Promise<Uint8Array<ArrayBuffer> | undefined> {
-  const answer = await fetch(address).catch(() => undefined);
+  const answer = address ? await fetch(address).catch(() => undefined) : undefined;
   const bytes = answer?.ok && new Uint8Array(await answer.arrayBuffer().catch(() => new ArrayBuffer(0)));
   if (!bytes || bytes.length < PACKET || bytes[0] !== PACKET_START) return undefined;
   return bytes.subarray(0, bytes.length - (bytes.length % PACKET));

@@ -1,6 +1,7 @@
 /** The pieces of a recording that lies on the disk, as its playlist names them. */
 
 export interface Piece {
+  /** Empty where nobody knows it. */
   address: string;
   /** Seconds from the start of the recording. */
   start: number;
@@ -32,5 +33,8 @@ export function readPlaylist(text: string): Piece[] {
     start += length;
     length = 0;
   }
+  // A playlist that was cut off: more would follow, and the lesson isn't over with what it names.
+  if (pieces.length > 0 && !text.includes('#EXT-X-ENDLIST'))
+    pieces.push({ address: '', start, end: start + 1 });
   return pieces;
 }

@@ -1,0 +1,46 @@
+/** What the tests' page plays with. */
+import { createYuvRenderer } from '../../pages/offline-room/picture/yuv-renderer';
+import { PlayerEngine } from '../../src/bridge/page/media/player-engine';
+
+const EVENTS = ['onPrepared', 'onFirstVideo', 'onSeekCompleted', 'onSkipped', 'onCompleted', 'onError'];
+
+/** Plays from a second on, until the player says that it has ended or failed; answers what it said, with the seconds. */
+function playToEnd(playlist: string, from: number): Promise<string[]> {
+  const player = new PlayerEngine();
+  const said: string[] = [];
+  return new Promise(resolve => {
+    for (const event of EVENTS) {
+      player.on(event, (...values) => {
+        const seconds = values.filter(value => Number(value) >= 0).join('-');
+        said.push([event, event === 'onCompleted' ? player.getCurrentPosition() : seconds].join(' ').trim());
+        if (event === 'onFirstVideo') player.seekTo(1, from);
+        if (event === 'onCompleted' || event === 'onError') resolve(said);
+      });
+    }
+    void player.pullAndPlay(1, { cdn_url: playlist, start_pos: 0, current_pos_interval: 1000 });
+    player.setPlaySpeed(1, 4);
+  });
+}
+
+/** The colour in the middle of the upper edge of each place, while the film plays there. */
+async function drawInTwoPlaces(playlist: string): Promise<number[][]> {
+  const places = ['0,0,960,720', '960,0,320,240'].map(scissor => {
+    const canvas = document.body.appendChild(document.createElement('canvas'));
+    const drawing = { width: 80, height: 60, preserveDrawingBuffer: true };
+    return createYuvRenderer({ $canvas: canvas, scissor: scissor.split(','), ...drawing });
+  });
+  const player = new PlayerEngine({ renderpool: places });
+  const shown = new Promise(resolve => player.on('onSeekCompleted', resolve));
+  player.on('onFirstVideo', () => player.seekTo(1, 20));
+  await player.pullAndPlay(1, { cdn_url: playlist, start_pos: 0, current_pos_interval: 1000 });
+  await shown;
+  await new Promise(resolve => setTimeout(resolve, 500));
+  player.pause();
+  return places.map(({ $canvas }) => {
+    const copy = new OffscreenCanvas(80, 60).getContext('2d')!;
+    copy.drawImage($canvas, 0, 0);
+    return [...copy.getImageData(40, 30, 1, 1).data.slice(0, 3)];
+  });
+}
+
+Object.assign(globalThis, { playToEnd, drawInTwoPlaces });

@@ -1,0 +1,93 @@
+import { cpSync, mkdirSync, readdirSync, readFileSync, truncateSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { fileURLToPath, pathToFileURL } from 'node:url';
+import { build } from 'esbuild';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { Page } from '../../src/shell/types';
+import { newFolder, type RealShell, startRealShell } from '../support/real-shell';
+
+const FILM = fileURLToPath(new URL('../../service/offline/film/', import.meta.url));
+/** Students' folders bear their names. */
+const folder = join(newFolder(), '课程 100%#1');
+const playlist = readFileSync(join(FILM, 'index.m3u8'), 'utf8');
+let real: RealShell;
+let page: Page;
+
+beforeAll(async () => {
+  real = await startRealShell(undefined, [
+    ['disable-web-security', ''],
+    ['autoplay-policy', 'no-user-gesture-required'],
+  ]);
+  mkdirSync(folder, { recursive: true });
+  const { outputFiles } = await build({
+    entryPoints: [fileURLToPath(new URL('./entry.ts', import.meta.url))],
+    bundle: true,
+    write: false,
+  });
+  writeFileSync(join(folder, 'page.html'), '<meta charset="utf-8"><body><script src="entry.js"></script>');
+  writeFileSync(join(folder, 'entry.js'), outputFiles[0]!.text);
+  real.shell.network.allowFiles(folder);
+  ({ page } = real.shell.windows.create({ width: 400, height: 300 }));
+  await page.loadURL(pathToFileURL(join(folder, 'page.html')).href);
+});
+afterAll(() => real[Symbol.asyncDispose]());
+
+/** Seven pieces of 12 seconds, the last one of 8; answers the path of its playlist. */
+function filmIn(name: string, damage: (lesson: string) => void, text = playlist): string {
+  const lesson = join(folder, name);
+  mkdirSync(lesson);
+  for (const file of readdirSync(FILM)) {
+    cpSync(join(FILM, file), join(lesson, file.replace('.mpegts', '.ts')));
+  }
+  damage(lesson);
+  writeFileSync(join(lesson, 'play.m3u8'), text.replace(/^seg-/gm, `${lesson.replaceAll('\\', '/')}/seg-`));
+  return join(lesson, 'play.m3u8');
+}
+
+const call = (code: string, ...values: unknown[]) =>
+  page.executeJavaScript(`${code}(${values.map(value => JSON.stringify(value)).join()})`);
+
+const BEGUN = ['onPrepared', 'onFirstVideo', 'onSeekCompleted'];
+const empty = (lesson: string, name: string) => truncateSync(join(lesson, name), 0);
+
+test.for<[string, number, (lesson: string) => void, string[]]>([
+  ['a whole film plays to its last second', 76, () => {}, [...BEGUN, 'onCompleted 80']],
+  [
+    'a piece that ends too soon is left where it ends, the next one is not moved up',
+    63,
+    lesson => truncateSync(join(lesson, 'seg-5.ts'), 120_007),
+    [...BEGUN, 'onSkipped 66-72', 'onCompleted 80'],
+  ],
+  [
+    'an empty piece is passed over',
+    58,
+    lesson => empty(lesson, 'seg-5.ts'),
+    [...BEGUN, 'onSkipped 59-72', 'onCompleted 80'],
+  ],
+  [
+    'without its end a film plays to where it can, and is not over then',
+    58,
+    lesson => ['seg-5.ts', 'seg-6.ts'].map(name => empty(lesson, name)),
+    [...BEGUN, 'onError'],
+  ],
+])('%s', async ([name, from, damage, said], { expect }) => {
+  expect(await call('playToEnd', filmIn(name, damage), from)).toEqual(said);
+});
+
+test('a playlist that was cut off ends no lesson; one that is gone is told at once', async () => {
+  const cut = filmIn('cut', () => {}, playlist.slice(0, playlist.indexOf('seg-2.ts') + 8));
+  expect(await call('playToEnd', cut, 33)).toEqual([...BEGUN, 'onError']);
+  expect(await call('playToEnd', join(folder, 'nowhere.m3u8'), 0)).toEqual(['onError']);
+});
+
+test('one film is seen in two places, each with its part', async () => {
+  const [courseware, teacher] = (await call(
+    'drawInTwoPlaces',
+    filmIn('two', () => {}),
+  )) as number[][];
+  // A leaf on the page, and the teacher's face.
+  const isNear = (colour: number[], wanted: number[]) =>
+    colour.every((value, at) => Math.abs(value - wanted[at]!) < 16);
+  expect(isNear(courseware!, [166, 214, 158]), `${courseware}`).toBe(true);
+  expect(isNear(teacher!, [255, 220, 196]), `${teacher}`).toBe(true);
+});
