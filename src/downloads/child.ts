@@ -11,6 +11,7 @@ import { replaceFolder } from '../base/files/whole-folders';
 import { lineOf, RemoteTasks, serveTasks, type TaskHelp } from '../base/tools/remote-tasks';
 import { digestTasks, GrowingDigest } from './digest';
 import { clearLeftovers, type Leftovers } from './leftovers';
+import { installModules, type ModulePackage } from './module-packages';
 import { transfer } from './transfer';
 import type { TransferReport, TransferRequest } from './transfer-records';
 
@@ -36,6 +37,7 @@ function processTasks(thread: RemoteTasks<typeof threadTasks>) {
         unfinished.delete(partial);
       }
     },
+    installModules: (packages: ModulePackage[], { signal }: TaskHelp) => installModules(packages, signal),
     digest: (path: string) => thread.run('digest', path),
     unpack: (request: Parameters<typeof threadTasks.unpack>[0]) => thread.run('unpack', request),
     replace: (request: Parameters<typeof threadTasks.replace>[0]) => thread.run('replace', request),

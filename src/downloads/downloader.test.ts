@@ -1,3 +1,4 @@
+import type { ChildProcess } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
 import {
   existsSync,
@@ -180,7 +181,7 @@ test('a client that goes without a word leaves nothing half-written in the folde
     transfer.catch(() => {});
   });
   await vi.waitFor(() => expect(readdirSync(folder)).toEqual(['x.part']));
-  heavyWork['running']!.child.disconnect();
+  (heavyWork['running']!.helper as ChildProcess).disconnect();
   await vi.waitFor(() => expect(readdirSync(folder)).toEqual([]));
 });
 
@@ -188,7 +189,7 @@ test('when its process dies the download fails, and the next has a new one', asy
   fails({ speed: 1_000_000 });
   const job = download({ digest });
   job.on('start', () => heavyWork.end());
-  await expect(job.start()).rejects.toThrow('the download process has ended');
+  await expect(job.start()).rejects.toThrow('the helper has ended');
   fails({});
   expect(await download({ digest, fileName: 'big.zip' }).start()).toBeDefined();
 });

@@ -4,12 +4,16 @@ import { transfer } from './transfer';
 
 let lastNumber = 0;
 
-/** Fetches in this process: for small files, and for processes that do nothing else. */
-export async function fetchFile(url: string, file: string): Promise<void> {
+/** Fetches in the process that calls it: for small files, and for the download process itself. */
+export async function fetchFile(
+  url: string,
+  file: string,
+  signal = new AbortController().signal,
+): Promise<void> {
   const folder = dirname(file);
   const fileName = basename(file);
   const partialName = `${fileName}.${process.pid}-${++lastNumber}.part`;
-  const help = { report: () => {}, signal: new AbortController().signal };
+  const help = { report: () => {}, signal };
   try {
     await transfer({ url, folder, fileName, partialName, replaces: true }, help);
   } finally {

@@ -1,10 +1,11 @@
 import { fork } from 'node:child_process';
 import { join } from 'node:path';
+import { Helper } from '../base/tools/helper';
 import { PROJECT_PATH } from '../config';
 import { application } from '../shell';
-import { DownloadProcess } from './download-process';
+import type { HeavyTasks } from './child';
 
 /** Transfers, digests and unpacking, apart from the main process. */
-export const heavyWork = new DownloadProcess(() =>
+export const heavyWork = new Helper<HeavyTasks>(() =>
   application.children.track(fork(join(PROJECT_PATH, 'child/downloads.js'), { stdio: 'inherit' })),
 );

@@ -3,7 +3,8 @@ import { fork } from 'node:child_process';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { buildSync } from 'esbuild';
-import { DownloadProcess } from './download-process';
+import { Helper } from '../base/tools/helper';
+import type { HeavyTasks } from './child';
 
 /** Bundled as in the client: threads take no source. */
 export function bundle(source: string, outfile: string): string {
@@ -20,7 +21,7 @@ export function bundle(source: string, outfile: string): string {
   return outfile;
 }
 
-export function sourceProcess(): DownloadProcess {
+export function sourceProcess(): Helper<HeavyTasks> {
   const program = bundle('src/downloads/child.ts', join(tmpdir(), `downloads-${process.pid}.mjs`));
-  return new DownloadProcess(() => fork(program, { execArgv: [], stdio: 'inherit' }));
+  return new Helper<HeavyTasks>(() => fork(program, { execArgv: [], stdio: 'inherit' }));
 }

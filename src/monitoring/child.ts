@@ -13,7 +13,7 @@ import {
 import * as mac from 'systeminformation/darwin';
 import * as linux from 'systeminformation/linux';
 import * as windows from 'systeminformation/windows';
-import type { Answer, Question } from './system/task-thread';
+import { serveTasks } from '../base/tools/remote-tasks';
 
 // The package's main entry loads the same modules by `import()`, which does not survive bundling.
 const library = { win32: windows, darwin: mac }[process.platform as string] ?? linux;
@@ -29,7 +29,7 @@ export const tasks = {
 export type Tasks = typeof tasks;
 
 /** Puts the pictures and sound of a WebM file into an MP4 file as they are. */
-async function remux(webm: string, mp4: string): Promise<void> {
+async function remux({ webm, mp4 }: { webm: string; mp4: string }): Promise<void> {
   // Closed at the end: Windows removes no file that is open.
   using input = new Input({ formats: [WEBM, MATROSKA], source: new FilePathSource(webm) });
   const output = new Output({
@@ -41,13 +41,5 @@ async function remux(webm: string, mp4: string): Promise<void> {
   await conversion.execute();
 }
 
-async function answer({ id, task, args }: Question): Promise<Answer> {
-  try {
-    const work = tasks[task] as (...args: unknown[]) => Promise<unknown>;
-    return { id, value: await work(...args) };
-  } catch (error) {
-    return { id, error: String(error) };
-  }
-}
-
-parentPort?.on('message', async (question: Question) => parentPort?.postMessage(await answer(question)));
+// Tests call the tasks without a thread.
+if (parentPort) serveTasks(parentPort, tasks);

@@ -3,13 +3,15 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { expect, test } from 'vitest';
-import { TaskThread } from '../../src/monitoring/system/task-thread';
+import { Helper } from '../../src/base/tools/helper';
+import type { Tasks } from '../../src/monitoring/child';
+import { startTaskThread } from '../../src/monitoring/system/task-thread';
 
 const at = (path: string) => fileURLToPath(new URL(path, import.meta.url));
 
 test('the built thread knows its packages, and a new one follows one that has ended', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'thread-'));
-  const thread = new TaskThread(at('../../build/app/child/monitoring.js'));
+  const thread = new Helper<Tasks>(() => startTaskThread(at('../../build/app/child/monitoring.js')));
   const [device, adapters] = await Promise.all([thread.run('device'), thread.run('graphicsAdapters')]);
   expect(device).toHaveProperty('manufacturer');
   expect(adapters).toBeInstanceOf(Array);
@@ -18,7 +20,7 @@ test('the built thread knows its packages, and a new one follows one that has en
   thread.end();
   await expect(lost).rejects.toThrow('ended');
   const mp4 = join(folder, 'video.mp4');
-  await thread.run('remux', at('../../src/monitoring/uploads/fixtures/recording.webm'), mp4);
+  await thread.run('remux', { webm: at('../../src/monitoring/uploads/fixtures/recording.webm'), mp4 });
   expect((await readFile(mp4)).subarray(4, 8).toString()).toBe('ftyp');
   thread.end();
   await rm(folder, { recursive: true });

@@ -66,7 +66,7 @@ export async function saveFile(
   buffer: Uint8Array,
   filename: string,
   folder = APP_COS_VIDEO_PATH,
-  remux = (webm: string, mp4: string) => taskThread.run('remux', webm, mp4),
+  remux = (files: { webm: string; mp4: string }) => taskThread.run('remux', files),
 ): Promise<SavedVideo> {
   try {
     const name = recordingName(filename);
@@ -77,7 +77,7 @@ export async function saveFile(
       CosLog.error(`文件写入失败: ${messageOf(error)}`);
       throw error;
     });
-    await remux(webm, localPath);
+    await remux({ webm, mp4: localPath });
     const uploadFile = withEnding(name, 'mp4');
     CosLog.info(`视频转换成功, 本地磁盘路径: ${localPath}, 上传文件: ${uploadFile}`);
     return { localPath, uploadFile };

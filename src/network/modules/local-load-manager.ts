@@ -9,14 +9,13 @@ import { serviceSites } from '../../base/http/service-sites';
 import { inBackground } from '../../base/log/background';
 import { LorqLog } from '../../base/log/logger';
 import { isDev, isMac } from '../../base/tools/environment';
-import { APP_EXE_ROOT_PATH, APP_USER_DATA_PATH, endpoints, PROJECT_PATH, runtimeConfig } from '../../config';
+import { APP_EXE_ROOT_PATH, APP_USER_DATA_PATH, endpoints, runtimeConfig } from '../../config';
+import { heavyWork } from '../../downloads/heavy-work';
 import { apmTool } from '../../monitoring/senders/apm';
 import { grayControl } from '../../settings/gray-control';
-import { application } from '../../shell';
 import { IAPMToolPointName, OSKAL_KEY, VANTOR_KEY } from '../../vocabulary';
 import { findFile } from '../local-files';
 import { protocolInstance, type StreamAnswer } from '../schemes/protocol-service';
-import { DownloadProcess, forkScript } from './download-process';
 import { type LorqConfig, lorqConfigOf } from './lorq-config';
 import { fetchMissing } from './missing-files';
 import { parseModuleAddress } from './module-address';
@@ -26,7 +25,6 @@ import { PreloadHelper } from './preload-helper';
 const REFRESH_DEBOUNCE = 2000;
 const PREFIX_RETRY = 1000;
 const LIST_LIMIT_MS = 30_000;
-const DOWNLOAD_SCRIPT = join(PROJECT_PATH, 'child/modules.js');
 const UNKNOWN_TYPE = 'text/html; charset=utf-8';
 
 export interface ModuleCachedInfo {
@@ -233,7 +231,7 @@ export const localLoadManager = new LocalLoadManager({
     appId,
     request: async url => (await fetch(url, { signal: AbortSignal.timeout(LIST_LIMIT_MS) })).json(),
     disabledModules: () => readConfig().modules,
-    downloads: new DownloadProcess(() => application.children.track(forkScript(DOWNLOAD_SCRIPT))),
+    install: (packages, help) => heavyWork.run('installModules', packages, help),
   }),
   intercept: handler => protocolInstance.interceptCustomStreamProtocol('preloadcached', handler),
   report: point => apmTool._log2APMV2(point),

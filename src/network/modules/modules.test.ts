@@ -1,44 +1,41 @@
-import { fork } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { mkdir, mkdtemp, readdir, readFile, rm, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { text } from 'node:stream/consumers';
-import { fileURLToPath } from 'node:url';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { addPackageFile, peer as files } from '../../../service/peers/package-files';
 import { packages, peer, tarOf } from '../../../service/peers/packages';
 import { Service } from '../../../service/server';
 import { fetchFile } from '../../downloads/fetch-file';
+import { sourceProcess } from '../../downloads/testing';
 import type { StreamAnswer } from '../schemes/protocol-service';
-import { DownloadProcess } from './download-process';
 import { LocalLoadManager } from './local-load-manager';
 import { fetchMissing } from './missing-files';
 import { prefixOf } from './module-list';
 import { createModuleLRUCache } from './module-lru-cache';
-import { runBatch } from './package-download';
 import { PreloadHelper } from './preload-helper';
 
 vi.mock('../../downloads/fetch-file', { spy: true });
 
-const CHILD = fileURLToPath(new URL('./child.ts', import.meta.url));
+const heavyWork = sourceProcess();
 const DAY = 86_400_000;
 const FILES = { 'index.html': '<p>', 'js/a.js': 'a()', 'css/a.css': 'a {}' };
 
 let service: Service;
 let dest: string;
-let downloads: DownloadProcess;
 
 beforeEach(async () => {
-  service = await new Service([peer]).start();
+  service = await new Service([peer, files]).start();
   dest = await mkdtemp(join(tmpdir(), 'modules-'));
-  downloads = new DownloadProcess(() => fork(CHILD, { execArgv: ['--import', 'tsx'], stdio: 'ignore' }));
   packages.modules = {};
 });
 afterEach(async () => {
-  downloads.stop();
   await service.close();
   await rm(dest, { recursive: true, force: true });
 });
+
+afterAll(() => heavyWork.end());
 
 /** A run of the client over what earlier runs have left. */
 function startRun(disabled: string[] = []) {
@@ -48,7 +45,7 @@ function startRun(disabled: string[] = []) {
     appId: 'me',
     request: async url => (await fetch(url)).json(),
     disabledModules: () => disabled,
-    downloads,
+    install: (packages, help) => heavyWork.run('installModules', packages, help),
     fileList: createModuleLRUCache(),
   });
   return preloadHelper;
@@ -138,13 +135,19 @@ test('versions that nothing has touched for eight days go', async () => {
 });
 
 test.each([
-  ['leads out of its folder', { '../../../evil': 'x' }],
-  ['has no folder of the module', {}],
-])('an archive that %s leaves the good version alone', async (_, files) => {
+  ['leads out of its folder', 'm', { '../../../evil': 'x' }],
+  ['has no folder of the module', 'other', {}],
+])('an archive that %s leaves the good version alone', async (_, top, files) => {
   await mkdir(join(dest, 'm/good'), { recursive: true });
-  const archive = tarOf(Object.keys(files).length ? 'm' : 'other', { 'index.html': '', ...files });
-  const tarURL = `data:application/x-tar;base64,${archive.toString('base64')}`;
-  await runBatch({ type: 'all', params: [{ tarURL, dest, filename: 'm', hash: 'bad' }] });
+  const { path } = addPackageFile('m.tar', tarOf(top, { 'index.html': '', ...files }));
+  const tarURL = service.origin + path;
+  const install = heavyWork.run('installModules', [{ tarURL, dest, filename: 'm', hash: 'bad' }]);
+  const isRefused = await install.then(
+    () => false,
+    () => true,
+  );
+  expect(isRefused).toBe(top === 'm');
+  expect(service.requests.map(({ path }) => path)).toContain(path);
   expect(await readdir(join(dest, 'm'))).toEqual(['good']);
   expect(existsSync(join(dest, 'evil')) || existsSync(join(dest, '../evil'))).toBe(false);
 });

@@ -7,11 +7,11 @@ import { join } from 'node:path';
 import { inBackground } from '../../base/log/background';
 import { LorqLog } from '../../base/log/logger';
 import { writeWhole } from '../../base/store/whole-files';
-import type { DownloadProcess } from './download-process';
+import { messageOf } from '../../base/tools/failures';
+import type { ModulePackage } from '../../downloads/module-packages';
 import { type LorqListResponse, type LorqPrefix, listedModules, prefixOf } from './module-list';
 import { getModuleLRUCache, type ModuleLRUCache } from './module-lru-cache';
 import { PackageTree } from './package-tree';
-import type { LorqDownloadTask } from './tasks';
 
 const REFRESH_PERIOD = 1_800_000;
 
@@ -25,7 +25,8 @@ export interface PreloadNeeds {
   request(url: string): Promise<unknown>;
   /** Names of modules that must be left alone. */
   disabledModules(): string[];
-  downloads: Pick<DownloadProcess, 'run' | 'stop' | 'isBusy'>;
+  /** Fails with the first package that can't be had; those before it stay. */
+  install(packages: ModulePackage[], help: { signal: AbortSignal }): Promise<void>;
   fileList?: ModuleLRUCache;
 }
 
@@ -39,6 +40,7 @@ export class PreloadHelper {
   private readonly versionsAtStart = new Map<string, string[]>();
   private timer: NodeJS.Timeout | undefined;
   private scan: Promise<void> | undefined;
+  private installing: AbortController | undefined;
   private reportModule: (() => void) | undefined;
 
   constructor(private readonly neighbours: PreloadNeeds) {
@@ -66,7 +68,8 @@ export class PreloadHelper {
   stop(): void {
     clearInterval(this.timer);
     this.timer = undefined;
-    this.neighbours.downloads.stop();
+    this.installing?.abort();
+    this.installing = undefined;
   }
 
   /** Called for each module that a refresh has looked at, and when prefix.json has changed. */
@@ -124,25 +127,37 @@ export class PreloadHelper {
   }
 
   private async downloadProcessTask(answer: LorqListResponse): Promise<void> {
-    const { downloads } = this.neighbours;
     const tasks = this.tasksOf(answer);
     if (tasks.length === 0) LorqLog.debug('没有下载任务');
     else {
       // Without the timer a class has begun meanwhile.
-      if (!this.timer || downloads.isBusy) return;
-      const end = await downloads.run(tasks);
-      if (end.type === 'error') LorqLog.error(`Lorq下载子任务失败: ${end.message}`);
-      else LorqLog.info('Lorq下载子任务执行完毕，开始写入本地文件');
+      if (!this.timer || this.installing) return;
+      const areAllThere = await this.install(tasks);
       for (const { filename, hash } of tasks) {
         // What arrived before a failure counts too: it would be downloaded again with every refresh.
-        const isThere = end.type === 'end' || (await this.tree.versions(filename)).includes(hash);
+        const isThere = areAllThere || (await this.tree.versions(filename)).includes(hash);
         if (isThere) await this.recordVersion(filename, hash);
       }
     }
     await this.updatePrefixData(answer);
   }
 
-  private tasksOf(answer: LorqListResponse): LorqDownloadTask[] {
+  private async install(packages: ModulePackage[]): Promise<boolean> {
+    const installing = new AbortController();
+    this.installing = installing;
+    try {
+      await this.neighbours.install(packages, installing);
+      LorqLog.info('Lorq下载子任务执行完毕，开始写入本地文件');
+      return true;
+    } catch (error) {
+      LorqLog.error(`Lorq下载子任务失败: ${messageOf(error)}`);
+      return false;
+    } finally {
+      if (this.installing === installing) this.installing = undefined;
+    }
+  }
+
+  private tasksOf(answer: LorqListResponse): ModulePackage[] {
     const { dest, disabledModules } = this.neighbours;
     const disabled = disabledModules();
     return listedModules(answer).flatMap(({ name, resources: { url, hash } = {} }) => {

@@ -1,7 +1,7 @@
 import type { ChildProcess } from 'node:child_process';
 import { EventEmitter } from 'node:events';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { DownloadProcess } from './download-process';
+import { Helper } from './helper';
 
 /** Takes every task and answers none by itself. */
 class PlayedChild extends EventEmitter {
@@ -25,12 +25,12 @@ beforeEach(() => {
 });
 afterEach(() => vi.useRealTimers());
 
-test('a new process works on, however its forerunner has ended', async () => {
-  const downloads = new DownloadProcess(start);
-  const lost = ['a', 'b', 'c'].map(path => downloads.run('digest', path));
+test('a new helper works on, however its forerunner has ended', async () => {
+  const helper = new Helper<{ digest(path: string): string }>(start);
+  const lost = ['a', 'b', 'c'].map(path => helper.run('digest', path));
   children[0]!.emit('exit', 9);
   await Promise.allSettled(lost);
-  const long = downloads.run('digest', 'd');
+  const long = helper.run('digest', 'd');
   await vi.advanceTimersByTimeAsync(600_000);
   children[1]!.emit('message', { id: children[1]!.orders[0]!.id, answer: 'digest of d' });
   expect(await long).toBe('digest of d');

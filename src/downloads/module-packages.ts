@@ -1,31 +1,44 @@
 /** Fetches packages of front-end modules and puts each version into a folder of its own. */
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { fetchFile } from '../../downloads/fetch-file';
-import { rename, rm } from '../../shell/tools/held-files';
-import type { BatchEnd, DownloadBatch, LorqDownloadTask } from './tasks';
+import { rename, rm } from '../shell/tools/held-files';
+import { fetchFile } from './fetch-file';
+
+/** One version of a module. Its names become folders, so they must be plain ones. */
+export interface ModulePackage {
+  /** Address of the archive. */
+  tarURL: string;
+  /** Root of the local packages. */
+  dest: string;
+  /** The module's name. */
+  filename: string;
+  /** Names the version's folder. */
+  hash: string;
+}
 
 const DOWNLOAD_ATTEMPTS = 4;
 const FILE_ATTEMPTS = 3;
 /** Beside the version folders; whatever an interrupted run has left in it is dropped. */
 const STAGING = '.unpacking';
 
-/** One package after the other; the first that fails for good ends the batch. */
-export async function runBatch({ params }: DownloadBatch): Promise<BatchEnd> {
-  try {
-    for (const task of params) await attempt(DOWNLOAD_ATTEMPTS, () => installPackage(task));
-    console.log('子进程执行完毕', 0);
-    return { type: 'end' };
-  } catch (error) {
-    return { type: 'error', message: error instanceof Error ? error.message : String(error) };
+/** One package after the other. Fails with the first that can't be had. */
+export async function installModules(packages: readonly ModulePackage[], signal: AbortSignal): Promise<void> {
+  const isWanted = () => !signal.aborted;
+  for (const one of packages) {
+    signal.throwIfAborted();
+    await attempt(DOWNLOAD_ATTEMPTS, () => installModule(one, signal), isWanted);
   }
+  console.log('子进程执行完毕', 0);
 }
 
-async function installPackage({ tarURL, dest, filename, hash }: LorqDownloadTask): Promise<void> {
+async function installModule(
+  { tarURL, dest, filename, hash }: ModulePackage,
+  signal: AbortSignal,
+): Promise<void> {
   const archive = join(dest, `${filename}.tar`);
   const module = join(dest, filename);
   const staging = join(module, STAGING);
-  await fetchFile(tarURL, archive);
+  await fetchFile(tarURL, archive, signal);
   try {
     await attempt(FILE_ATTEMPTS, () => _uncompress(archive, staging));
     await attempt(FILE_ATTEMPTS, () => _rename(join(staging, filename), join(module, hash))).catch(() => {
@@ -68,12 +81,12 @@ function isLink(entry: object): boolean {
   return 'type' in entry && (entry.type === 'SymbolicLink' || entry.type === 'Link');
 }
 
-async function attempt<T>(times: number, work: () => Promise<T>): Promise<T> {
+async function attempt<T>(times: number, work: () => Promise<T>, isWanted = () => true): Promise<T> {
   for (let left = times - 1; ; left--) {
     try {
       return await work();
     } catch (error) {
-      if (left === 0) throw error;
+      if (left === 0 || !isWanted()) throw error;
     }
   }
 }

@@ -1,0 +1,69 @@
+import type { ChildProcess } from 'node:child_process';
+import type { Worker } from 'node:worker_threads';
+import { lineOf, RemoteTasks, type TaskHelp, type TaskTable } from './remote-tasks';
+
+/** It costs memory, so it ends when it has had nothing to do for this long. */
+const IDLE = 30_000;
+
+type Asked<Task extends TaskTable[string]> =
+  Parameters<Task> extends []
+    ? []
+    : [request: Parameters<Task>[0], help?: Partial<TaskHelp<ReportOf<Parameters<Task>[1]>>>];
+type ReportOf<Help> = Help extends TaskHelp<infer Report> ? Report : never;
+
+interface Running<Tasks extends TaskTable> {
+  helper: ChildProcess | Worker;
+  tasks: RemoteTasks<Tasks>;
+}
+
+/** Runs tasks in a process or a thread that exists only while it is needed. */
+export class Helper<Tasks extends TaskTable> {
+  private running: Running<Tasks> | undefined;
+  private idle: NodeJS.Timeout | undefined;
+
+  constructor(private readonly start: () => ChildProcess | Worker) {}
+
+  /** Fails when the helper dies; the next task has a new one. */
+  async run<Name extends keyof Tasks & string>(
+    task: Name,
+    ...[request, help]: Asked<Tasks[Name]>
+  ): Promise<Awaited<ReturnType<Tasks[Name]>>> {
+    clearTimeout(this.idle);
+    this.running ??= this.open();
+    const { tasks } = this.running;
+    try {
+      return await tasks.run(task, request as never, help as never);
+    } finally {
+      this.restSoon();
+    }
+  }
+
+  /** Tasks that are still under way fail. */
+  end(): void {
+    clearTimeout(this.idle);
+    const { helper } = this.running ?? {};
+    this.running = undefined;
+    if (!helper) return;
+    if ('terminate' in helper) void helper.terminate();
+    else helper.kill();
+  }
+
+  /** Tasks that end with their helper end together, when the next one may be at work already. */
+  private restSoon(): void {
+    clearTimeout(this.idle);
+    if (this.running?.tasks.isIdle) this.idle = setTimeout(() => this.end(), IDLE).unref();
+  }
+
+  private open(): Running<Tasks> {
+    const helper = this.start();
+    const tasks = new RemoteTasks<Tasks>('terminate' in helper ? helper : lineOf(helper));
+    const running = { helper, tasks };
+    const hasGone = (reason: string) => {
+      if (this.running === running) this.running = undefined;
+      tasks.failAll(new Error(`the helper has ended (${reason})`));
+    };
+    helper.once('error', (error: Error) => hasGone(error.message));
+    helper.once('exit', (code: number | null) => hasGone(String(code)));
+    return running;
+  }
+}
