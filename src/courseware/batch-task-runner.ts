@@ -1,8 +1,7 @@
-import { inBackground } from '../base/log/background';
 import { CoursewareLog } from '../base/log/logger';
-import { asyncPool } from '../base/tools/tasks';
+import { Batch } from '../downloads/batch';
 import type { TransferStats } from '../downloads/transfer-records';
-import type { IDownloadCallbackEvents, PlacedPackage, ReadyPackage } from '../vocabulary';
+import type { PlacedPackage, ReadyPackage } from '../vocabulary';
 import { DownloadTask, type DownloadTaskError, type TaskSettings } from './download-task';
 
 export interface BatchTaskConfig extends TaskSettings {
@@ -43,28 +42,18 @@ const DEFAULTS: BatchTaskConfig = {
   unzipNoticeEarly: 0,
 };
 const PROGRESS_INTERVAL = 1000;
-const SILENT_AFTER = 15_000;
-const WATCH_INTERVAL = 60_000;
 
-interface Running {
-  task: DownloadTask;
-  lastActive: number;
-  /** Gives its place to the next. */
-  free(): void;
-}
-
-/** Downloads a list of packages, a few at a time, and looks after those that go silent. Serves one list. */
+/** Downloads a list of packages, a few at a time. Serves one list. */
 export class BatchTaskRunner {
   private readonly config: BatchTaskConfig;
-  private status: 'init' | 'endAll' | 'stop' = 'init';
-  private readonly running = new Map<PlacedPackage, Running>();
-  private readonly unpacking = new Map<ReadyPackage, Promise<boolean>>();
-  private readonly results: ReadyPackage[] = [];
+  private readonly batch: Batch<PlacedPackage, ReadyPackage, DownloadTaskError | undefined>;
+  private readonly tasks = new Map<PlacedPackage, DownloadTask>();
+  /** In the order in which they have ended. */
+  private readonly ready = new Map<PlacedPackage, ReadyPackage>();
   private readonly errors: FailedPackage[] = [];
   private readonly speeds = new Map<PlacedPackage, number>();
   /** Not by the time of day, which may be put right meanwhile. */
   private lastReport = performance.now();
-  private watchdog: NodeJS.Timeout | undefined;
 
   constructor(
     private readonly list: readonly PlacedPackage[],
@@ -72,133 +61,82 @@ export class BatchTaskRunner {
     private readonly listener: BatchListener,
   ) {
     this.config = { ...DEFAULTS, ...config };
+    this.batch = new Batch(
+      list,
+      item => this.taskFor(item),
+      (outcome, item) => {
+        if ('result' in outcome) this.handleEnd(item, outcome.result);
+        else this.handleErrorResponse(item, outcome.failure);
+      },
+    );
   }
 
   /** Settles when every package has ended, or the batch was stopped. */
-  async start(): Promise<void> {
-    this.watch();
-    await asyncPool(this.config.parallel, this.list, item => this.runTask(item));
+  start(): Promise<void> {
+    return this.batch.start(this.config.parallel);
   }
 
+  /** Nothing is told any more. */
   stop(): void {
     CoursewareLog.info('[BatchTask] stop');
-    this.doStop();
+    this.batch.stop();
   }
 
   /** Packages may be announced before they are unpacked: waits for all, and answers those that have no folder after all. */
   async lostPackages(): Promise<ReadyPackage[]> {
-    const areThere = await Promise.all(this.results.map(result => this.unpacking.get(result)));
+    const areThere = await Promise.all([...this.ready.keys()].map(item => this.tasks.get(item)!.finished));
     return this.results.filter((_, at) => !areThere[at]);
   }
 
-  private runTask(item: PlacedPackage): Promise<void> | undefined {
-    if (this.status === 'stop') return undefined;
-    const task = new DownloadTask(item, this.config);
-    return new Promise(free => {
-      this.running.set(item, { task, free, lastActive: performance.now() });
-      task.on('progress', stats => this.progressCalc(item, stats));
-      task.on('end', result => {
-        this.unpacking.set(result, task.finished);
-        this.leave(item);
-        this.handleEnd(item, result);
-      });
-      task.on('error', error => {
-        this.leave(item);
-        this.handleErrorResponse(item, error);
-      });
-      inBackground('courseware package', task.start());
-    });
+  private taskFor(item: PlacedPackage): DownloadTask {
+    const task = new DownloadTask(item, this.config, stats => this.progressCalc(item, stats));
+    this.tasks.set(item, task);
+    return task;
   }
 
   private handleEnd(item: PlacedPackage, result: ReadyPackage): void {
     CoursewareLog.info(`[BatchTask] end: sourceType=${result.extData.sourceType} name=${result.fileName}`);
-    this.results.push(result);
-    if (this.checkEnd()) {
-      this.triggerEnd();
+    this.ready.set(item, result);
+    if (this.isOver) {
+      this.listener.onEnd?.(this.results, this.errors);
     } else {
-      this.tell('onEndSingle', () => this.listener.onEndSingle?.(result, item));
+      this.listener.onEndSingle?.(result, item);
       this.progressCalc(item, { speed: 10_000 });
     }
   }
 
   private handleErrorResponse(item: PlacedPackage, error?: DownloadTaskError): void {
     this.errors.push({ ...item, error });
-    this.tell('onError', () => this.listener.onError?.(error, item));
+    this.listener.onError?.(error, item);
     const { whenErrorStop, ignoreSourceType } = this.config;
     const isIgnored = error !== undefined && ignoreSourceType.includes(error.sourceType);
-    if (whenErrorStop && !isIgnored) this.doStop();
-    // In a turn of its own, so that everybody has heard of the failure before the end.
-    else if (this.checkEnd()) setImmediate(() => this.triggerEnd());
+    if (whenErrorStop && !isIgnored) this.batch.stop();
+    if (this.isOver) this.listener.onEnd?.(this.results, this.errors);
   }
 
-  private checkEnd(): boolean {
-    return this.results.length + this.errors.length === this.list.length;
+  private get results(): ReadyPackage[] {
+    return [...this.ready.values()];
   }
 
-  private triggerEnd(): void {
-    this.tell('onEnd', () => this.listener.onEnd?.(this.results, this.errors));
-    if (this.status === 'init') this.status = 'endAll';
-    clearTimeout(this.watchdog);
+  private get isOver(): boolean {
+    return !this.batch.isStopped && this.ready.size + this.errors.length === this.list.length;
   }
 
   private progressCalc(item: PlacedPackage, { speed }: Pick<TransferStats, 'speed'>): void {
     this.speeds.set(item, speed);
-    if (this.status !== 'init') return;
-    if (performance.now() - this.lastReport > PROGRESS_INTERVAL) {
-      this.listener.onProgress?.(this.progress());
-      this.lastReport = performance.now();
-      this.speeds.clear();
-    }
-    const running = this.running.get(item);
-    if (running) running.lastActive = performance.now();
+    if (this.batch.isStopped || performance.now() - this.lastReport <= PROGRESS_INTERVAL) return;
+    this.listener.onProgress?.(this.progress());
+    this.lastReport = performance.now();
+    this.speeds.clear();
   }
 
   private progress(): BatchProgress {
     const sum = (values: Iterable<number>) => [...values].reduce((total, value) => total + value, 0);
     return {
-      progress: Math.round((this.results.length / this.list.length) * 100),
+      progress: Math.round((this.ready.size / this.list.length) * 100),
       total: sum(this.results.map(({ totalSize }) => totalSize)),
       speed: sum(this.speeds.values()),
       downloaded: sum(this.results.map(({ downloadedSize }) => downloadedSize)),
     };
-  }
-
-  private tell(event: IDownloadCallbackEvents, send: () => void): void {
-    if (this.status === 'init') send();
-    else CoursewareLog.info(`[BatchTask] 已停止 status=${this.status}，不在进行 callback 同步：  ${event}`);
-  }
-
-  private leave(item: PlacedPackage): void {
-    this.running.get(item)?.free();
-    this.running.delete(item);
-  }
-
-  /** Nothing is told any more. */
-  private doStop(): void {
-    if (this.status === 'stop') return;
-    this.status = 'stop';
-    clearTimeout(this.watchdog);
-    for (const [item, { task }] of [...this.running]) {
-      CoursewareLog.info('[BatchTask] doStop instance ', item.fullPath);
-      task.stop();
-      this.leave(item);
-    }
-  }
-
-  private watch(): void {
-    this.watchdog = setTimeout(() => this.checkWhoNotEnd(), WATCH_INTERVAL).unref();
-  }
-
-  /** Packages without news for a while get another request. */
-  private checkWhoNotEnd(): void {
-    for (const [{ fullPath }, { task, lastActive }] of this.running) {
-      const silence = Math.round(performance.now() - lastActive);
-      if (silence <= SILENT_AFTER) continue;
-      CoursewareLog.error(
-        `[BatchTask] 超时检测： ${fullPath} 超过${silence}ms未能有进展， isRequesting:${task.getStatus()}`,
-      );
-      task.handleNoResponse();
-    }
-    if (this.running.size > 0) this.watch();
   }
 }

@@ -1,6 +1,8 @@
+import { inBackground } from '../base/log/background';
 import { CoursewareLog } from '../base/log/logger';
 import { messageOf } from '../base/tools/failures';
 import { sleep } from '../base/tools/tasks';
+import type { Job, Outcome } from '../downloads/batch';
 import { Downloader, type DownloadFailure } from '../downloads/downloader';
 import { unpackPackage, withPackage } from '../downloads/package-store';
 import {
@@ -9,7 +11,6 @@ import {
   type TransferFailure,
   type TransferStats,
 } from '../downloads/transfer-records';
-import { Events } from '../shell/tools/events';
 import { rm } from '../shell/tools/held-files';
 import {
   type DownloadErrorCode,
@@ -41,14 +42,12 @@ export interface DownloadTaskError {
   message: string;
 }
 
-interface TaskEvents {
-  progress: [TransferStats];
-  end: [ReadyPackage];
-  /** Without a record when there was nothing but empty files. */
-  error: [DownloadTaskError?];
-}
+/** Without a record when there was nothing but empty files. */
+type TaskOutcome = Outcome<ReadyPackage, DownloadTaskError | undefined>;
 
 const REQUESTS_PER_URL = 3;
+/** Another request takes the place of one that brings nothing for so long (ms). */
+const SILENT_AFTER = 60_000;
 const RETRY_DELAY = 100;
 /** All other failures are the network's. */
 const ERROR_CODES: Partial<Record<TransferFailure, DownloadErrorCode>> = {
@@ -60,29 +59,37 @@ const DIGEST_OF_NOTHING = 'd41d8cd98f00b204e9800998ecf8427e';
 type Zip = Pick<ReadyPackage, 'totalSize' | 'downloadedSize' | 'useCache'>;
 
 /** Brings one package to its folder: from the cache or from the first address that has it whole, then unpacked. */
-export class DownloadTask extends Events<TaskEvents> {
+export class DownloadTask implements Job<ReadyPackage, DownloadTaskError | undefined> {
   /** Settles when nothing is done for the package any more; true when its folder is there. */
   readonly finished: Promise<boolean>;
   private finish!: (isUnpacked: boolean) => void;
+  private tell!: (outcome: TaskOutcome) => void;
   private requests = 0;
   private readonly errorStack: DownloadTaskError[] = [];
   private download: Downloader | undefined;
   private isStopped = false;
   /** Fetched once more the package would only fill it again. */
   private isDiskFull = false;
-  private hasReported = false;
 
   constructor(
     private readonly item: PlacedPackage,
     private readonly settings: TaskSettings,
+    private readonly onProgress: (stats: TransferStats) => void,
   ) {
-    super();
     this.finished = new Promise(resolve => {
       this.finish = resolve;
     });
   }
 
-  async start(): Promise<void> {
+  /** Settles when the package is ready or announced early; what comes after that changes nothing. */
+  start(): Promise<TaskOutcome> {
+    return new Promise(resolve => {
+      this.tell = resolve;
+      inBackground('courseware package', this.run());
+    });
+  }
+
+  private async run(): Promise<void> {
     const { fileName, fullPath, targetUnzipPath } = this.item;
     CoursewareLog.debug('[DownloadTask] start: ', fileName);
     if (!targetUnzipPath) {
@@ -95,16 +102,7 @@ export class DownloadTask extends Events<TaskEvents> {
   /** Nothing is told any more. What has arrived stays for the next time. */
   stop(): void {
     this.isStopped = true;
-    this.download?.stop();
-  }
-
-  /** Whether a request is under way. */
-  getStatus(): boolean {
-    return this.download !== undefined;
-  }
-
-  /** Begins another request in place of one that has gone silent. Checking and unpacking are left alone. */
-  handleNoResponse(): void {
+    this.tell(undefined);
     this.download?.stop();
   }
 
@@ -188,10 +186,10 @@ export class DownloadTask extends Events<TaskEvents> {
     this.download = new Downloader(url, targetPath, {
       fileName,
       override: true,
-      timeout,
+      timeout: Math.min(timeout, SILENT_AFTER),
       digest: ignoreMD5Check ? undefined : this.digest,
     });
-    this.download.on('progress', stats => this.isStopped || this.emit('progress', stats));
+    this.download.on('progress', stats => this.isStopped || this.onProgress(stats));
     try {
       const end = await this.download.start();
       if (end) CoursewareLog.debug('[DownloadTask] end: ', end.filePath);
@@ -248,21 +246,13 @@ export class DownloadTask extends Events<TaskEvents> {
   }
 
   private sendDoneEvent(zip: Zip): void {
-    this.report(() => this.emit('end', { ...this.item, ...zip }));
+    this.tell({ result: { ...this.item, ...zip } });
   }
 
   private triggerError(): void {
+    if (this.isStopped) return;
     const errors = this.errorStack.map(({ type, message }) => `${type} ${message}`).join(' > ');
-    this.report(() => {
-      CoursewareLog.error(`[DownloadTask] triggerError ${this.item.fileName} 下载失败， 错误队列：${errors}`);
-      this.emit('error', this.errorStack.at(-1));
-    });
-  }
-
-  /** A package ends once, also when it was announced before it was unpacked. */
-  private report(send: () => void): void {
-    if (this.hasReported || this.isStopped) return;
-    this.hasReported = true;
-    send();
+    CoursewareLog.error(`[DownloadTask] triggerError ${this.item.fileName} 下载失败， 错误队列：${errors}`);
+    this.tell({ failure: this.errorStack.at(-1) });
   }
 }

@@ -116,14 +116,12 @@ test('a disk without room for the unpacked lesson is told before anything is fet
   expect(asked()).toEqual([]);
 });
 
-test('a package that has fallen silent is asked for again after a minute', async () => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
+test('a package that has fallen silent is asked for again', async () => {
   const items = [await item(112)];
   setFaults({ '112.zip': { silentAfter: 10 } });
-  const ended = run(items);
+  const ended = run(items, { timeout: 300 });
   await vi.waitFor(() => expect(asked()).toHaveLength(1));
   setFaults({});
-  await vi.advanceTimersByTimeAsync(60_000);
   expect((await ended).of('finish')).toHaveLength(1);
   expect(asked()).toHaveLength(2);
 });

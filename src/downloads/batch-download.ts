@@ -1,6 +1,6 @@
 import { CommonDownloadLog } from '../base/log/logger';
 import { messageOf } from '../base/tools/failures';
-import { asyncPool } from '../base/tools/tasks';
+import { Batch, type Job } from './batch';
 import { Downloader, type DownloadFailure } from './downloader';
 import { neighbours } from './neighbours';
 import type { TransferEnd, TransferStats } from './transfer-records';
@@ -39,9 +39,9 @@ const SILENT_AFTER = 10_000;
 /** Downloads a list of files, a few at a time. Serves one list. */
 export class BatchDownload<Entry extends BatchEntry> {
   private readonly config: BatchDownloadConfig;
-  private isStopped = false;
-  private readonly running = new Set<Downloader>();
+  private readonly batch: Batch<Entry, TransferEnd, DownloadFailure>;
   private readonly files: TransferEnd[] = [];
+  private addressOf = (url: string) => url;
   private lastProgress = 0;
 
   constructor(
@@ -50,41 +50,46 @@ export class BatchDownload<Entry extends BatchEntry> {
     private readonly listener: BatchDownloadListener<Entry>,
   ) {
     this.config = { ...DEFAULTS, ...config };
+    this.batch = new Batch(
+      list,
+      entry => this.jobFor(entry),
+      (outcome, entry) => {
+        if ('result' in outcome) this.tellEnd(outcome.result, entry);
+        else this.tellError(outcome.failure, entry);
+      },
+    );
   }
 
   /** Settles when every file has ended or failed, or the batch was stopped. */
   async start(): Promise<void> {
-    const addressOf = await chooseHosts(this.list.map(({ url }) => url));
-    await asyncPool(this.config.parallel, this.list, entry => this.bring(entry, addressOf(entry.url)));
+    this.addressOf = await chooseHosts(this.list.map(({ url }) => url));
+    await this.batch.start(this.config.parallel);
   }
 
   /** Nothing is told any more. Files that are whole stay, of the others nothing does. */
   stop(): void {
-    CommonDownloadLog.info('nodeBatchDownload doStop', this.running.size);
-    this.isStopped = true;
-    for (const job of this.running) job.stop();
+    CommonDownloadLog.info('nodeBatchDownload doStop');
+    this.batch.stop();
   }
 
-  private async bring(entry: Entry, url: string): Promise<void> {
-    if (this.isStopped) return;
+  private jobFor(entry: Entry): Job<TransferEnd, DownloadFailure> {
     const { timeout } = this.config;
-    const job = new Downloader(url, entry.targetPath, {
+    const download = new Downloader(this.addressOf(entry.url), entry.targetPath, {
       fileName: entry.fileName,
       override: true,
       timeout,
       reconnectAfter: Math.min(timeout, SILENT_AFTER),
       asGiven: true,
     });
-    this.running.add(job);
-    job.on('progress', stats => this.tellProgress(stats, entry));
-    try {
-      const file = await job.start();
-      if (file && !this.isStopped) this.tellEnd(file, entry);
-    } catch (error) {
-      if (!this.isStopped) this.tellError(error as DownloadFailure, entry);
-    } finally {
-      this.running.delete(job);
-    }
+    download.on('progress', stats => this.tellProgress(stats, entry));
+    return {
+      start: () =>
+        download.start().then(
+          result => result && { result },
+          failure => ({ failure }),
+        ),
+      stop: () => download.stop(),
+    };
   }
 
   private tellEnd(file: TransferEnd, entry: Entry): void {
@@ -103,7 +108,7 @@ export class BatchDownload<Entry extends BatchEntry> {
   }
 
   private tellProgress(stats: TransferStats, entry: Entry): void {
-    if (this.isStopped || performance.now() - this.lastProgress < this.config.throttle) return;
+    if (this.batch.isStopped || performance.now() - this.lastProgress < this.config.throttle) return;
     this.lastProgress = performance.now();
     this.listener.onProgress?.(stats, entry);
   }

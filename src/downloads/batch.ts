@@ -1,0 +1,42 @@
+import { asyncPool } from '../base/tools/tasks';
+
+/** Nothing when the job was stopped. */
+export type Outcome<Result, Failure> = { result: Result } | { failure: Failure } | undefined;
+
+/** Brings one entry of a list. */
+export interface Job<Result, Failure> {
+  /** Never rejects. */
+  start(): Promise<Outcome<Result, Failure>>;
+  stop(): void;
+}
+
+/** Works through a list, a few entries at a time. Serves one list, and tells nothing any more once it is stopped. */
+export class Batch<Entry, Result, Failure> {
+  isStopped = false;
+  private readonly running = new Set<Job<Result, Failure>>();
+
+  constructor(
+    private readonly list: readonly Entry[],
+    private readonly jobFor: (entry: Entry) => Job<Result, Failure>,
+    private readonly tell: (outcome: { result: Result } | { failure: Failure }, entry: Entry) => void,
+  ) {}
+
+  /** Settles when every entry has ended or failed, or the batch was stopped. */
+  async start(parallel: number): Promise<void> {
+    await asyncPool(parallel, this.list, entry => this.bring(entry));
+  }
+
+  stop(): void {
+    this.isStopped = true;
+    for (const job of this.running) job.stop();
+  }
+
+  private async bring(entry: Entry): Promise<void> {
+    if (this.isStopped) return;
+    const job = this.jobFor(entry);
+    this.running.add(job);
+    const outcome = await job.start();
+    this.running.delete(job);
+    if (outcome && !this.isStopped) this.tell(outcome, entry);
+  }
+}
