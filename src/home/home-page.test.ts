@@ -215,6 +215,18 @@ test('a downloaded lesson goes on when the network is back; home is online when 
   expect(loaded).toEqual([OFFLINE, ONLINE]);
 });
 
+test('without a network the error page leads back to the downloaded lessons', async () => {
+  status = 0;
+  goOffline(home.id);
+  for (let loss = 0; loss < 2; loss++) {
+    home.page.emit('process-gone', { reason: 'crashed' });
+    await seconds(3);
+  }
+  expect(loaded.at(-1)).toBe(ERROR);
+  reloadHomePage();
+  expect(loaded.at(-1)).toBe(OFFLINE);
+});
+
 test('what the home page has stored is taken from no other page', () => {
   takeStorageSnapshot(home.page);
   for (const url of [OFFLINE, `${OFFLINE}#/cache`, ERROR]) {

@@ -145,8 +145,11 @@ export function reloadHomePage(): void {
   const marked = localData.get('offlineCachOrErrorPage') as { state?: unknown } | undefined;
   if (marked?.state !== 'yes' && shownAddress().toLowerCase().indexOf('error') <= 0) return;
   IpcLog.info('v1', '课前页重新加载页面');
-  if (isErrorPage(shownAddress())) wayBack.ask();
-  else showOnlinePage();
+  const home = windowAdapter.beforeClassMainWindow();
+  if (!home || !isErrorPage(shownAddress())) showOnlinePage();
+  // There are the downloaded lessons, and from there a way home as well.
+  else if (appState.getState(STATE.APP.IS_ONLINE) === 'offline') showOfflinePage(home.page);
+  else wayBack.ask();
 }
 
 /**
