@@ -82,6 +82,9 @@ export function shellSwitches(profile: string, headless: boolean, isRoot: boolea
   } else {
     // Windows appear before the shell can tell them where to stand: until then they are out of sight.
     switches.add('window-position', '-10000,-10000').add('window-size', '1,1');
+    // As an app's windows they fill the screen without the browser's notice on how to leave that, and Esc leaves it to
+    // the page. The app needs no more than a name.
+    switches.add('force-app-mode').add('app-id', 'a'.repeat(32));
     // Windows without a frame are made on the X11 display; a Wayland desktop has one too.
     if (process.platform === 'linux' && process.env.DISPLAY) switches.add('ozone-platform', 'x11');
   }

@@ -63,10 +63,9 @@ export class X11Desktop {
     else this.client.UnmapWindow(window);
   }
 
-  /** What is seen of the window until the browser draws it. Only "#rrggbb" is understood; anything else is white. */
-  setBackground(window: number, color: string): void {
-    const [, hex = 'ffffff'] = /^#([\da-f]{6})$/i.exec(color) ?? [];
-    this.client.ChangeWindowAttributes(window, { backgroundPixel: Number.parseInt(hex, 16) });
+  /** Until the browser draws the window, what was there before is seen in its place: a ground of its own would flash. */
+  removeGround(window: number): void {
+    this.client.ChangeWindowAttributes(window, { backgroundPixmap: 0 });
   }
 
   async setState(window: number, state: X11State, on: boolean): Promise<void> {

@@ -63,6 +63,8 @@ export class HostPool {
       host.putAway();
       return;
     }
+    // Its pages have gone already, and say their last words out of sight.
+    inBackground(host.native.setShown(false));
     // Before the engine ends what is loaded in it.
     host.leave();
     inBackground(ended.then(() => this.close(host)));

@@ -9,7 +9,7 @@ export class NativeWindow {
   /** 0 until it is known. */
   handle = 0;
   private desktop: X11Desktop | null = null;
-  private isShown = true;
+  isShown = true;
   private tellFound: (isFound: boolean) => void = () => {};
   private readonly found = new Promise<boolean>(resolve => {
     this.tellFound = resolve;
@@ -42,8 +42,8 @@ export class NativeWindow {
     if (await this.found) await this.desktop?.setIcon(this.handle, size, pixels);
   }
 
-  async setBackground(color: string): Promise<void> {
-    if (await this.found) this.desktop?.setBackground(this.handle, color);
+  async removeGround(): Promise<void> {
+    if (await this.found) this.desktop?.removeGround(this.handle);
   }
 
   /** False where a window cannot be hidden. */

@@ -19,7 +19,7 @@ test('a page that is not as large as its window yet makes neither the window nor
   };
   const placer = new WindowPlacer(Promise.resolve(host as unknown as Host), true, true);
   const outer = { x: 0, y: 0, width: 1500, height: 900 };
-  placer.want({ bounds: outer, mode: 'normal' });
+  placer.want({ bounds: outer, mode: 'normal', isSpread: false });
   await expect.poll(() => asked).toEqual(['report']);
 
   const tell = (width: number, height: number, around = outer) =>
@@ -49,9 +49,9 @@ test('a window is shown although the engine was just refusing what it was told b
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const placer = new WindowPlacer(Promise.resolve(host as unknown as Host), true, true);
   const bounds = { x: 0, y: 0, width: 1070, height: 680 };
-  placer.want({ bounds, mode: 'hidden' });
+  placer.want({ bounds, mode: 'hidden', isSpread: false });
   await Promise.resolve();
-  placer.want({ bounds, mode: 'normal' });
+  placer.want({ bounds, mode: 'normal', isSpread: false });
   await placer.whenDone();
   expect(shown).toEqual([false, true]);
 });

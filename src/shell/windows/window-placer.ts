@@ -9,6 +9,8 @@ import type { HostNews } from './host-page';
 interface Wanted {
   bounds: Rectangle;
   mode: WindowMode | 'hidden';
+  /** Maximised or full screen, also while it is minimised or hidden. */
+  isSpread: boolean;
 }
 
 export interface ObservedWindow {
@@ -42,6 +44,7 @@ export class WindowPlacer {
   private lastWork: Promise<void> = Promise.resolve();
   /** Minimised and not seen back since, or its page does not take its size. */
   private mustBeSeen = false;
+  private fillsScreen = false;
   /** How often in a row page and engine did not agree. */
   private doubts = 0;
   /** The engine's own bar and border; a frameless window is reckoned without them. */
@@ -80,17 +83,35 @@ export class WindowPlacer {
     await host.call('report');
   }
 
-  private async carryOut(host: Host, { bounds, mode }: Wanted): Promise<void> {
+  private async carryOut(host: Host, { bounds, mode, isSpread }: Wanted): Promise<void> {
     const isHidden = mode === 'hidden';
+    if (host.mode === 'normal' && isSpread && !isHidden) {
+      const spreading = this.makeReadyToSpread(host, bounds);
+      inBackground(spreading);
+      // It is shown whatever the engine says.
+      await spreading.catch(() => {});
+    }
     const isDone = (await host.native.setShown(!isHidden)) || this.isHeadless;
-    // One that takes the whole screen takes that on which it stands.
-    if (host.mode === 'normal' && mode !== 'normal' && !isHidden)
-      await this.setBounds(host, this.toOuter(bounds));
     // Where a window cannot be hidden it is minimised instead.
     const next = isHidden ? (isDone ? 'normal' : 'minimized') : mode;
     this.mustBeSeen ||= next === 'minimized' || host.mode === 'minimized';
     await this.bringTo(host, next, bounds);
+    if (isSpread && isHidden && !host.native.isShown) await this.fillScreen(host);
     if (this.mustBeSeen && next !== 'minimized') await this.seeItBack(host, next, bounds);
+  }
+
+  /** One that takes the whole screen takes that on which it stands. */
+  private async makeReadyToSpread(host: Host, bounds: Rectangle): Promise<void> {
+    const isOutOfSight = !host.native.isShown;
+    if (isOutOfSight && this.fillsScreen) return;
+    await this.setBounds(host, this.toOuter(bounds));
+    if (isOutOfSight) await this.fillScreen(host);
+  }
+
+  /** Out of sight its page is drawn as large as it will be when it is seen. */
+  private async fillScreen(host: Host): Promise<void> {
+    await this.setBounds(host, await this.screen());
+    this.fillsScreen = true;
   }
 
   private async bringTo(host: Host, mode: WindowMode, bounds: Rectangle): Promise<void> {
@@ -143,6 +164,7 @@ export class WindowPlacer {
   }
 
   private async setBounds(host: Host, { x, y, width, height }: Rectangle): Promise<void> {
+    this.fillsScreen = false;
     await this.send(host, { left: x, top: y, width, height });
   }
 

@@ -112,7 +112,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     );
     this.dress();
     inBackground(host.native.setFrame(options.frame ?? true));
-    inBackground(host.native.setBackground(this.background));
+    inBackground(host.native.removeGround());
     this.native = host.native;
     // The engine's window may have served another one before.
     this.setAlwaysOnTop(options.alwaysOnTop ?? false);
@@ -163,7 +163,8 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   // --- state
 
   private place(): void {
-    this.placer.want({ bounds: this.normal, mode: this.isShown ? this.mode : 'hidden' });
+    const { normal: bounds, isSpread } = this;
+    this.placer.want({ bounds, mode: this.isShown ? this.mode : 'hidden', isSpread });
   }
 
   private setShown(on: boolean): void {
