@@ -1,8 +1,9 @@
 import { open } from 'node:fs/promises';
 import { readJSON, writeDurably } from '../../base/store/whole-files';
 import { messageOf } from '../../base/tools/failures';
-import { rename, rm } from '../../shell/tools/held-files';
+import { rename } from '../../shell/tools/held-files';
 import { failingAs, HotUpdateError } from './failures';
+import { remove } from './remove';
 import { jsonText, type Manifest, resourceFiles, updateFiles } from './resources';
 import type { WorkerLog } from './worker-log';
 
@@ -23,8 +24,8 @@ export async function replaceArchive(folder: string, manifest: Manifest, log: Wo
     await failingAs('runtimeError', () => rename(newConfig, config));
     log.info('runtime文件修改成功');
   } finally {
-    await rm(newConfig, { force: true });
-    await rm(staged, { recursive: true, force: true });
+    await remove(newConfig, log);
+    await remove(staged, log);
     log.info('已删除解压文件');
   }
 }

@@ -10,6 +10,7 @@ import { transferError } from '../../downloads/transfer-records';
 import { rm } from '../../shell/tools/held-files';
 import { downloadBundle } from './download-bundle';
 import { type FailureCode, failingAs, HotUpdateError } from './failures';
+import { remove } from './remove';
 import { replaceArchive } from './replace-archive';
 import {
   fileNameOf,
@@ -63,7 +64,7 @@ export class HotUpdateWorker {
   }
 
   async run(): Promise<void> {
-    await this.remove(this.files.workerLog);
+    await remove(this.files.workerLog, this.log);
     this.log.info(`isMac:${!this.needs.isWindows}`);
     try {
       await this.update();
@@ -71,7 +72,7 @@ export class HotUpdateWorker {
     } catch (error) {
       await this.toResult(error as HotUpdateError);
     }
-    await this.remove(this.draft);
+    await remove(this.draft, this.log);
   }
 
   private async update(): Promise<void> {
@@ -94,7 +95,7 @@ export class HotUpdateWorker {
       this.log.error(`写入权限有误 ${messageOf(error)}`);
       throw new HotUpdateError('noAccess', error);
     } finally {
-      await this.remove(accessTest);
+      await remove(accessTest, this.log);
     }
   }
 
@@ -103,7 +104,7 @@ export class HotUpdateWorker {
     try {
       await downloadBundle(this.needs.url, this.files.bundle);
     } catch (error) {
-      await this.remove(this.files.bundle);
+      await remove(this.files.bundle, this.log);
       const { kind, message } = transferError(error);
       if (kind === 'timeout') this.log.info('下载文件出错: 网络超时');
       else this.log.info(`${kind === 'network' ? '下载文件出错' : '下载失败'}: ${message}`);
@@ -124,7 +125,7 @@ export class HotUpdateWorker {
       this.log.error(`解压失败,删除下载文件${messageOf(error)}`);
       throw new HotUpdateError('unZipError', error);
     } finally {
-      await this.remove(this.files.bundle);
+      await remove(this.files.bundle, this.log);
     }
   }
 
@@ -133,15 +134,15 @@ export class HotUpdateWorker {
     this.log.info('开始获取下载asar文件的md5值');
     const { archive, manifest: path } = updateFiles(join(this.draft, UPDATE));
     let digest: string;
-    let manifest: Manifest;
+    let manifest: Manifest | null;
     try {
       digest = createHash('md5').update(checkArchive(archive)).digest('hex');
-      manifest = (await readJSON(path)) as Manifest;
+      manifest = (await readJSON(path)) as Manifest | null;
     } catch (error) {
       this.log.error(`校验asar文件完整性失败${messageOf(error)}`);
       throw new HotUpdateError('diffError', error);
     }
-    if (digest !== manifest.md5) throw new HotUpdateError('diffError', '验证md5失败');
+    if (digest !== manifest?.md5) throw new HotUpdateError('diffError', '验证md5失败');
     this.log.info(`校验asar文件完整性成功: ${digest}, ${manifest.md5}`);
     return manifest;
   }
@@ -169,11 +170,5 @@ export class HotUpdateWorker {
     const answer = await step();
     this.times[name] = Date.now() - started;
     return answer;
-  }
-
-  private async remove(path: string): Promise<void> {
-    await rm(path, { recursive: true, force: true }).catch(error => {
-      this.log.error(`删除文件失败, ${JSON.stringify(error)}`);
-    });
   }
 }
