@@ -1,8 +1,12 @@
+import { setTimeout as delay } from 'node:timers/promises';
 import { studentAppConfig } from '../../config';
 import { windows } from '../../shell';
 import type { MessageEvent, Page, Rectangle, Size, Unsubscribe, View, Window } from '../../shell/types';
 import { bridgeScript, pageOptions } from '../bridge-scripts';
 import { type OverlayHub, type OverlayKind, overlayHub, type RoomWindow, UITYPE } from './overlay-hub';
+
+/** A page that hasn't drawn by then (ms) counts as shown: its overlay would stay for good. */
+const LONGEST_DRAWING = 5000;
 
 /** The asking page and where it is shown. */
 export type OverlayRequest = Pick<MessageEvent, 'page' | 'window'>;
@@ -43,7 +47,7 @@ export class OverlayViews {
     window: Window,
     room: RoomWindow | undefined,
     { boundsIn, load, script }: OverlayContent,
-    onLoaded: (id: number) => void = () => {},
+    onShown: (id: number) => void = () => {},
   ): Promise<number> {
     const view = windows.createView(
       pageOptions(
@@ -70,8 +74,9 @@ export class OverlayViews {
       window.addView(view);
       await load(page);
       if (this.kind === UITYPE.DIALOG) page.focus();
-      onLoaded(id);
-      await page.executeJavaScript(script);
+      const shown = page.executeJavaScript(script);
+      await Promise.race([shown, delay(LONGEST_DRAWING, undefined, { ref: false })]);
+      onShown(id);
       return id;
     } catch (error) {
       this.close(id, error as Error);

@@ -100,6 +100,25 @@ test('a toast leaves keys and clicks to what lies below it', async () => {
   expect(made.views.at(-1)!.clickThrough).toBe(true);
 });
 
+test('a toast has its time from when its text is there', async () => {
+  vi.useFakeTimers();
+  let draw = () => {};
+  vi.spyOn(FakePage.prototype, 'executeJavaScript').mockReturnValueOnce(
+    new Promise<undefined>(resolve => {
+      draw = () => resolve(undefined);
+    }),
+  );
+  const shown = new Toast().create(request(), { msg: 'one', duration: 300 }, room);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(window.views).toHaveLength(1);
+  draw();
+  await shown;
+  expect(window.views).toHaveLength(1);
+  vi.advanceTimersByTime(300);
+  expect(window.views).toHaveLength(0);
+  vi.useRealTimers();
+});
+
 test('a toast goes after its time, or when the next one comes', async () => {
   vi.useFakeTimers();
   const toast = new Toast();
