@@ -26,6 +26,11 @@ const BETWEEN_ENTRIES = 5200;
 
 let lastEntry = Number.NEGATIVE_INFINITY;
 
+/** For steps that enter rooms of other kinds. */
+export function noteEntry(): void {
+  lastEntry = Date.now();
+}
+
 export async function enter({ client }: Road, kind: string, theme = ''): Promise<void> {
   await delay(lastEntry + BETWEEN_ENTRIES - Date.now());
   const { id } = await client.page(HOME_PAGE);

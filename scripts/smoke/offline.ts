@@ -3,6 +3,7 @@ import { strict as assert } from 'node:assert';
 import { join } from 'node:path';
 import { waitFor } from '../../driver/client';
 import { setFaults } from '../../service/peers/package-files';
+import { noteEntry } from './classrooms';
 import { HOME_PAGE, OFFLINE_HOME, type Road, type Step, storedFiles } from './road';
 
 export const offlineSteps: Step[] = [
@@ -105,6 +106,7 @@ async function openLesson({ client, photograph }: Road) {
   const { id } = await client.page(OFFLINE_HOME);
   await client.run(id, `DacetClient.addEventListener('OnExitVideoShow', () => (globalThis.isBack = true))`);
   await client.click(id, '.go-play');
+  noteEntry();
   const room = await client.page('/mix-room-local/room.html');
   await photograph('train-room');
   await client.click(room.id, '[aria-label=退出教室]');

@@ -124,7 +124,9 @@ export class BatchTaskRunner {
 
   private progressCalc(item: PlacedPackage, { speed }: Pick<TransferStats, 'speed'>): void {
     this.speeds.set(item, speed);
-    if (this.batch.isStopped || performance.now() - this.lastReport <= PROGRESS_INTERVAL) return;
+    // A package that was announced early may be fetched once more after the end.
+    if (this.batch.isStopped || this.isOver || performance.now() - this.lastReport <= PROGRESS_INTERVAL)
+      return;
     this.listener.onProgress?.(this.progress());
     this.lastReport = performance.now();
     this.speeds.clear();
