@@ -8,6 +8,7 @@ import { LectureLoadState } from '../areas/load-state';
 import { OfflineExecuteMethod, type OfflineRoomHost } from '../host';
 import type { createCommonData } from '../lesson/common-data';
 import type { PageBus } from '../page/bus';
+import { formatPlayTime } from '../page/pace';
 import type { LessonPlayer } from './lesson-player';
 
 export const PlayerUbsPoint = { START_INIT: 1, START_PLAY: 2, START_RENDER: 3, SEEK_COMPLETE: 4 } as const;
@@ -160,6 +161,9 @@ export class LessonPlayback {
       this.state.isPaused = true;
       log('Player 播放失败：', ...values);
       bus.emit('CHANGE_PLAY_STATUS', LectureLoadState.loadFail);
+    });
+    player.on('onSkipped', (from: number, to: number) => {
+      this.needs.toast(`${formatPlayTime(from)} 到 ${formatPlayTime(to)} 的内容损坏了，已为你跳过`);
     });
     player.on('onInterrupted', (...values) => {
       log('Player-播放中断了：', ...values);
