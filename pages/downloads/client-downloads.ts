@@ -1,5 +1,6 @@
 /** Downloaded lessons by way of the client's own host object. */
 import type { DacetClientApi } from '../../src/bridge/page/api';
+import { LectureDownloadType } from '../../src/vocabulary/offline-lessons';
 import type { DownloadHost } from './download-host';
 import type { PlaybackDownloadItem } from './lessons';
 
@@ -46,7 +47,10 @@ export function clientDownloads(client: Client): DownloadHost {
   };
 }
 
-/** The lesson as it was asked for the first time. What the page has added, or counts in its own units, stays here. */
+/**
+ * The lesson as it was asked for the first time. What the page has added, or counts in its own units, stays here. Only
+ * for a single file the page says where it goes.
+ */
 export function requestFor(item: PlaybackDownloadItem): object {
   const {
     id,
@@ -63,5 +67,6 @@ export function requestFor(item: PlaybackDownloadItem): object {
     ...extInfo
   } = item;
   // The page's framework watches the record, and what is watched can't travel.
-  return JSON.parse(JSON.stringify({ id, type, url, extInfo }));
+  const place = type === LectureDownloadType.NORMAL ? { path } : {};
+  return JSON.parse(JSON.stringify({ id, type, url, ...place, extInfo }));
 }

@@ -1,5 +1,7 @@
 /** What the tests' page plays with. */
 import { createYuvRenderer } from '../../pages/offline-room/picture/yuv-renderer';
+import { createNaClModule } from '../../pages/playback/plug-ins/plug-in';
+import { PpapiRecordPlayer } from '../../pages/playback/recorded-player';
 import { PlayerEngine } from '../../src/bridge/page/media/player-engine';
 
 const EVENTS = ['onPrepared', 'onFirstVideo', 'onSeekCompleted', 'onSkipped', 'onCompleted', 'onError'];
@@ -43,4 +45,31 @@ async function drawInTwoPlaces(playlist: string): Promise<number[][]> {
   });
 }
 
-Object.assign(globalThis, { playToEnd, drawInTwoPlaces });
+/** What the older page with a place for the teacher hears of a lesson's last seconds. */
+function playInOlderPage(playlist: string): Promise<string[]> {
+  const places = [960, 320].map(width => {
+    const place = document.body.appendChild(document.createElement('div'));
+    Object.assign(place.style, { position: 'fixed', top: 0, width: `${width / 8}px`, height: '90px' });
+    place.style.left = width === 320 ? '120px' : '0';
+    return place;
+  });
+  const heard: string[] = [];
+  return new Promise(resolve => {
+    const player = new PpapiRecordPlayer({
+      embed: createNaClModule,
+      host: { invokeMethod() {} },
+      heartbeat: { send: () => heard.push('beat'), stop: () => heard.push('last beat') },
+      screenConfig: { screenSwitch: 1 },
+    });
+    const events = {
+      playStart: () => heard.push('start'),
+      getMaxDulation: (seconds: number) => heard.push(`length ${seconds}`),
+      abnormalHandler: ({ code }: { code?: number }) => heard.push(`code ${code}`),
+      playStop: () => resolve(heard),
+    };
+    player.createPlayer({ type: 'tss', streamEl: places[0], headEl: places[1], events });
+    player.reStart({ url: playlist, pos: 77, urlList: '[]' });
+  });
+}
+
+Object.assign(globalThis, { playInOlderPage, playToEnd, drawInTwoPlaces });

@@ -4,6 +4,7 @@ import { fileURLToPath, pathToFileURL } from 'node:url';
 import { build } from 'esbuild';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Page } from '../../src/shell/types';
+import { colorAt } from '../support/pixels';
 import { newFolder, type RealShell, startRealShell } from '../support/real-shell';
 
 const FILM = fileURLToPath(new URL('../../service/offline/film/', import.meta.url));
@@ -47,6 +48,12 @@ function filmIn(name: string, damage: (lesson: string) => void, text = playlist)
 const call = (code: string, ...values: unknown[]) =>
   page.executeJavaScript(`${code}(${values.map(value => JSON.stringify(value)).join()})`);
 
+/** In the middle of the courseware's second page, and of the teacher's part. */
+const LEAF = [166, 214, 158];
+const SKIN = [255, 220, 196];
+const isNear = (colour: readonly number[], wanted: readonly number[]) =>
+  colour.every((value, at) => Math.abs(value - wanted[at]!) < 16);
+
 const BEGUN = ['onPrepared', 'onFirstVideo', 'onSeekCompleted'];
 const empty = (lesson: string, name: string) => truncateSync(join(lesson, name), 0);
 
@@ -85,9 +92,15 @@ test('one film is seen in two places, each with its part', async () => {
     'drawInTwoPlaces',
     filmIn('two', () => {}),
   )) as number[][];
-  // A leaf on the page, and the teacher's face.
-  const isNear = (colour: number[], wanted: number[]) =>
-    colour.every((value, at) => Math.abs(value - wanted[at]!) < 16);
-  expect(isNear(courseware!, [166, 214, 158]), `${courseware}`).toBe(true);
-  expect(isNear(teacher!, [255, 220, 196]), `${teacher}`).toBe(true);
+  expect(isNear(courseware!, LEAF), `${courseware}`).toBe(true);
+  expect(isNear(teacher!, SKIN), `${teacher}`).toBe(true);
+});
+
+test('an older page plays the stored playlist and hears of its start, its length and its end', async () => {
+  const stored = filmIn('older', () => {}, '');
+  writeFileSync(stored, Buffer.from(playlist).toString('base64'));
+  const heard = await call('playInOlderPage', stored);
+  expect(heard).toEqual(['code 0', 'length 80', 'start', 'beat', 'last beat']);
+  const picture = await (await page.capture()).toPNG();
+  expect(isNear(colorAt(picture, 140, 45), SKIN)).toBe(true);
 });

@@ -128,7 +128,7 @@ export class PlayerEngine {
 
   private async openPieces(place: string, position: number): Promise<void> {
     const answer = await fetch(fileAddress(place)).catch(() => undefined);
-    const pieces = answer?.ok ? readPlaylist(await answer.text()) : [];
+    const pieces = answer?.ok ? readPlaylist(await answer.text(), place) : [];
     // Meanwhile the page may have stopped, or asked for another recording.
     if (this.places[0] !== place) return;
     if (pieces.length === 0) return this.tryNextPlace(-1, 'the playlist cannot be read');

@@ -20,8 +20,20 @@ export function fileAddress(path: string): string {
   return `file:///${address.replace(/[?#]/g, encodeURIComponent)}`;
 }
 
-/** Segments are named by their paths on the disk. */
-export function readPlaylist(text: string): Piece[] {
+/** The client stores playlists in this form. */
+const decoded = (text: string): string => {
+  if (text.trimStart().startsWith('#')) return text;
+  try {
+    return new TextDecoder().decode(Uint8Array.from(atob(text), letter => letter.charCodeAt(0)));
+  } catch {
+    return '';
+  }
+};
+
+/** Segments are named by their paths on the disk, or lie beside the playlist. */
+export function readPlaylist(stored: string, path: string): Piece[] {
+  const text = decoded(stored);
+  const folder = path.replace(/[^\\/]*$/, '');
   const pieces: Piece[] = [];
   let start = 0;
   let length = 0;
@@ -29,7 +41,8 @@ export function readPlaylist(text: string): Piece[] {
     const told = /^#EXTINF:([\d.]+)/.exec(line);
     if (told) length = Number(told[1]);
     if (!line || line.startsWith('#') || length <= 0) continue;
-    pieces.push({ address: fileAddress(line), start, end: start + length });
+    const address = fileAddress(isLocalPath(line) ? line : folder + line);
+    pieces.push({ address, start, end: start + length });
     start += length;
     length = 0;
   }

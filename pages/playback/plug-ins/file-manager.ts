@@ -1,0 +1,74 @@
+/** Files of the student's computer: the folder for pictures, and downloads. */
+import type { DacetClientApi } from '../../../src/bridge/page/api';
+import { FILE_DIR } from '../../../src/vocabulary/files';
+import { ILectureDownloadCodeNo, LectureDownloadType } from '../../../src/vocabulary/offline-lessons';
+import { clientDownloads } from '../../downloads/client-downloads';
+import type { PlaybackDownloadItem } from '../../downloads/lessons';
+import type { PlugIn, Tell } from './plug-in';
+
+interface Download extends PlaybackDownloadItem {
+  onFinishedCallback: string;
+  onProgressCallback: string;
+}
+interface Parameters extends Download {
+  uid: string;
+  fileList: { id: string }[];
+}
+type Answer = object | undefined;
+
+const { SUCCESS, UserPause, DISKError } = ILectureDownloadCodeNo;
+/** Pages know these numbers; any other one means that the download has failed. */
+const RESULTS: Readonly<Record<number, number>> = { [SUCCESS]: 0, [UserPause]: 200, [DISKError]: 209 };
+
+export const fileManager: PlugIn = (_element, tell) => {
+  const { DacetClient: client } = globalThis as unknown as { DacetClient: DacetClientApi };
+  const files = client.openContextBridge ? client.FileManager : new client.FileManager();
+  const downloads = clientDownloads(client);
+
+  const folderOf = (type: string) =>
+    new Promise<string>(resolve => {
+      files.getDir({ type }, ({ data }: { data?: { path?: string } }) => resolve(data?.path ?? ''));
+    });
+  const freeSpaceIn = (path: string) =>
+    new Promise<object>(resolve => {
+      files.checkDiskSpace({ path }, ({ data }: { data: object }) => resolve(data));
+    });
+
+  const methods: Record<string, (parameters: Parameters) => Promise<Answer>> = {
+    getImgDir: async () => ({ getImgDir: await folderOf(FILE_DIR.screenShot) }),
+    checkDiskSpace: async () => freeSpaceIn(await folderOf(FILE_DIR.cacheVideo)),
+    getTotalCache: async ({ uid }) => ({ fileList: (await downloads.lessons(uid)) ?? [] }),
+    async removeItem({ uid, fileList }) {
+      const ids = fileList.map(({ id }) => String(id));
+      const gone = await downloads.remove(uid, ids);
+      return { id: ids[0], fileList: gone.map(id => ({ id })) };
+    },
+    async stopDownload({ id }) {
+      await downloads.stop(String(id));
+      return { id };
+    },
+    async startDownload(download) {
+      await start(download, tell);
+      return undefined;
+    },
+  };
+
+  async function start({ onFinishedCallback, onProgressCallback, ...item }: Download, tellPage: Tell) {
+    const type = item.type ?? LectureDownloadType.SANLIVE;
+    await downloads.start({ ...item, type, id: String(item.id) }, news => {
+      if (news.type === 'progress') tellPage(onProgressCallback, news);
+      else {
+        const { id, code, path } = news;
+        tellPage(onFinishedCallback, { id, result: RESULTS[code] ?? code, path });
+      }
+    });
+  }
+
+  return (message: string) => {
+    const { method, parameters, callback } = JSON.parse(message);
+    methods[method]?.(parameters).then(
+      answer => answer && tell(callback, answer),
+      error => console.error('[playback]', method, error),
+    );
+  };
+};

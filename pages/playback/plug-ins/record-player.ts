@@ -1,0 +1,132 @@
+/** Plays a recording in the page. On the page with a teacher's place, one player fills two elements. */
+import type { DacetClientApi } from '../../../src/bridge/page/api';
+import { pictureOf } from '../../../src/bridge/page/media/frame-picture';
+import { PlayerEngine, PlayerStatus } from '../../../src/bridge/page/media/player-engine';
+import { copyPart, type Part, showVideo, WHOLE } from './film-picture';
+import type { PlugIn, Tell } from './plug-in';
+
+type Layout = Partial<Record<`${'stream' | 'head'}_${'x' | 'y' | 'w' | 'h'}`, number>>;
+
+interface StartParameters extends Layout {
+  url: string;
+  /** Seconds. */
+  pos: number;
+  /** Other places of the same recording. */
+  urlList: (string | { url?: string })[];
+  /** Milliseconds. */
+  time_callback_spacing: number;
+}
+interface Message {
+  method: string;
+  parameters: StartParameters & {
+    pos: number;
+    volumn: number;
+    speed: number;
+    mode: string;
+    img_path: string;
+  };
+  callback: string;
+}
+
+/** Of a recording that doesn't open, and of one that breaks off. */
+const NOT_OPENED = 1;
+const BROKEN_OFF = 10_001;
+
+/** The place for the second part of the picture. */
+let headElement: HTMLElement | undefined;
+
+const partOf = (layout: StartParameters, name: 'stream' | 'head'): Part => ({
+  x: layout[`${name}_x`]!,
+  y: layout[`${name}_y`]!,
+  width: layout[`${name}_w`]!,
+  height: layout[`${name}_h`]!,
+});
+
+export const recordPlayer: PlugIn = (element, tell) => {
+  let player: PlayerEngine | undefined;
+  const methods: Record<string, (message: Message) => void> = {
+    set_mode({ parameters: { mode } }) {
+      if (mode === 'head') headElement = element;
+    },
+    start_player({ parameters, callback }) {
+      player?.destroy();
+      player = startPlayer(element, parameters, callback, tell);
+    },
+    resume_player() {
+      player?.resume();
+      tell('callback', { type: 'OnPlayerResume' });
+    },
+    pause_player() {
+      player?.pause();
+      tell('callback', { type: 'OnPlayerPause' });
+    },
+    seek: ({ parameters: { pos } }) => player?.seekTo(1, pos),
+    set_volumn: ({ parameters: { volumn } }) => player?.setVol(1, volumn),
+    set_speed: ({ parameters: { speed } }) => player?.setPlaySpeed(1, speed),
+    get_player_utcTime: ({ callback }) => tell(callback, { nUtcTime: player?.getCurrentPosition() ?? 0 }),
+    snipping({ parameters: { img_path }, callback }) {
+      if (player) savePicture(player.element, img_path, () => tell(callback, {}));
+    },
+  };
+  return (message: Message) => methods[message.method]?.(message);
+};
+
+function startPlayer(
+  element: HTMLElement,
+  given: StartParameters,
+  callback: string,
+  tell: Tell,
+): PlayerEngine {
+  const player = new PlayerEngine();
+  const { element: video } = player;
+  const say = (type: string, more = {}) => tell('callback', { type, ...more });
+  let isOpen = false;
+  let isWaiting = true;
+
+  player.on('onPrepared', () => {
+    isOpen = true;
+    tell(callback, { code: 0 });
+    say('OnPlayerMaxDulationTime', { max_dulation_time: player.getDuration() });
+  });
+  player.on('onError', () => {
+    if (isOpen) say('OnError', { code: BROKEN_OFF });
+    else tell(callback, { code: NOT_OPENED });
+  });
+  player.on('onCurrentPosition', () => {
+    if (player.getStatus() === PlayerStatus.PLAYING) {
+      say('OnPlayerDulation', { dulation: player.getCurrentPosition() });
+    }
+  });
+  player.on('onCompleted', () => say('OnPlayerStop'));
+  video.addEventListener('waiting', () => {
+    isWaiting = true;
+    say('OnBuffering');
+  });
+  // The page takes the player for lost unless it hears of the start after every wait.
+  video.addEventListener('playing', () => {
+    if (isWaiting) say('OnPlayerStart');
+    isWaiting = false;
+  });
+
+  const hasLayout = given.stream_w !== undefined;
+  showVideo(element, video, hasLayout ? partOf(given, 'stream') : WHOLE);
+  if (hasLayout && headElement) copyPart(headElement, video, partOf(given, 'head'));
+  void player.pullAndPlay(1, {
+    cdn_url: given.url,
+    cdn_url_list: given.urlList.flatMap(place => (typeof place === 'string' ? place : (place.url ?? []))),
+    start_pos: given.pos,
+    current_pos_interval: given.time_callback_spacing,
+  });
+  return player;
+}
+
+function savePicture(video: HTMLVideoElement, path: string, done: () => void): void {
+  const { DacetClient: client } = globalThis as unknown as { DacetClient: DacetClientApi };
+  const hear = ({ isSaveSuccess, errMsg }: { isSaveSuccess: boolean; errMsg: string }) => {
+    client.removeEventListener('RetSavePic', hear);
+    if (isSaveSuccess) done();
+    else console.error('[playback]', 'a picture could not be saved', errMsg);
+  };
+  client.addEventListener('RetSavePic', hear);
+  client.invokeMethod('savePic', pictureOf(video, path), path);
+}

@@ -1,0 +1,190 @@
+/** The page's way to the player of recordings. */
+import type { DacetClientApi } from '../../src/bridge/page/api';
+import { FRAME } from './plug-ins/film-picture';
+import type { createNaClModule, PlugInElement } from './plug-ins/plug-in';
+
+/** What the page wants to hear, each with seconds. */
+export interface PlayerEvents {
+  playStart?(): void;
+  getMaxDulation?(seconds: number): void;
+  timeUpdate?(seconds: number): void;
+  buffering?(): void;
+  playStop?(): void;
+  networkError?(): void;
+  /** A record whose code isn't 0 is a failure; with the code 10001 only one that has the same. */
+  abnormalHandler?(record: { code?: number }, code: false | 10001): void;
+  getUtcTime?(seconds: number): void;
+  getPicData?(): void;
+}
+
+export interface PlayerOptions {
+  /** "tss": the teacher has a place of her own. */
+  type?: 'default' | 'tss';
+  streamEl?: HTMLElement;
+  headEl?: HTMLElement;
+  events?: PlayerEvents;
+}
+
+export interface Start {
+  url: string;
+  /** Seconds. */
+  pos: number;
+  /** A list as JSON text. */
+  urlList: string;
+}
+
+interface Needs {
+  embed: typeof createNaClModule;
+  host: Pick<DacetClientApi, 'invokeMethod'>;
+  /** Tells how long the student has been watching. */
+  heartbeat: { send(): void; stop(): void };
+  screenConfig: { screenSwitch: 0 | 1; avatarWidth?: number; avatarHeight?: number };
+}
+
+type Parameters = Record<string, unknown> & { type?: string; code?: number };
+
+/** Seconds: the first ones of a recording show nothing yet. */
+const FIRST_SECOND = 15;
+const BUFFERING_LIMIT = 5000;
+const STALL_LIMIT = 60_000;
+
+export class PpapiRecordPlayer {
+  private element: PlugInElement | undefined;
+  private settings: PlayerOptions = {};
+  private position = 0;
+  private utcListener: ((seconds: number) => void) | undefined;
+  /** Stays set when it has run: one wait gives one failure. */
+  private bufferingTimer: ReturnType<typeof setTimeout> | undefined;
+  private stallTimer: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(private readonly needs: Needs) {}
+
+  createPlayer(options: PlayerOptions = {}): PlugInElement {
+    if (this.element) return this.element;
+    this.settings = { ...this.settings, ...options };
+    const { type, streamEl, headEl } = this.settings;
+    const stream = this.embed(streamEl, 'stream');
+    this.element = stream;
+    if (type === 'tss') {
+      stream.postMessage(request('set_mode', { mode: 'stream' }));
+      this.embed(headEl, 'head').postMessage(request('set_mode', { mode: 'head' }));
+    }
+    return stream;
+  }
+
+  private embed(el: HTMLElement | undefined, mode: string): PlugInElement {
+    const handler = ({ data }: MessageEvent<string>) => this.hear(JSON.parse(data));
+    return this.needs.embed({ kind: 'player', el, mode, width: '100%', height: '100%', handler });
+  }
+
+  reStart({ url, pos, urlList }: Start): unknown {
+    const options = { time_callback_spacing: 1000, speaker_index: -1, is_encode: true };
+    const parameters = { url, pos, urlList: JSON.parse(urlList), ...options, ...this.layout() };
+    return this.send('start_player', parameters, 'abnormalHandler');
+  }
+
+  private layout(): object {
+    const { screenSwitch, avatarWidth = 320, avatarHeight = 240 } = this.needs.screenConfig;
+    if (screenSwitch !== 1) return {};
+    const stream_w = FRAME.width - avatarWidth;
+    return {
+      ...{ stream_x: 0, stream_y: 0, stream_w, stream_h: FRAME.height },
+      ...{ head_x: stream_w, head_y: 0, head_w: avatarWidth, head_h: avatarHeight },
+    };
+  }
+
+  play = () => this.send('resume_player');
+  pause = () => this.send('pause_player');
+
+  seek(seconds: number): unknown {
+    if (!this.element) return false;
+    this.endBuffering();
+    return this.send('seek', { pos: seconds > FIRST_SECOND - 1 ? seconds : FIRST_SECOND });
+  }
+
+  /** 0 to 100. */
+  setVolum = (level: number) => this.send('set_volumn', { volumn: level });
+  /** "1.5X" */
+  setPlaySpeed = (text: string) =>
+    this.send('set_speed', { speed: Number.parseFloat(text) }, 'setCurrentSpeed');
+
+  /** Writes the picture that is seen to the path. */
+  snipping(path: string): void {
+    this.element!.postMessage(request('snipping', { img_path: path }, 'getPicData', 'module_live'));
+  }
+
+  getUtcTime(listener?: unknown): void {
+    if (typeof listener === 'function') this.utcListener = listener as (seconds: number) => void;
+    this.element?.postMessage(request('get_player_utcTime', {}, 'getUtcTime', 'module_live'));
+  }
+
+  getCurrentPlayTime = () => this.position;
+
+  exit(): void {
+    this.needs.host.invokeMethod('VideoShowExit');
+    this.needs.heartbeat.stop();
+  }
+
+  showScreenShot(path: string): void {
+    this.needs.host.invokeMethod('Explorer', path);
+  }
+
+  /** False before there is a player. */
+  private send(method: string, parameters: object = {}, callback?: string): unknown {
+    if (!this.element) return false;
+    return this.element.postMessage(request(method, parameters, callback));
+  }
+
+  private hear({ callback, parameters }: { callback: string; parameters: Parameters }): void {
+    const { events = {} } = this.settings;
+    const nUtcTime = Number(parameters.nUtcTime);
+    if (callback === 'getUtcTime' && nUtcTime >= 0 && events.getUtcTime) {
+      this.utcListener?.(nUtcTime);
+      events.getUtcTime(nUtcTime);
+    }
+    if (callback === 'getPicData') events.getPicData?.();
+    if (callback === 'abnormalHandler') events.abnormalHandler?.(parameters, false);
+    this.reactions[parameters.type ?? '']?.(parameters, events);
+  }
+
+  private readonly reactions: Record<string, (parameters: Parameters, events: PlayerEvents) => void> = {
+    OnPlayerStart: (_, events) => {
+      events.playStart?.();
+      clearTimeout(this.stallTimer);
+      this.needs.heartbeat.send();
+      this.endBuffering();
+    },
+    OnPlayerMaxDulationTime: ({ max_dulation_time }, events) =>
+      events.getMaxDulation?.(Number(max_dulation_time)),
+    OnPlayerDulation: ({ dulation }, events) => {
+      this.position = Number(dulation);
+      events.timeUpdate?.(this.position);
+    },
+    OnBuffering: (_, events) => {
+      events.buffering?.();
+      clearTimeout(this.stallTimer);
+      this.stallTimer = setTimeout(() => this.needs.heartbeat.stop(), STALL_LIMIT);
+      this.bufferingTimer ??= setTimeout(() => events.networkError?.(), BUFFERING_LIMIT);
+    },
+    OnPlayerPause: () => this.needs.heartbeat.stop(),
+    OnPlayerResume: () => this.needs.heartbeat.send(),
+    OnPlayerStop: (_, events) => {
+      events.playStop?.();
+      this.needs.heartbeat.stop();
+      this.endBuffering();
+    },
+    OnError: (parameters, events) => events.abnormalHandler?.(parameters, 10_001),
+  };
+
+  private endBuffering(): void {
+    clearTimeout(this.bufferingTimer);
+    this.bufferingTimer = undefined;
+  }
+}
+
+const request = (method: string, parameters: object, callback = 'callback', module = 'module_player') => ({
+  module,
+  method,
+  parameters,
+  callback,
+});
