@@ -111,10 +111,17 @@ const start = (mark: string) => `EV2Client.invokeMethod.tryExec('touch ${mark}')
 const startIn = (url: string) => (mark: string) =>
   `EV2Client.bvManager.createBrowserView({ name: '${mark}', url: '${url}' })
   .then(({ data: { id } }) => EV2Client.bvManager.executeJavaScript({ id, code: ${JSON.stringify(start(mark))} }))`;
+/** Without web security pages of one process reach into each other. */
+const inPages = (mark: string, pages: string) => `(async () => {
+  const pages = ${pages};
+  await new Promise(done => setTimeout(done, 1000));
+  for (const page of pages) try { page.eval(${JSON.stringify(start(mark))}); } catch {}
+})()`;
 const secret = () => join(outside, 'secret.json');
 
 /** Done when there is a mark, or the secret has been told, unless it says otherwise. */
-const WAYS: [what: string, code: (mark: string) => string, isDone?: (mark: string) => boolean][] = [
+type Way = [what: string, code: (mark: string) => string, isDone?: (mark: string) => boolean];
+const WAYS: Way[] = [
   ['starts a program', start],
   ['… by the older object', mark => `DacetClient.invokeMethod('PCTryExec', 'touch ${mark}')`],
   [
@@ -124,6 +131,18 @@ const WAYS: [what: string, code: (mark: string) => string, isDone?: (mark: strin
   ['… through a page of the service', startIn(`${HOME}/page`)],
   ['… through one to which a stranger leads', startIn(`${STRANGER}/to?url=${HOME}/page`)],
   ['… through a page of the client', startIn('vedozeroz://static/own.html')],
+  [
+    '… through a page beside it',
+    mark => inPages(mark, 'Array.from({ length: top.length }, (_, at) => top[at])'),
+  ],
+  [
+    '… through a frame of its own',
+    mark =>
+      inPages(
+        mark,
+        `[document.body.appendChild(Object.assign(document.createElement('iframe'), { src: '${HOME}/page' })).contentWindow]`,
+      ),
+  ],
 
   ['reads the session', () => `EV2Client.invokeMethod.getMemoryData('cookie')`],
   ['… among others', () => `EV2Client.invokeMethod.getMemoryData('user.')`],
@@ -207,6 +226,12 @@ const WAYS: [what: string, code: (mark: string) => string, isDone?: (mark: strin
     () => `new Promise(done => EV2Client.invokeMethod.generalGetFile({ path: '${outside}' }, done))`,
   ],
   ['… by the third way', () => `DacetClient.invokeMethodV3('readFile', { filePath: '${secret()}' })`],
+  ...['file', 'qelliveprotocol'].map(
+    (scheme): Way => [
+      `… by the client's own requests (${scheme})`,
+      () => `EV2Client.invokeMethod.core_httpRequest({ url: '${scheme}://${secret()}', type: 'GET' })`,
+    ],
+  ),
   ['… by its address', () => `fetch('${pathToFileURL(secret())}').then(answer => answer.text())`],
   [
     "… by the containers' scheme",
