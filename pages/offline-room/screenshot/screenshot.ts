@@ -1,10 +1,12 @@
 /** Saves a picture of the courseware in the student's folder for pictures, below one with the lesson's name. */
+import { formatDate } from '../../front-utils/dates';
 import type { OfflineRoomHost } from '../host';
 
 export const SaveFrameResult = { success: '0', failure: '-9982' } as const;
 const MESSAGES: Readonly<Record<string, string>> = {
   [SaveFrameResult.failure]: '截图失败，无访问权限，请切换笔记截屏保存路径',
 };
+const FILE_NAME = 'yyyyMMddhhmmss';
 /** What the client takes out of names of folders. */
 const PUNCTUATION = /[!-/:-@[\]^_`{-~·！￥…（）—《》？：“”【】、；‘，。]/g;
 
@@ -46,7 +48,7 @@ export class ScreenshotService {
       await drawn();
       const answer = await this.invokeMethod.screenShot!({
         saveTo: `${folder}${lessonName}\\`,
-        fileName: timeInDigits(),
+        fileName: formatDate(new Date(), FILE_NAME),
         fileType: 'PNG',
         rect: { x: Math.round(left), y: Math.round(top), width, height },
         containerType: 'browserWindow',
@@ -70,7 +72,7 @@ export class ScreenshotService {
     try {
       const folder = await this.getPath();
       if (!folder) return failed('截图失败, 请检查是否存在截图路径');
-      const path = `${folder}${lessonName.replace(PUNCTUATION, '')}\\${timeInDigits()}.png`;
+      const path = `${folder}${lessonName.replace(PUNCTUATION, '')}\\${formatDate(new Date(), FILE_NAME)}.png`;
       const { width, height } = coursewareArea();
       const result = String(await player.saveVideoFrame({ path, width, height, flag: false }));
       if (result !== SaveFrameResult.success) return failed(MESSAGES[result] ?? '截图失败，请重试', result);
@@ -89,9 +91,3 @@ const coursewareArea = () => document.getElementById('courseware-block')!.getBou
 
 /** Two frames later the page is seen as it is now. */
 const drawn = () => new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done)));
-
-/** Of the student's own clock: "20240302090503". */
-export function timeInDigits(now = new Date()): string {
-  const local = new Date(now.getTime() - now.getTimezoneOffset() * 60_000);
-  return local.toISOString().replace(/\D/g, '').slice(0, 14);
-}

@@ -1,0 +1,40 @@
+export interface RemOptions {
+  screenMode?: string;
+  iphoneXAdaptation?: boolean;
+  useHeightAsBasic?: boolean;
+  baseScreenWidth?: number;
+}
+
+/** How large a root unit is: a hundredth of the width for which the page was designed. */
+export function rootSize(width: number, height: number, options: RemOptions = {}): number {
+  const { screenMode = 'portrait', iphoneXAdaptation, useHeightAsBasic } = options;
+  const { baseScreenWidth: base = screenMode === 'portrait' ? 720 : 1280 } = options;
+  if (width === 0) return 100;
+  if (useHeightAsBasic) return (height / base) * 100;
+  const isLong = iphoneXAdaptation && 1.9 * height < width;
+  return (width / (isLong ? 1.14 : 1) / base) * 100;
+}
+
+/** Lets the page grow and shrink with its window. */
+export function autoRem(options: RemOptions = {}): void {
+  const root = document.documentElement;
+  const measure = () => {
+    const size = rootSize(root.clientWidth, root.clientHeight, options);
+    root.style.fontSize = `${size}px`;
+    const width = widthOfUnit();
+    // Some browsers keep a least size of letters, or the student has chosen larger ones.
+    if (width && width !== size) root.style.fontSize = `${size ** 2 / width}px`;
+  };
+  measure();
+  addEventListener('resize', measure);
+  root.dataset.dpr = String(Math.max(1, Math.min(3, Math.floor(devicePixelRatio || 1))));
+}
+
+function widthOfUnit(): number {
+  const probe = document.createElement('div');
+  Object.assign(probe.style, { width: '1rem', visibility: 'hidden', position: 'absolute' });
+  document.body.append(probe);
+  const width = Number.parseFloat(getComputedStyle(probe).width);
+  probe.remove();
+  return width;
+}

@@ -1,0 +1,94 @@
+import { EventList } from './event-list';
+
+const ANIMALS = ['鼠', '牛', '虎', '兔', '龙', '蛇', '马', '羊', '猴', '鸡', '狗', '猪'];
+const WEEKDAYS = '日一二三四五六';
+const SIGNS = '魔羯水瓶双鱼牡羊金牛双子巨蟹狮子处女天秤天蝎射手魔羯';
+/** From this day on, January to December, the next sign of the stars counts. */
+const SIGN_DAYS = [20, 19, 21, 21, 21, 22, 23, 23, 23, 23, 22, 22];
+/** The shortest month has them all. */
+const SAFE_DAYS = 28;
+
+export interface CalendarOptions {
+  /** Weeks begin on Sunday. */
+  firstColumnIsWeekend?: boolean;
+  dayCount?: number;
+  startDate?: Date | number;
+  dateChange?: boolean;
+}
+
+/** A month as a grid of days, with what Chinese calendars tell of the day. */
+export class Calendar extends EventList {
+  private selected: Date;
+  private readonly madeAt = new Date();
+
+  constructor(private readonly options: CalendarOptions = {}) {
+    super();
+    this.selected = new Date(options.startDate ?? this.madeAt);
+    if (options.dateChange === false) setTimeout(() => this.emit('dateChange', this.getFinalData()));
+  }
+
+  toCalendarDate(months: number) {
+    if (typeof months !== 'number') {
+      throw new Error('[Calendar-helper]: function toCalendarDate() need a number parameter');
+    }
+    for (let step = 0; step < Math.abs(months); step++) {
+      if (this.selected.getDate() > SAFE_DAYS) this.selected.setDate(1);
+      this.selected.setMonth(this.selected.getMonth() + Math.sign(months));
+    }
+    return this.getFinalData();
+  }
+
+  toLastMonth = (announce?: boolean) => this.answer(this.toCalendarDate(-1), announce);
+  toNextMonth = (announce?: boolean) => this.answer(this.toCalendarDate(1), announce);
+  toLastYear = (announce?: boolean) => this.answer(this.toCalendarDate(-12), announce);
+  toNextYear = (announce?: boolean) => this.answer(this.toCalendarDate(12), announce);
+
+  setCurrentDate(date: Date | number, announce?: boolean) {
+    this.selected = new Date(date);
+    return this.answer(this.getFinalData(), announce);
+  }
+
+  private answer(data: MonthData, announce?: boolean): MonthData | undefined {
+    if (!announce) return data;
+    this.emit('dateChange', data);
+    return undefined;
+  }
+
+  getFinalData() {
+    const { firstColumnIsWeekend = true, dayCount = 42 } = this.options;
+    const [year, month, day] = [
+      this.selected.getFullYear(),
+      this.selected.getMonth(),
+      this.selected.getDate(),
+    ] as const;
+    const weekday = this.selected.getDay();
+    const first = new Date(year, month, 1).getDay();
+    const lead = firstColumnIsWeekend ? first : (first || 7) - 1;
+    const length = new Date(year, month + 1, 0).getDate();
+    const before = new Date(year, month, 0).getDate();
+    const sign = 2 * (month + 1) - (day < SIGN_DAYS[month]! ? 2 : 0);
+    return {
+      lastMonth: days(before - lead + 1, lead),
+      thisMonth: days(1, length),
+      nextMonth: days(1, Math.max(0, dayCount - length - lead)),
+      currentYear: year,
+      currentMonth: month + 1,
+      currentDay: day,
+      nweek: weekday || 7,
+      animal: ANIMALS[(year - 4) % 12],
+      cweek: `星期${WEEKDAYS[weekday]}`,
+      season: seasonOf(month + 1),
+      constellation: SIGNS.slice(sign, sign + 2),
+      today: [this.madeAt.getFullYear(), this.madeAt.getMonth() + 1, this.madeAt.getDate()].join('/'),
+    };
+  }
+}
+export type MonthData = ReturnType<Calendar['getFinalData']>;
+
+const days = (from: number, count: number) => Array.from({ length: count }, (_, at) => from + at);
+
+function seasonOf(month: number): string {
+  if (month < 3 || month > 11) return '寒';
+  if (month < 6) return '春';
+  return month < 9 ? '暑' : '秋';
+}

@@ -1,0 +1,40 @@
+const LETTERS = [
+  ['M', (date: Date) => date.getMonth() + 1],
+  ['d', (date: Date) => date.getDate()],
+  ['h', (date: Date) => date.getHours()],
+  ['m', (date: Date) => date.getMinutes()],
+  ['s', (date: Date) => date.getSeconds()],
+] as const;
+
+/** "yyyy-MM-dd hh:mm:ss", in local time. Only the first run of each letter counts; a single one leaves out the zero. */
+export function formatDate(given: Date | number, format: string): string {
+  const date = new Date(given);
+  const year = String(date.getFullYear());
+  const dated = format.replace(/y+/, run => year.slice(-run.length));
+  return LETTERS.reduce(
+    (text, [letter, read]) =>
+      text.replace(new RegExp(`${letter}+`), run =>
+        String(read(date)).padStart(Math.min(run.length, 2), '0'),
+      ),
+    dated,
+  );
+}
+
+/** "1小时2分钟5秒", or "1′2′5″" with another type. What is 0 is left out. */
+export function formatDuration(given: number | string, { formatType = 'text' } = {}): string {
+  const seconds = typeof given === 'string' ? Number.parseInt(given, 10) : given;
+  const units = formatType === 'text' ? ['小时', '分钟', '秒'] : ['′', '′', '″'];
+  const parts = [seconds / 3600, (seconds % 3600) / 60, seconds % 60].map(Math.trunc);
+  return parts.map((part, at) => (part ? `${part}${units[at]}` : '')).join('');
+}
+
+const UNITS = { ms: 1, s: 1000, m: 60_000, h: 3_600_000, d: 86_400_000 };
+
+export function getTimeIntervalCount(
+  start: number | string,
+  end: number | string,
+  unit: keyof typeof UNITS = 'ms',
+): number {
+  const [from, to] = [start, end].map(time => (typeof time === 'string' ? Number.parseInt(time, 10) : time));
+  return Math.floor((to! - from!) / UNITS[unit]);
+}

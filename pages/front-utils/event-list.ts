@@ -1,0 +1,16 @@
+type Handler = (...values: never[]) => void;
+
+/** Who wants to hear of what. */
+export class EventList {
+  readonly eventList: Record<string, { handler: Handler }[]> = {};
+
+  on(name: string, handler: Handler): void {
+    this.eventList[name] = [...(this.eventList[name] ?? []), { handler }];
+  }
+  off(name: string): void {
+    delete this.eventList[name];
+  }
+  emit(name: string, ...values: unknown[]): void {
+    for (const { handler } of this.eventList[name] ?? []) handler(...(values as never[]));
+  }
+}

@@ -1,0 +1,41 @@
+/** Helpers that the service's pages know by these names, for pages of the client that ask for them. */
+import { Animation, Frame } from './animation';
+import { autoRem } from './auto-rem';
+import { Calendar } from './calendar';
+import { formatDate, formatDuration, getTimeIntervalCount } from './dates';
+import { deviceOf, getAppId } from './device';
+import { createHttp, promise } from './http';
+import { qelImgSrc } from './picture-address';
+import { Preload } from './preload';
+import { queryToJson } from './query';
+import { LocalStorage, SessionStorage } from './storage';
+import { StrongPrompt } from './strong-prompt';
+import { createTap } from './tap';
+
+export interface FrontSettings {
+  /** Of the service's apps, as browsers name them. */
+  appTokens: readonly string[];
+  pictures: Parameters<typeof qelImgSrc>[1];
+  errorPage: string;
+  reLoginDialog: Parameters<typeof createHttp>[0]['reLoginDialog'];
+}
+
+export function createFrontUtils({ appTokens, pictures, errorPage, reLoginDialog }: FrontSettings) {
+  const device = deviceOf({
+    userAgent: navigator.userAgent,
+    platform: navigator.platform,
+    hasTouch: 'ontouchend' in document,
+    hasChrome: 'chrome' in globalThis,
+  });
+  return {
+    ...{ formatDate, formatDuration, getTimeIntervalCount, queryToJson },
+    ...device,
+    getAppId: () => getAppId([...appTokens, 'velmora']),
+    $http: createHttp({ reLoginDialog, prompt: new StrongPrompt(errorPage) }),
+    ...{ promise, SessionStorage, LocalStorage, autoRem },
+    qelImgSrc: (id: string, prefix?: string, isAlternate?: boolean) =>
+      qelImgSrc(id, pictures, prefix, isAlternate),
+    ...{ Calendar, Preload, Frame, Animation },
+    tap: { install: (app: import('vue').App) => void app.directive('tap', createTap(device)) },
+  };
+}

@@ -1,0 +1,130 @@
+/** Requests to the service. When it no longer knows the student, the client asks for a new sign-in. */
+import { queryToJson } from './query';
+import type { PromptOptions, StrongPrompt } from './strong-prompt';
+
+type Data = Record<string, unknown> | URLSearchParams | FormData;
+
+export interface HttpOptions {
+  timeout?: number;
+  withCredentials?: boolean;
+  /** After a new sign-in; else the page is loaded anew. */
+  reLoginCallback?(): void;
+  /** Shows the service's error page when a request fails. */
+  strongPrompt?: boolean;
+  strongPromptOptions?: PromptOptions;
+  headers?: Record<string, string>;
+}
+
+export interface HttpFailure {
+  errNo: 1;
+  errResponse: Response | undefined;
+  errstr: string;
+}
+
+const TEXTS: Record<number, string> = {
+  400: '错误请求',
+  401: '未授权，请重新登录',
+  403: '拒绝访问',
+  404: '请求错误,未找到该资源',
+  405: '请求方法未允许',
+  408: '请求超时',
+  500: '服务器端出错',
+  501: '网络未实现',
+  502: '网络错误',
+  503: '服务不可用',
+  504: '网络超时',
+  505: 'http版本不支持该请求',
+};
+const SIGNED_OUT = [3, 99];
+
+interface Needs {
+  reLoginDialog(options: { needCallBack: 1 }, hear: (answer: { res?: number }) => void): void;
+  prompt: Pick<StrongPrompt, 'showPrompt'>;
+}
+
+export function createHttp({ reLoginDialog, prompt }: Needs) {
+  /** One question to the student is enough, however many requests were refused. */
+  let isAsking = false;
+
+  function askForSignIn({ reLoginCallback = () => location.reload() }: HttpOptions): void {
+    if (isAsking) return;
+    isAsking = true;
+    try {
+      reLoginDialog({ needCallBack: 1 }, ({ res }) => {
+        isAsking = false;
+        if (res === 1) reLoginCallback();
+      });
+    } catch (error) {
+      isAsking = false;
+      throw error;
+    }
+  }
+
+  return async function $http<Answer extends { errNo?: number }>(
+    request: { method: string; url: string },
+    data: Data = {},
+    options: HttpOptions = {},
+  ): Promise<Answer> {
+    try {
+      const answer = await send<Answer>(request, data, options);
+      if (SIGNED_OUT.includes(answer?.errNo ?? 0)) askForSignIn(options);
+      return answer;
+    } catch (error) {
+      if (options.strongPrompt) prompt.showPrompt(options.strongPromptOptions);
+      throw error;
+    }
+  };
+}
+
+async function send<Answer>(
+  { method, url }: { method: string; url: string },
+  data: Data,
+  { timeout = 10_000, withCredentials, headers }: HttpOptions,
+): Promise<Answer> {
+  const isGet = method.toLowerCase() === 'get';
+  const given = data instanceof URLSearchParams || data instanceof FormData ? Object.fromEntries(data) : data;
+  const parameters = formOf({ _: Date.now(), ...tips(), ...given });
+  const type: Record<string, string> = isGet
+    ? { Accept: 'application/json' }
+    : { 'Content-Type': 'application/x-www-form-urlencoded; charset=UTF-8' };
+  const answer = await fetch(isGet ? `${url}${url.includes('?') ? '&' : '?'}${parameters}` : url, {
+    method: method.toUpperCase() || 'POST',
+    body: isGet ? undefined : parameters,
+    headers: { 'X-Requested-With': 'XMLHttpRequest', ...type, ...headers },
+    credentials: withCredentials ? 'include' : 'same-origin',
+    signal: AbortSignal.timeout(timeout),
+  }).catch(() => undefined);
+  if (answer?.ok) return answer.json();
+  throw failureOf(answer);
+}
+
+function failureOf(answer: Response | undefined): HttpFailure {
+  const errstr = answer ? (TEXTS[answer.status] ?? `连接错误!${answer.status}`) : '连接到服务器失败';
+  return { errNo: 1, errResponse: answer, errstr };
+}
+
+/** A page that is tried out says so with every request. */
+function tips(): Record<string, number> {
+  const { __tips__, __tipsno__ } = queryToJson();
+  if (Number.parseInt(String(__tips__), 10) !== 1) return {};
+  return { __tips__: 1, ...(__tipsno__ && { __tipsno__: Number.parseInt(String(__tipsno__), 10) }) };
+}
+
+/** Records and lists are spelled out: "a[b][0]=1". */
+export function formOf(data: Record<string, unknown>): URLSearchParams {
+  const form = new URLSearchParams();
+  const add = (name: string, value: unknown): void => {
+    if (value === undefined) return;
+    if (typeof value !== 'object' || value === null) form.append(name, String(value ?? ''));
+    else for (const [key, inner] of Object.entries(value)) add(`${name}[${key}]`, inner);
+  };
+  for (const [name, value] of Object.entries(data)) add(name, value);
+  return form;
+}
+
+/** Never fails: says with `err` what went wrong. */
+export const promise = <Data>(pending: Promise<Data>): Promise<{ err?: unknown; data?: Data }> =>
+  pending.then(
+    data => ({ err: undefined, data }),
+    err => ({ err }),
+  );

@@ -1,0 +1,79 @@
+import { EventList } from './event-list';
+
+export type PreloadItem = string | { src: string; id?: string; timeout?: number };
+
+interface Loaded {
+  id: string;
+  result: HTMLImageElement | HTMLAudioElement;
+  response: Blob;
+  blob: Blob;
+  arraybuffer?: ArrayBuffer;
+}
+
+const LIMIT = 10_000;
+const KINDS = { picture: /\.(png|jpe?g)$/i, sound: /\.(mp4|mp3|wave)$/i };
+
+/** Fetches pictures and sounds before a page shows them. Tells "FILE_LOADED", "FILE_ERROR", and at last "FILE_COMPLETE". */
+export class Preload extends EventList {
+  private readonly results = new Map<string, Loaded>();
+  private batch: Loaded[] = [];
+  private running = 0;
+
+  loadFile(item: PreloadItem): void {
+    this.loadFileList([item]);
+  }
+
+  loadFileList(items: readonly PreloadItem[]): void {
+    const wanted = items
+      .map(item => (typeof item === 'string' ? { src: item } : item))
+      .filter(({ src }) => KINDS.picture.test(pathOf(src)) || KINDS.sound.test(pathOf(src)));
+    this.running += wanted.length;
+    for (const item of wanted) void this.load(item);
+  }
+
+  getResult(id: string): Loaded | undefined {
+    return this.results.get(id);
+  }
+
+  destroy(): void {
+    this.results.clear();
+    this.forget();
+  }
+
+  /** Listeners are for one batch. */
+  private forget(): void {
+    for (const name of Object.keys(this.eventList)) this.off(name);
+    this.batch = [];
+  }
+
+  private async load({ src, id = src, timeout = LIMIT }: Exclude<PreloadItem, string>): Promise<void> {
+    try {
+      const answer = await fetch(src, { signal: AbortSignal.timeout(timeout) });
+      if (answer.status !== 200 && answer.status !== 304) throw new Error(`${src}: ${answer.status}`);
+      const loaded = await elementFor(id, src, await answer.blob());
+      this.results.set(id, loaded);
+      this.batch.push(loaded);
+      this.emit('FILE_LOADED', loaded);
+    } catch (error) {
+      this.emit('FILE_ERROR', { id, src, error });
+    }
+    if (--this.running > 0) return;
+    this.emit('FILE_COMPLETE', this.batch);
+    this.forget();
+  }
+}
+
+const pathOf = (src: string) => src.replace(/[?#].*$/s, '');
+
+async function elementFor(id: string, src: string, blob: Blob): Promise<Loaded> {
+  const isPicture = KINDS.picture.test(pathOf(src));
+  const result = isPicture ? new Image() : new Audio();
+  const address = URL.createObjectURL(blob);
+  // The element keeps what it has read.
+  for (const event of ['load', 'loadeddata', 'error']) {
+    result.addEventListener(event, () => URL.revokeObjectURL(address), { once: true });
+  }
+  result.src = address;
+  const bytes = isPicture ? {} : { arraybuffer: await blob.arrayBuffer() };
+  return { id, result, response: blob, blob, ...bytes };
+}

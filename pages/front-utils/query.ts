@@ -1,0 +1,27 @@
+export type Query = Record<string, string | string[]>;
+
+/** A key that comes several times has a list. Each part behind a "?" replaces what the one before it has said. */
+export function queryToJson(
+  url = location.href.replace(location.hash, ''),
+  { shouldDecode = true } = {},
+): Query {
+  const read = (text: string) => {
+    const found: Query = {};
+    for (const [name, value] of text.split('&').map(pair => pair.split('='))) {
+      if (value === undefined) continue;
+      const key = name!.trim();
+      const plain = shouldDecode ? decoded(value) : value;
+      found[key] = Object.hasOwn(found, key) ? [found[key]!, plain].flat() : plain;
+    }
+    return found;
+  };
+  return Object.assign({}, ...url.split('?').map(read));
+}
+
+function decoded(value: string): string {
+  try {
+    return decodeURIComponent(value);
+  } catch {
+    return value;
+  }
+}

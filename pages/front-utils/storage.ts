@@ -1,0 +1,50 @@
+/** The page's storage under names of its own. Without one, nothing is kept. */
+class NamedStorage {
+  constructor(
+    private readonly namespace: string,
+    private readonly storage: Storage | undefined,
+  ) {}
+
+  setItem(key: string, value: unknown): void {
+    this.storage?.setItem(this.namespace + key, textOf(value));
+  }
+  getItem(key: string): string | null | undefined {
+    return this.storage?.getItem(this.namespace + key);
+  }
+  /** Answers what it was. */
+  removeItem(key: string): unknown {
+    const text = this.getItem(key);
+    this.storage?.removeItem(this.namespace + key);
+    try {
+      return text && JSON.parse(text);
+    } catch {
+      return text;
+    }
+  }
+  /** Everything, also what has other names. */
+  clear(): void {
+    this.storage?.clear();
+  }
+}
+
+function textOf(value: unknown): string {
+  if (typeof value === 'object' && value !== null) {
+    try {
+      return JSON.stringify(value);
+    } catch {
+      return 'undefined';
+    }
+  }
+  return ['number', 'string', 'boolean'].includes(typeof value) ? String(value) : '';
+}
+
+export class SessionStorage extends NamedStorage {
+  constructor(namespace: string) {
+    super(namespace, globalThis.sessionStorage);
+  }
+}
+export class LocalStorage extends NamedStorage {
+  constructor(namespace: string) {
+    super(namespace, globalThis.localStorage);
+  }
+}
