@@ -3,6 +3,7 @@ import '../kit/theme.css';
 import { installPageLogging } from '../room/kernel/logger';
 import RoomApp from './RoomApp.vue';
 import { _dacet } from './room';
+import { growWithWindow } from './window-size';
 
 const MODULES = [
   'pages',
@@ -18,4 +19,5 @@ const MODULES = [
 
 Object.assign(globalThis, { _dacet });
 installPageLogging({ repository: 'local', modules: MODULES, level: 2, timeShow: true });
+growWithWindow();
 createApp(RoomApp).mount('#app');

@@ -33,6 +33,7 @@ interface Notice {
 
 function mount(place: Element, view: (close: () => void) => ReturnType<typeof h>): Notice {
   const own = place.appendChild(document.createElement('div'));
+  own.style.setProperty('zoom', 'var(--zoom)');
   const close = () => {
     app.unmount();
     own.remove();
