@@ -37,12 +37,12 @@ export class UnSafeBlock {
   /** For each host that is being looked up, the addresses that asked meanwhile. */
   private readonly followers = new Map<string, string[]>();
 
-  constructor(private readonly neighbours: UnSafeBlockNeeds) {}
+  constructor(private readonly needs: UnSafeBlockNeeds) {}
 
   /** `url` is where the request goes; what is looked up is the address that the page asked for. */
   async detectURL(request: Navigation, url: string): Promise<void> {
     this.passCount += 1;
-    if (!this.urlMatch(url, request.resourceType) || !this.neighbours.isOn()) return;
+    if (!this.urlMatch(url, request.resourceType) || !this.needs.isOn()) return;
     HttpLog.info(`[拦截到不安全 url] - [${url}]`);
     const { host } = new URL(url);
     const followers = this.followers.get(host);
@@ -59,7 +59,7 @@ export class UnSafeBlock {
   }
 
   isInWhitelist(hostname: string): boolean {
-    return this.neighbours.safeDomains.some(domain => hostname === domain || hostname.endsWith(`.${domain}`));
+    return this.needs.safeDomains.some(domain => hostname === domain || hostname.endsWith(`.${domain}`));
   }
 
   logCounts(): void {
@@ -82,7 +82,7 @@ export class UnSafeBlock {
   private async requestForBlock(url: string, refurl: string): Promise<Omit<Verdict, 'queryTime'>> {
     try {
       const query = { appId: runtimeConfig.pcAppId ?? '', refurl, requesturl: url, isMainFrame: '1' };
-      const answer = (await this.neighbours.lookUp(query)) as LookupAnswer;
+      const answer = (await this.needs.lookUp(query)) as LookupAnswer;
       if (answer.errNo === 0) return { isBlock: answer.data?.block, blockFailed: 0 };
       HttpLog.error(`[非安全链接拦截 - 接口异常] - [${answer.errMsg}]`);
     } catch (error) {
@@ -96,12 +96,12 @@ export class UnSafeBlock {
     const urls = [url, ...(this.followers.get(host) ?? [])];
     this.followers.delete(host);
     for (const blockUrl of urls) {
-      this.neighbours.report({ point: IAPMToolPointName.UNSAFE_BLOCK, blockUrl, host, ...verdict });
+      this.needs.report({ point: IAPMToolPointName.UNSAFE_BLOCK, blockUrl, host, ...verdict });
     }
   }
 
   private async toInterceptPage(page: Page | null, arrival: Promise<unknown>): Promise<void> {
-    if (!this.neighbours.showsPage()) return;
+    if (!this.needs.showsPage()) return;
     try {
       if (!page) throw new Error('no page to replace');
       await arrival;

@@ -45,15 +45,15 @@ const FETCHED_SETTINGS: Record<string, { read(val: unknown): unknown; failureTex
 export class VantorConfig {
   private readonly table = new Map<string, unknown>();
 
-  constructor(private readonly neighbours: StrategyClientNeeds) {}
+  constructor(private readonly needs: StrategyClientNeeds) {}
 
   _queryVantorConfig(key: string): unknown {
-    return this.table.get(key) || this.neighbours.store.get(`${LocalDataKey.VANTOR_CONFIG}.${key}`);
+    return this.table.get(key) || this.needs.store.get(`${LocalDataKey.VANTOR_CONFIG}.${key}`);
   }
 
   /** `init` replaces the stored record; otherwise the values are laid over it. */
   _cacheVantorConfig(result: Settings, init = false): void {
-    const { store } = this.neighbours;
+    const { store } = this.needs;
     const settings = init ? result : { ...recordOf(store.get(LocalDataKey.VANTOR_CONFIG)), ...result };
     if (init) GrayControlLog.debug('[VANTOR_CONFIG] 更新配置信息: INIT', JSON.stringify(settings));
     else GrayControlLog.info('[VANTOR_CONFIG] 更新配置信息:', JSON.stringify(settings));
@@ -92,13 +92,13 @@ export class VantorConfig {
   }
 
   baseVantorRequest(form: FormData): Promise<ServiceAnswer | null> {
-    const cookie = this.neighbours.cookie();
+    const cookie = this.needs.cookie();
     const headers: Record<string, string> = cookie ? { Cookie: cookie } : {};
-    return askService(() => this.neighbours.post(apis.vantorApi, form, headers), REQUEST_FAILED);
+    return askService(() => this.needs.post(apis.vantorApi, form, headers), REQUEST_FAILED);
   }
 
   _getUID(): unknown {
-    const uid = this.neighbours.uid();
+    const uid = this.needs.uid();
     if (!uid) GrayControlLog.info('[vantor][策略开关] no uid');
     return uid;
   }

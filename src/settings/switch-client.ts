@@ -37,10 +37,10 @@ export interface SwitchClientNeeds {
 export class OskalConfig {
   private table: SwitchTable = {};
 
-  constructor(private readonly neighbours: SwitchClientNeeds) {}
+  constructor(private readonly needs: SwitchClientNeeds) {}
 
   _queryGrayConfig(key: string): unknown {
-    const { forced, store } = this.neighbours;
+    const { forced, store } = this.needs;
     if (Object.hasOwn(forced, key)) {
       GrayControlLog.info('[OSKAL_CONFIG] 强制配置开关', key, forced[key]);
       return forced[key];
@@ -89,7 +89,7 @@ export class OskalConfig {
 
   baseOskalRequest(form: FormData): Promise<ServiceAnswer | null> {
     const url = `${runtimeConfig.appHost}${apis.oskulApi}`;
-    return askService(() => this.neighbours.post(url, form), REQUEST_FAILED);
+    return askService(() => this.needs.post(url, form), REQUEST_FAILED);
   }
 
   makeFormOptions(keys: readonly string[], fields: SwitchQuery): FormData {
@@ -119,17 +119,17 @@ export class OskalConfig {
   /** Pages of the service still read the older names. */
   cacheOldVersion(table: SwitchTable): void {
     GrayControlLog.debug('cacheOldVersion：', JSON.stringify(table));
-    this.neighbours.store.set(LocalDataKey.GRAY_CONFIG, legacyRecord(table));
+    this.needs.store.set(LocalDataKey.GRAY_CONFIG, legacyRecord(table));
   }
 
   getUid(): unknown {
-    const uid = this.neighbours.uid();
+    const uid = this.needs.uid();
     if (!uid) GrayControlLog.info('[策略开关] no uid');
     return uid;
   }
 
   private seed(result: SwitchTable): void {
-    const { forced, store } = this.neighbours;
+    const { forced, store } = this.needs;
     this.table = { ...result, ...forced };
     store.set(LocalDataKey.OSKAL_CONFIG, this.table);
     GrayControlLog.debug('[OSKAL_CONFIG] 更新配置信息 INIT', JSON.stringify(result));
@@ -139,7 +139,7 @@ export class OskalConfig {
   }
 
   private update(result: SwitchTable): void {
-    const { forced, store } = this.neighbours;
+    const { forced, store } = this.needs;
     const changed = this.findUpdateData(this.table, result);
     const names = Object.keys(changed);
     if (names.length === 0) return;

@@ -42,7 +42,7 @@ import { NotesDownload, type NotesRequest, saveFile } from './single-files';
 
 type Answer = Record<string, unknown>;
 
-export interface DownloadManagerNeeds {
+export interface LessonsForLaterNeeds {
   /** To the home page; nobody hears when it isn't there. */
   send(channel: string, message: unknown): void;
   /** Whether the page tries a failed lesson again by itself. */
@@ -82,7 +82,7 @@ export class LessonsForLater {
   private readonly notes = new NotesDownload();
   private readonly storeProgress: Throttled<string>;
 
-  constructor(private readonly needs: DownloadManagerNeeds) {
+  constructor(private readonly needs: LessonsForLaterNeeds) {
     this.storeProgress = throttle(STORE_INTERVAL, id => {
       const lesson = this.lessons.get(id);
       // One that was paused may be deleted by now, and would be back.

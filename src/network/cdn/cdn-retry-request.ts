@@ -29,7 +29,7 @@ export interface CdnTableNeeds {
 }
 
 export class CDNRetryRequest {
-  constructor(private readonly neighbours: CdnTableNeeds) {}
+  constructor(private readonly needs: CdnTableNeeds) {}
 
   /** Once a start: a table that gets old during the run stays in use. */
   bootstrap(): void {
@@ -41,14 +41,14 @@ export class CDNRetryRequest {
   }
 
   async queryRemote(): Promise<void> {
-    const { errNo, data } = (await this.neighbours.request()) as AlternativeDomainResponse;
+    const { errNo, data } = (await this.needs.request()) as AlternativeDomainResponse;
     if (errNo !== 0) return;
     CDNRetry.info('CDNRetry: 获取CDN容灾配置列表成功');
     const table: CdnRetryCache = {
       alternativeDomainsExpireTime: data.alternativeDomainsExpireTime,
       alternativeDomains: this.formatCDNResponse(data.alternativeDomains),
     };
-    this.neighbours.store.set(LocalDataKey.CDN_RETRY_CACHE, table);
+    this.needs.store.set(LocalDataKey.CDN_RETRY_CACHE, table);
   }
 
   cdnExpired(): boolean {
@@ -59,7 +59,7 @@ export class CDNRetryRequest {
   }
 
   localCDNExits(): CdnRetryCache {
-    const table = this.neighbours.store.get(LocalDataKey.CDN_RETRY_CACHE) as CdnRetryCache | undefined;
+    const table = this.needs.store.get(LocalDataKey.CDN_RETRY_CACHE) as CdnRetryCache | undefined;
     if (!table) CDNRetry.info('CDNRetry: 本地存储的数据为空');
     return table ?? {};
   }

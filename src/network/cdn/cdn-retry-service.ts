@@ -26,12 +26,12 @@ export class CDNRetryService {
   private lastWriteTime = 0;
   private writeTimer: NodeJS.Timeout | undefined;
 
-  constructor(private readonly neighbours: CdnServiceNeeds) {}
+  constructor(private readonly needs: CdnServiceNeeds) {}
 
   /** The address to download from. Never fails. */
   async query(url: string): Promise<string> {
     // The service may be asked before the sign-in has brought the switch; once on, it stays so for the run.
-    this.isOn ||= Boolean(this.neighbours.readSwitch());
+    this.isOn ||= Boolean(this.needs.readSwitch());
     return this.isOn ? this.checkCDNAvailability(url) : url;
   }
 
@@ -41,7 +41,7 @@ export class CDNRetryService {
   }
 
   queryBackupUrl(host: string): string[] {
-    const { alternativeDomains = {} } = this.neighbours.table();
+    const { alternativeDomains = {} } = this.needs.table();
     return Object.hasOwn(alternativeDomains, host) ? alternativeDomains[host]! : [];
   }
 
@@ -61,7 +61,7 @@ export class CDNRetryService {
   }
 
   private async findWorkingUrl(url: string): Promise<string> {
-    const { stats } = this.neighbours;
+    const { stats } = this.needs;
     stats.totalRequest += 1;
     const { host } = new URL(url);
     if (this.availableHosts.has(host)) {
@@ -97,7 +97,7 @@ export class CDNRetryService {
   }
 
   private async isAvailable(url: string, host: string): Promise<boolean> {
-    const answers = await this.neighbours.probe(url);
+    const answers = await this.needs.probe(url);
     if (answers) this.availableHosts.add(host);
     return answers;
   }
@@ -111,7 +111,7 @@ export class CDNRetryService {
     clearTimeout(this.writeTimer);
     this.writeTimer = undefined;
     this.lastWriteTime = Date.now();
-    this.neighbours.saveStats({ ...this.neighbours.stats });
+    this.needs.saveStats({ ...this.needs.stats });
   }
 }
 

@@ -14,7 +14,7 @@ export interface CacheRecoveryNeeds {
 export class CacheRecovery {
   private isRunning = false;
 
-  constructor(private readonly neighbours: CacheRecoveryNeeds) {}
+  constructor(private readonly needs: CacheRecoveryNeeds) {}
 
   async cacheError({
     error,
@@ -23,9 +23,9 @@ export class CacheRecovery {
     if (this.isRunning || !error.includes('CACHE') || !PAGE_PARTS.includes(resourceType)) return;
     this.isRunning = true;
     try {
-      await this.neighbours.clearCaches();
-      await this.neighbours.showErrorBox('提示', '数据异常，请重新启动软件哦');
-      this.neighbours.quit();
+      await this.needs.clearCaches();
+      await this.needs.showErrorBox('提示', '数据异常，请重新启动软件哦');
+      this.needs.quit();
     } catch (failure) {
       HttpLog.error('[requestInterceptor - 缓存清理失败]', failure);
     } finally {

@@ -29,14 +29,14 @@ export class RequestInterceptor {
   /** Where requests that are on their way again were sent, by request id: they pass untouched, once. */
   private readonly redirects = new Map<string, string>();
 
-  constructor(private readonly neighbours: InterceptorNeeds) {
-    const { httpLogType } = neighbours;
+  constructor(private readonly needs: InterceptorNeeds) {
+    const { httpLogType } = needs;
     this.logType = ['mainFrame', 'subFrame', 'xhr', ...(Array.isArray(httpLogType) ? httpLogType : [])];
   }
 
   /** Until the chain is in place requests pass as they are, but for the client's own mark and strangers' wishes. */
   initGuard(): void {
-    const { hooks } = this.neighbours.network;
+    const { hooks } = this.needs.network;
     hooks.onBeforeRequest(request => this.refuseStrangers(request));
     hooks.onBeforeSendHeaders(request => ({
       requestHeaders: withoutCookies(request, removeRequestSource(request.url, request.requestHeaders)),
@@ -45,11 +45,11 @@ export class RequestInterceptor {
 
   initIntercept(): void {
     HttpLog.info('初始化请求拦截模块，日志收集策略', this.logType);
-    const { hooks } = this.neighbours.network;
+    const { hooks } = this.needs.network;
     hooks.onBeforeRequest(request => this.beforeRequest(request));
     hooks.onBeforeSendHeaders(request => {
       const given = withoutCookies(request, request.requestHeaders);
-      const headers = requestHeaders(request, given, this.neighbours.headerSettings());
+      const headers = requestHeaders(request, given, this.needs.headerSettings());
       return headers === request.requestHeaders ? {} : { requestHeaders: headers };
     });
     hooks.onHeadersReceived(({ responseHeaders }) => this.keepCookies(responseHeaders));
@@ -71,8 +71,8 @@ export class RequestInterceptor {
       this.redirects.delete(request.id);
       return {};
     }
-    const url = rewrittenUrl(this.neighbours.steps, request);
-    inBackground('unsafe-address check', this.neighbours.detectURL(request, url));
+    const url = rewrittenUrl(this.needs.steps, request);
+    inBackground('unsafe-address check', this.needs.detectURL(request, url));
     if (url === request.url) return {};
     this.redirects.set(request.id, asAsked(url));
     return { redirectURL: url };
@@ -81,7 +81,7 @@ export class RequestInterceptor {
   private keepCookies(headers: Record<string, string[]>): { setCookie?: string[] } {
     const setCookie = crossSiteCookies(headers);
     if (setCookie.length === 0) return {};
-    inBackground('cookie flush', this.neighbours.network.cookies.flush());
+    inBackground('cookie flush', this.needs.network.cookies.flush());
     return { setCookie };
   }
 
@@ -95,7 +95,7 @@ export class RequestInterceptor {
         `[requestInterceptor - 请求发生错误] - [${url}] - 错误信息 - [${error} --- ${resourceType} --- ${fromCache}]`,
       );
     }
-    inBackground('cache recovery', this.neighbours.recovery.cacheError(request));
+    inBackground('cache recovery', this.needs.recovery.cacheError(request));
   }
 
   private handleCompletion({ id, url, resourceType, referrer }: RequestDetails): void {

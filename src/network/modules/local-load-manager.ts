@@ -59,13 +59,13 @@ export class LocalLoadManager {
   private refreshTimer: NodeJS.Timeout | undefined;
   private readonly reported = new Set<string>();
 
-  constructor(private readonly neighbours: LocalLoadNeeds) {}
+  constructor(private readonly needs: LocalLoadNeeds) {}
 
   /** The shell is ready. */
   _initProtocol(): void {
-    this.neighbours.intercept(url => this.answer(url));
+    this.needs.intercept(url => this.answer(url));
     this.initProtocolDone = true;
-    inBackground('local packages', this.neighbours.preloadHelper.prepare());
+    inBackground('local packages', this.needs.preloadHelper.prepare());
   }
 
   /** The gray switches are known. */
@@ -73,7 +73,7 @@ export class LocalLoadManager {
     try {
       this.isEnabled = this._isMatch();
       if (!this.isEnabled) return LorqLog.info('Lorq服务未启动');
-      const { preloadHelper } = this.neighbours;
+      const { preloadHelper } = this.needs;
       preloadHelper.whenRefreshDone(() => this.readPrefixSoon(REFRESH_DEBOUNCE));
       await this._queryPrefix();
       if (!this.isInClass) inBackground('module prefetch', preloadHelper._bootstrap());
@@ -86,13 +86,13 @@ export class LocalLoadManager {
   /** A class is over, or was not entered after all. */
   _start(): void {
     this.isInClass = false;
-    if (this.isEnabled) this.neighbours.preloadHelper.start();
+    if (this.isEnabled) this.needs.preloadHelper.start();
   }
 
   /** A class is about to begin. */
   _stop(): void {
     this.isInClass = true;
-    if (this.isEnabled) this.neighbours.preloadHelper.stop();
+    if (this.isEnabled) this.needs.preloadHelper.stop();
   }
 
   prefixMatch(url: string): boolean {
@@ -163,7 +163,7 @@ export class LocalLoadManager {
   /** Any page can ask for any address, and what is kept for a module runs in the service's pages from then on. */
   private isOfService(url: string, module: string): boolean {
     const listed = [this.appConfig?.host, moduleOf(this.appConfig, module)?.host].flatMap(host => host || []);
-    return serviceSites([...this.neighbours.safeDomains, ...listed])(url);
+    return serviceSites([...this.needs.safeDomains, ...listed])(url);
   }
 
   private localFile({ module, asset }: { module: string; asset: string }): string | null {
@@ -183,8 +183,8 @@ export class LocalLoadManager {
   private _isMatch(): boolean {
     try {
       // Without the switch, as before a first sign-in, there may be no configuration either.
-      if (this.neighbours.readSwitch() !== 1) return false;
-      this.lorqConfig = this.neighbours.readConfig();
+      if (this.needs.readSwitch() !== 1) return false;
+      this.lorqConfig = this.needs.readConfig();
       return this.lorqConfig.open;
     } catch (error) {
       LorqLog.error(`获取灰度配置失败: ${error instanceof Error ? error.message : error}`);
@@ -194,7 +194,7 @@ export class LocalLoadManager {
 
   /** Until the prefetch has written the file for the first time, it is looked for again and again. */
   private async _queryPrefix(): Promise<void> {
-    const prefix = await this.neighbours.preloadHelper._queryPrefix();
+    const prefix = await this.needs.preloadHelper._queryPrefix();
     if (prefix.prefix_path) this.appConfig = prefix;
     else this.readPrefixSoon(PREFIX_RETRY);
   }
@@ -207,9 +207,9 @@ export class LocalLoadManager {
   private reportUse(module: string, page: string): void {
     if (this.reported.has(module)) return;
     this.reported.add(module);
-    this.neighbours.report({
+    this.needs.report({
       point: IAPMToolPointName.LORQ_USED_MODULE,
-      appid: this.neighbours.appId,
+      appid: this.needs.appId,
       module,
       page,
     });

@@ -43,10 +43,10 @@ export class PreloadHelper {
   private installing: AbortController | undefined;
   private reportModule: (() => void) | undefined;
 
-  constructor(private readonly neighbours: PreloadNeeds) {
-    this.tree = new PackageTree(neighbours.dest);
-    this.prefixFile = join(neighbours.dest, 'prefix.json');
-    this.fileList = neighbours.fileList ?? getModuleLRUCache();
+  constructor(private readonly needs: PreloadNeeds) {
+    this.tree = new PackageTree(needs.dest);
+    this.prefixFile = join(needs.dest, 'prefix.json');
+    this.fileList = needs.fileList ?? getModuleLRUCache();
   }
 
   /** Drops expired versions, then looks at what is left; once a run. */
@@ -97,7 +97,7 @@ export class PreloadHelper {
   }
 
   private async fetchList(): Promise<LorqListResponse | null> {
-    const { appId, dest, listUrl, request } = this.neighbours;
+    const { appId, dest, listUrl, request } = this.needs;
     LorqLog.info(`------ 开始请求Lorq服务, 请求地址：${listUrl} ------`);
     try {
       const query = new URLSearchParams({ appId, osType: 'android' });
@@ -146,7 +146,7 @@ export class PreloadHelper {
     const installing = new AbortController();
     this.installing = installing;
     try {
-      await this.neighbours.install(packages, installing);
+      await this.needs.install(packages, installing);
       LorqLog.info('Lorq下载子任务执行完毕，开始写入本地文件');
       return true;
     } catch (error) {
@@ -158,7 +158,7 @@ export class PreloadHelper {
   }
 
   private tasksOf(answer: LorqListResponse): ModulePackage[] {
-    const { dest, disabledModules } = this.neighbours;
+    const { dest, disabledModules } = this.needs;
     const disabled = disabledModules();
     return listedModules(answer).flatMap(({ name, resources: { url, hash } = {} }) => {
       const isKnown = !hash || this.emptyCache.has(hash) || this.fileList.getLocalKeys(name).includes(hash);
@@ -201,7 +201,7 @@ export class PreloadHelper {
     } catch (error) {
       const { code } = error as NodeJS.ErrnoException;
       if (code === 'EACCES' || code === 'EPERM') {
-        LorqLog.error(`${this.neighbours.dest} 暂无写入权限, 检查当前用户是否为管理员权限`);
+        LorqLog.error(`${this.needs.dest} 暂无写入权限, 检查当前用户是否为管理员权限`);
       }
       console.log(`写入prefix.json错误详情:  ${JSON.stringify(error)}`);
     }

@@ -45,13 +45,13 @@ export class DoubleCloudRules {
   private lastBeforeClassStart = Number.NEGATIVE_INFINITY;
   private lastCourseStart = Number.NEGATIVE_INFINITY;
 
-  constructor(private readonly neighbours: DoubleCloudNeeds) {}
+  constructor(private readonly needs: DoubleCloudNeeds) {}
 
   async initLocalRules(): Promise<unknown> {
     try {
       const rules = [getLocalRules()];
       this.store(rules);
-      if (this.neighbours.isOffline()) return rules;
+      if (this.needs.isOffline()) return rules;
       return await this.getBeforeClassRules();
     } catch (error) {
       APPInitLog.error('initLocalRules error', messageOf(error));
@@ -66,7 +66,7 @@ export class DoubleCloudRules {
     } catch (error) {
       APPInitLog.error('updateBeforeClassRules error', messageOf(error));
     }
-    this.lastUpdateEnd = this.neighbours.now();
+    this.lastUpdateEnd = this.needs.now();
     DoubleCloudLog.info('更新课前规则');
   }
 
@@ -75,8 +75,8 @@ export class DoubleCloudRules {
     const url = this.getRequestURL(CourseStatus.Front);
     DoubleCloudLog.info('获取课前规则_url:', url);
     if (this.isWithin(MIN_TIME_INTERVAL, this.lastBeforeClassStart)) return undefined;
-    this.lastBeforeClassStart = this.neighbours.now();
-    const { uid } = this.neighbours.appInfo();
+    this.lastBeforeClassStart = this.needs.now();
+    const { uid } = this.needs.appInfo();
     const answer = await this.doubleCouldRequest(url, Number(uid) ? { uid: String(uid) } : undefined);
     if (answer.errNo !== 0) {
       DoubleCloudLog.error('获取课前规则_失败_res:', JSON.stringify(answer));
@@ -96,7 +96,7 @@ export class DoubleCloudRules {
       DoubleCloudLog.info('MIN_TIME_INTERVAL return');
       return undefined;
     }
-    this.lastCourseStart = this.neighbours.now();
+    this.lastCourseStart = this.needs.now();
     const ids = courseIdsOf(options);
     if (!ids) return true;
     const fields = this.courseFields(ids);
@@ -135,7 +135,7 @@ export class DoubleCloudRules {
   }
 
   getAllRules(): CloudRuleSet[] {
-    return JSON.parse(this.neighbours.store.read() ?? '[]');
+    return JSON.parse(this.needs.store.read() ?? '[]');
   }
 
   getRequestURL(type: CourseStatus): string {
@@ -145,21 +145,21 @@ export class DoubleCloudRules {
   }
 
   async doubleCouldRequest(url: string, fields?: Fields): Promise<RulesAnswer> {
-    return (await this.neighbours.request(url, fields)) as RulesAnswer;
+    return (await this.needs.request(url, fields)) as RulesAnswer;
   }
 
   /** A clock that was set back must not keep the student out of the class until it has caught up. */
   private isWithin(interval: number, start: number): boolean {
-    const elapsed = this.neighbours.now() - start;
+    const elapsed = this.needs.now() - start;
     return elapsed >= 0 && elapsed < interval;
   }
 
   private courseFields(ids: { lessonId: string | number; courseId: string | number }): Fields {
-    const { uid = '', version = '', versionCode = '', appId = '' } = this.neighbours.appInfo();
+    const { uid = '', version = '', versionCode = '', appId = '' } = this.needs.appInfo();
     const { lessonId, courseId } = ids;
     // The service spells the platform's field so.
     const fields = { lessonId, courseId, uid, version, versionCode, appId, platfromId: '1' };
-    const texts = Object.entries({ ...fields, timeStamp: this.neighbours.now() }).map(([name, value]) => [
+    const texts = Object.entries({ ...fields, timeStamp: this.needs.now() }).map(([name, value]) => [
       name,
       String(value),
     ]);
@@ -167,12 +167,12 @@ export class DoubleCloudRules {
   }
 
   private store(rules: CloudRuleSet[]): void {
-    this.neighbours.store.write(JSON.stringify(rules));
+    this.needs.store.write(JSON.stringify(rules));
   }
 
   /** Nobody waits for it: a slow disk would keep the student out of his class. */
   private writeFile(data: CloudRuleSet, type: CloudRulesTmpKey, failureText: string): void {
-    this.neighbours.file
+    this.needs.file
       .wirteRulesFile(data, type)
       .catch(error => DoubleCloudLog.error(failureText, messageOf(error)));
   }
