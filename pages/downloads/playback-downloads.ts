@@ -29,11 +29,11 @@ export class PlaybackDownloadManager {
 
   constructor(private readonly needs: DownloadNeeds) {}
 
-  /** Reads everything anew. When the host can't say, what is shown stays. */
-  async getCacheFiles(): Promise<void> {
+  /** Reads everything anew. Answers whether the host could say; if not, what is shown stays. */
+  async getCacheFiles(): Promise<boolean> {
     const uid = this.needs.uid();
     const lessons = await this.needs.host.lessons(uid);
-    if (!lessons) return;
+    if (!lessons) return false;
     const { unended, ended } = sortOut(lessons, getLocalItem('download_loading_list')[uid] ?? []);
     const records = getLocalItem('vod_player_record_list');
     for (const { lessons: finished } of Object.values(ended)) {
@@ -47,6 +47,7 @@ export class PlaybackDownloadManager {
     Object.assign(this.endedFiles, ended);
     // The list is shown without waiting for the service, and as it is when the service can't be reached.
     this.needs.host.complete?.(this.endedFiles).catch(error => console.error('facts of courses', error));
+    return true;
   }
 
   /** Answers whether the lesson is coming now. One that is asked for from a course's list waits for the one before. */

@@ -1,3 +1,4 @@
+import { ref } from 'vue';
 import { clientDownloads } from '../downloads/client-downloads';
 import { PlaybackDownloadManager } from '../downloads/playback-downloads';
 import { config } from './config';
@@ -8,7 +9,22 @@ export const downloads =
   config.client &&
   new PlaybackDownloadManager({ uid: () => LobbyStore.state.uid, host: clientDownloads(config.client) });
 
-export function getCacheList(): void {
-  if (LobbyStore.state.isLogin)
-    downloads?.getCacheFiles().catch(error => console.error('getCacheFiles fail', error));
+/** An empty list means that there are no lessons only when it has been read. */
+export const reading = ref<'going' | 'done' | 'failed'>('going');
+
+/** A client that doesn't answer by then will not answer (ms). */
+const ANSWER_LIMIT_MS = 10_000;
+
+export async function getCacheList(): Promise<void> {
+  const isRead = LobbyStore.state.isLogin && downloads ? await readWithin(downloads) : true;
+  reading.value = isRead ? 'done' : 'failed';
 }
+
+const readWithin = (manager: PlaybackDownloadManager): Promise<boolean> =>
+  new Promise(resolve => {
+    setTimeout(resolve, ANSWER_LIMIT_MS, false);
+    manager.getCacheFiles().then(resolve, error => {
+      console.error('getCacheFiles fail', error);
+      resolve(false);
+    });
+  });

@@ -166,14 +166,18 @@ test('what goes wrong during a class is made up for after it', async () => {
   expect([loaded, heard.mock.calls.length]).toEqual([[], 1]);
   room.destroy();
   home.show();
-  expect(loaded).toEqual([OFFLINE]);
+  await seconds(3);
+  expect(loaded).toEqual([OFFLINE, ONLINE]);
 
   const nextRoom = openClassroom();
+  showLoadFailure(nextRoom.page);
+  home.show();
+  expect(loaded).toHaveLength(2);
   showLoadFailure(home.page);
-  expect(loaded).toEqual([OFFLINE]);
+  expect(loaded).toHaveLength(2);
   nextRoom.destroy();
   home.show();
-  expect(loaded).toEqual([OFFLINE, ONLINE]);
+  expect(loaded).toEqual([OFFLINE, ONLINE, ONLINE]);
 });
 
 test.each([

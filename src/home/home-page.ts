@@ -104,10 +104,10 @@ export function takeStorageSnapshot(page: Page): void {
   page.executeJavaScript(offlineStorage()).catch(error => IpcLog.error('v1', 'qelLocalStorage', error));
 }
 
-/** A view that cannot be loaded leaves the home page below it alone. */
+/** A view or a classroom that cannot be loaded leaves the home page alone. */
 export function showLoadFailure(page: Page, hostAnswers = false): void {
   appState.setState(STATE.APP.APM_EE, LOAD_FAILED);
-  if (page.kind === 'view') return;
+  if (page !== windowAdapter.beforeClassMainWindow()?.page) return;
   isMissing = isClassroomOpen();
   if (isMissing) IpcLog.info('v1', '页面加载失败，但教室已打开，不执行操作');
   else showErrorPage(hostAnswers);
@@ -125,12 +125,15 @@ function replaceLostPage(window: Window): void {
 
 /** The window is seen again, usually after a class: what happened meanwhile counts now. */
 function catchUp(page: Page): void {
+  const isOffline = appState.getState(STATE.APP.IS_ONLINE) === 'offline';
   if (isMissing) {
     lostAt = Number.NEGATIVE_INFINITY;
-    showOnlinePage();
+    isMissing = false;
+    if (isOffline) showOfflinePage(page);
+    else showOnlinePage();
   } else if (isStandIn(page.url)) {
     lookForHome();
-  } else if (appState.getState(STATE.APP.IS_ONLINE) === 'offline') {
+  } else if (isOffline) {
     showOfflinePage(page);
   }
 }

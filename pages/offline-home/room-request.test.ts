@@ -1,0 +1,51 @@
+import { expect, test, vi } from 'vitest';
+
+await vi.hoisted(async () => {
+  const { stubPage } = await import('../../test/support/page-globals');
+  stubPage();
+  const search = '?myversionCode=1&versionCode=273';
+  vi.stubGlobal('location', { host: 'static', search, hash: '' });
+});
+const { requestFor } = await import('./room-request');
+const { LobbyStore } = await import('./lobby-store');
+LobbyStore.dispatch('setUid', '7');
+
+const lesson = {
+  id: 'a',
+  uid: 7,
+  lessonId: 8,
+  courseId: 3,
+  title: '分数 & 周长',
+  path: 'D:\\课程 100%#1\\8.m3u8',
+};
+const PLACE =
+  'lessonVideo=D%3A%5C%E8%AF%BE%E7%A8%8B%20100%25%231%5C8.m3u8&lessonId=8&lessonName=%E5%88%86%E6%95%B0%20%26%20%E5%91%A8%E9%95%BF&courseId=3&versionCode=273';
+const player = (page: string, rest: string) =>
+  `vedozeroz://static/elearning/course/${page}?os=stuwin&env=prod&${PLACE}${rest}&uid=7&isNewUILogicKey=1`;
+
+test('a lesson of a small group has its own room', () => {
+  expect(requestFor({ ...lesson, integrateRoomCheck: 1, bizLine: '{"bizType":"3"}' }, false)).toEqual([
+    '{"offline":true,"url":"file:///common_resource/mix-room-local/room.html","uid":7,"id":"a","bizLine":"{\\"bizType\\":\\"3\\"}"}',
+  ]);
+});
+
+test.each([
+  [
+    'without a network',
+    { isThree: 0, integrateRoomCheck: '1' },
+    false,
+    player('local_videoplayer', '&isThree=0'),
+    1,
+  ],
+  ['in three parts', { isThree: 1 }, false, player('local_videoplayer_tss', '&isThree=1'), 1],
+  ['with a network', { isThree: 1 }, true, player('videoplayer', ''), 1],
+  [
+    'of a course with another player',
+    { isVuvCourse: 1 },
+    false,
+    player('local_videoplayer', '&isThree=0'),
+    3,
+  ],
+])('an older lesson %s has the older pages', (_what, facts, isOnline, address, kind) => {
+  expect(requestFor({ ...lesson, ...facts }, isOnline)).toEqual([address, kind]);
+});
