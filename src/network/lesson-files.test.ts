@@ -1,7 +1,8 @@
 import { pathToFileURL } from 'node:url';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { localData } from '../base/store/local-data';
-import { APP_USER_LOCAL_TEMP_PATH } from '../config';
+import { isWindows } from '../base/tools/environment';
+import { APP_DATA_PATH, APP_HOME_PATH, APP_USER_LOCAL_TEMP_PATH } from '../config';
 import { isCoursewaresOwn, isLessonFile } from './lesson-files';
 
 vi.mock('../shell', async () => (await import('../../test/support/fake-shell')).fakeShell);
@@ -9,16 +10,22 @@ vi.mock('../shell', async () => (await import('../../test/support/fake-shell')).
 const TEMP = APP_USER_LOCAL_TEMP_PATH.replace(/[\\/]$/, '');
 const ADDRESS = pathToFileURL(TEMP).href;
 const PICTURES = '/pictures of his';
+const HOME = APP_HOME_PATH;
 const up = '/..'.repeat(20);
 
 beforeEach(() => {
   localData.set('screenShot', PICTURES);
+  localData.set('documents', HOME);
 });
 
 test.each([
   [`${TEMP}/drawn.png`, true, true],
   [`${ADDRESS}/drawn.png`, true, true],
   [`${PICTURES}/drawn.png`, true, true],
+  [`${HOME}/drawn.png`, true, true],
+  [`${HOME}/.bashrc`, false, false],
+  [`${HOME}/<.profile`, false, false],
+  [`${APP_DATA_PATH}/autostart/x`, false, false],
   [`${TEMP}/lecture/7/index.html`, true, false],
   [`qelliveprotocol://${TEMP}/lecture/7/../8/index.html`, true, false],
   [`${TEMP}/lecture/AI/5_abc/model.json`, true, true],
@@ -33,11 +40,8 @@ test.each([
   // A reader that knows addresses would stay in the folder, one that takes them for names would not.
   [`${ADDRESS}/a?${up}/etc/passwd`, false, false],
   [`qelliveprotocol://${TEMP}/a%2fb%2fc%2fd%2fe%2ff%2fg%2fh${'/..'.repeat(7)}${up}/x`, false, false],
-  [
-    `${TEMP.replace(/^(\/[^/]+)\/(.*)$/, (_, first, rest) => `${first}/${rest.replaceAll('/', '\\')}`)}\\a/../x`,
-    false,
-    false,
-  ],
+  // Only Windows takes it for a separator everywhere.
+  [`${TEMP}\\a\\b/../../x`, isWindows, isWindows],
   [{ toString: () => TEMP }, false, false],
 ])('%s is of a lesson: %s, and courseware may change it: %s', (name, isOfLesson, isOwn) => {
   expect([isLessonFile(name), isCoursewaresOwn(name)]).toEqual([isOfLesson, isOwn]);

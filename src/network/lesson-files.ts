@@ -6,7 +6,7 @@ import { relative, resolve, sep } from 'node:path';
 import { localData } from '../base/store/local-data';
 import { isWindows } from '../base/tools/environment';
 import { pathStrFormat } from '../base/tools/paths';
-import { APP_USER_LOCAL_TEMP_PATH } from '../config';
+import { APP_DATA_PATH, APP_HOME_PATH, APP_USER_LOCAL_TEMP_PATH } from '../config';
 import { isInside } from '../shell/network/allowed-files';
 import { FILE_DIR, qelliveprotocol, sourceNameNoMap, TEMP_SUB_PATH_ENUM } from '../vocabulary';
 import { LOCAL_RESOURCE_FOLDERS } from './local-files';
@@ -14,6 +14,9 @@ import { protocolConvert } from './schemes/protocol-convert';
 
 const { screenShot, desktop, documents, vrellDocument } = FILE_DIR;
 const PICTURES = [screenShot, desktop, documents, vrellDocument];
+
+/** "AppData", "Library" or ".config". */
+const SETTINGS = bareName(relative(APP_HOME_PATH, APP_DATA_PATH).split(sep, 1)[0]!) || undefined;
 
 const { LECTURE, DOWNLOAD } = TEMP_SUB_PATH_ENUM;
 const PACKAGES = new Set(
@@ -25,8 +28,17 @@ const MODELS = [`${LECTURE}/AI`, `${DOWNLOAD}/${sourceNameNoMap.AI}`];
 /** Takes a path or an address, as pages write them. */
 export function isLessonFile(name: unknown): boolean {
   if (typeof name !== 'string' || leadsReadersApart(name)) return false;
-  const chosen = PICTURES.map(key => localData.get(key)).filter(folder => typeof folder === 'string');
-  return [APP_USER_LOCAL_TEMP_PATH, ...chosen].some(folder => folder && isInside(folder, pathOf(name)));
+  const path = pathOf(name);
+  return (
+    isInside(APP_USER_LOCAL_TEMP_PATH, path) || PICTURES.some(key => isPicture(localData.get(key), path))
+  );
+}
+
+/** Some choose all of their home for pictures, where programs and the system keep what they start with. */
+function isPicture(folder: unknown, path: string): boolean {
+  if (typeof folder !== 'string' || !folder || !isInside(folder, path)) return false;
+  const [inHome = ''] = relative(APP_HOME_PATH, path).split(sep);
+  return bareName(inHome) !== SETTINGS && !relative(folder, path).split(sep).some(isHidden);
 }
 
 /** Also to be written and deleted. What changed a package would act in every later lesson that uses it. */
@@ -62,3 +74,5 @@ function leadsReadersApart(name: string): boolean {
 function bareName(folder: string): string {
   return folder.replace(/[^\p{L}\p{N}]/gu, '').toLowerCase();
 }
+
+const isHidden = (name: string): boolean => /^[^\p{L}\p{N}]*\./u.test(name);
