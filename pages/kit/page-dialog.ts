@@ -51,6 +51,8 @@ export class Dialogv2 {
     secondsLeft: 0,
   });
   private app: App | undefined;
+  /** What had the keyboard gets it back. */
+  private before: HTMLElement | null = null;
   private countdown: ReturnType<typeof setInterval> | undefined;
 
   constructor(private readonly options: PageDialogOptions = {}) {}
@@ -66,6 +68,7 @@ export class Dialogv2 {
     this.state.subContent = subContent;
     this.state.secondsLeft = this.duration;
     this.app ??= this.draw();
+    if (!this.state.isShown) this.before = document.activeElement as HTMLElement | null;
     this.state.isShown = true;
     clearInterval(this.countdown);
     if (type === 3 || autoTime) this.countdown = setInterval(() => this.tick(), 1000);
@@ -74,6 +77,7 @@ export class Dialogv2 {
   hide(): void {
     clearInterval(this.countdown);
     this.state.isShown = false;
+    this.before?.focus();
   }
 
   /** Only what the dialog was made with can change, until it is shown again. */
