@@ -1,3 +1,4 @@
+import { resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { localData } from '../base/store/local-data';
@@ -7,7 +8,8 @@ import { isCoursewaresOwn, isLessonFile } from './lesson-files';
 
 vi.mock('../shell', async () => (await import('../../test/support/fake-shell')).fakeShell);
 
-const TEMP = APP_USER_LOCAL_TEMP_PATH.replace(/[\\/]$/, '');
+/** With its drive, and without a separator at its end. */
+const TEMP = resolve(APP_USER_LOCAL_TEMP_PATH);
 const ADDRESS = pathToFileURL(TEMP).href;
 const PICTURES = '/pictures of his';
 const HOME = APP_HOME_PATH;

@@ -66,7 +66,7 @@ function pathOf(name: string): string {
 function leadsReadersApart(name: string): boolean {
   const forms = [name, name.replaceAll('\\', '/')];
   const [scheme] = /^[a-z][a-z\d+.-]+:/i.exec(name) ?? [];
-  if (scheme) return forms.some(form => !isInside(resolve(scheme), resolve(form)));
+  if (scheme) return forms.some(form => relative(resolve(scheme), resolve(form)).startsWith('..'));
   return !isWindows && name.includes('\\') && /(^|[\\/])\.\.([\\/]|$)/.test(name);
 }
 
