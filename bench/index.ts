@@ -67,6 +67,17 @@ const GROUPS: Record<string, () => Promise<Row[]>> = {
       },
     ];
   },
+  async film() {
+    const { LIMITS, measureFilm } = await import('./film');
+    const { first, seek, load, memory } = await measureFilm();
+    const row = (name: string, value: number, limit: number) => ({ name, value, unit: 'times bare', limit });
+    return [
+      row("a downloaded lesson's first picture", first, LIMITS.first),
+      row('a seek in it', seek, LIMITS.seek),
+      row('processor time while it plays', load, LIMITS.load),
+      { name: 'kept of an hour', value: memory, unit: 'MB', limit: LIMITS.memory },
+    ];
+  },
   async lesson() {
     const { LIMITS, measureLesson } = await import('./lesson');
     const { ours, bare, memory, load } = await measureLesson();

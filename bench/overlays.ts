@@ -1,5 +1,5 @@
 /** What lies over a lesson: how soon it is there, whether it moves smoothly, and what it leaves behind. */
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
@@ -12,6 +12,7 @@ import { SIGNAL } from '../service/class/lessons';
 import { overlaySignals } from '../service/class/overlay-signals';
 import { openClient } from './client';
 import { openLesson, teacher } from './lesson';
+import { memoryOf } from './processes';
 import { median } from './shell';
 
 /** Milliseconds; frames a second; kB compressed; MB. */
@@ -184,27 +185,4 @@ function firstCode(): number {
     readFileSync(join(folder, path!)),
   );
   return files.reduce((sum, file) => sum + gzipSync(file).length, 0) / 1000;
-}
-
-/** MB of a process and all that it has started; what they share counts once. */
-function memoryOf(pid: number): number {
-  const children = new Map<number, number[]>();
-  for (const entry of readdirSync('/proc').filter(name => /^\d+$/.test(name))) {
-    const [, parent] = /\) \S (\d+)/.exec(read(`/proc/${entry}/stat`)) ?? [];
-    if (parent) children.set(Number(parent), [...(children.get(Number(parent)) ?? []), Number(entry)]);
-  }
-  const family = (one: number): number[] => [one, ...(children.get(one) ?? []).flatMap(family)];
-  const kilobytes = family(pid).map(one =>
-    Number(/^Pss:\s+(\d+)/m.exec(read(`/proc/${one}/smaps_rollup`))?.[1] ?? 0),
-  );
-  return kilobytes.reduce((sum, one) => sum + one, 0) / 1024;
-}
-
-/** A process may end at any moment. */
-function read(path: string): string {
-  try {
-    return readFileSync(path, 'utf8');
-  } catch {
-    return '';
-  }
 }

@@ -195,6 +195,8 @@ export class PlayerEngine {
     this.video.cancelVideoFrameCallback(this.nextFrame);
     this.nextFrame = this.video.requestVideoFrameCallback(() => {
       this.shown();
+      // A page that is told of every frame costs, also when it does nothing with it.
+      if (this.renderers.length === 0) return;
       void this.draw()
         .catch(error => console.error('player', error))
         .then(() => this.followFrames());
@@ -208,7 +210,6 @@ export class PlayerEngine {
   }
 
   private async draw(): Promise<void> {
-    if (this.renderers.length === 0) return;
     const { bytes, width, height } = await this.frames.copy();
     const ySize = width * height;
     for (const renderer of this.renderers) {

@@ -1,0 +1,125 @@
+/** What the client's player for downloaded lessons costs beside the browser's own one on the same playlist. */
+import { cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import { fileURLToPath } from 'node:url';
+import { build } from 'esbuild';
+import type { DrivenClient } from '../driver/client';
+import { startStandIn } from '../scripts/stand-in';
+import { openClient } from './client';
+import { memoryOf, workOf } from './processes';
+import { median } from './shell';
+
+/** Times bare; MB after an hour. */
+export const LIMITS = { first: 1.3, seek: 1.2, load: 1.5, memory: 20 };
+
+const FILM = fileURLToPath(new URL('../service/offline/film/', import.meta.url));
+const ROUNDS = 9;
+/** Far from each other: nothing is there yet. */
+const SECONDS = [50, 3, 70, 20];
+const WATCHED = 10_000;
+/** An hour of lesson, as fast as the browser plays it. */
+const REPEATS = 45;
+const RATE = 16;
+const HOUR = (REPEATS * 80 * 1000) / RATE;
+
+type Kind = 'ours' | 'bare';
+
+export async function measureFilm() {
+  const folder = mkdtempSync(join(tmpdir(), 'bench-film-'));
+  const service = await startStandIn(join(folder, 'runtime.json'));
+  const client = openClient(folder);
+  try {
+    await client.page('/student/home', 30_000);
+    const lesson = await layOut(join(folder, 'lesson'));
+    const page = await client.scene('openRoom', join(lesson, 'page.html'), {});
+    await client.page('page.html');
+    const cinema = new Cinema(client, page, lesson);
+    const times = { ours: await cinema.times('ours'), bare: await cinema.times('bare') };
+    for (let round = 1; round < ROUNDS; round++) {
+      for (const kind of ['ours', 'bare'] as const) {
+        const { first, seeks } = await cinema.times(kind);
+        times[kind].first.push(...first);
+        times[kind].seeks.push(...seeks);
+      }
+    }
+    const load = { ours: await cinema.load('ours'), bare: await cinema.load('bare') };
+    return {
+      first: median(times.ours.first) / median(times.bare.first),
+      seek: median(times.ours.seeks) / median(times.bare.seeks),
+      load: load.ours / load.bare,
+      memory: await cinema.growth(),
+    };
+  } finally {
+    await client.quit();
+    await service.close();
+    rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
+  }
+}
+
+async function layOut(lesson: string): Promise<string> {
+  mkdirSync(lesson);
+  for (const file of readdirSync(FILM)) {
+    cpSync(join(FILM, file), join(lesson, file.replace('.mpegts', '.ts')));
+  }
+  const [head, ...pieces] = readFileSync(join(FILM, 'index.m3u8'), 'utf8').split(/(?=#EXTINF)/);
+  const all = pieces.join('').replace('#EXT-X-ENDLIST\n', '');
+  writeFileSync(join(lesson, 'hour.m3u8'), `${head}${all.repeat(REPEATS)}#EXT-X-ENDLIST\n`);
+  const { outputFiles } = await build({
+    entryPoints: [fileURLToPath(new URL('./film-page.ts', import.meta.url))],
+    bundle: true,
+    write: false,
+  });
+  writeFileSync(join(lesson, 'page.js'), outputFiles[0]!.text);
+  writeFileSync(join(lesson, 'page.html'), '<meta charset="utf-8"><body><script src="page.js"></script>');
+  return lesson;
+}
+
+class Cinema {
+  constructor(
+    private readonly client: DrivenClient,
+    private readonly page: number,
+    private readonly lesson: string,
+  ) {}
+
+  private call = (code: string) => this.client.run(this.page, `film.${code}`) as Promise<number>;
+  private open = (kind: Kind, name = 'index.m3u8') =>
+    this.call(`open('${kind}', ${JSON.stringify(`${this.lesson}/${name}`)})`);
+
+  async times(kind: Kind): Promise<{ first: number[]; seeks: number[] }> {
+    const first = [await this.open(kind)];
+    const seeks: number[] = [];
+    for (const second of SECONDS) seeks.push(await this.call(`seek(${second})`));
+    await this.call('close()');
+    return { first, seeks };
+  }
+
+  /** Processor time of all the client's processes while the lesson plays. */
+  async load(kind: Kind): Promise<number> {
+    await this.open(kind);
+    await delay(1000);
+    const before = workOf(this.client.process.pid!);
+    await delay(WATCHED);
+    const load = workOf(this.client.process.pid!) - before;
+    await this.call('close()');
+    return load;
+  }
+
+  async growth(): Promise<number> {
+    const used = async () => {
+      await this.client.scene('collectGarbage');
+      await delay(2000);
+      return memoryOf(this.client.process.pid!);
+    };
+    await this.open('ours', 'hour.m3u8');
+    await this.call(`speedUp(${RATE})`);
+    // By then it has all pieces around it that it keeps.
+    await delay(HOUR / 10);
+    const before = await used();
+    await delay(HOUR * 0.8);
+    const growth = (await used()) - before;
+    await this.call('close()');
+    return growth;
+  }
+}
