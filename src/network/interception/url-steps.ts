@@ -29,26 +29,26 @@ export const SOURCE_KEY = 'na__qel_source__';
 export const NEED_REDIRECT = '*needredirect*';
 const LOOPBACK = '127.0.0.1';
 
-export function urlSteps(neighbours: UrlStepNeeds): readonly UrlStep[] {
+export function urlSteps(needs: UrlStepNeeds): readonly UrlStep[] {
   const localToOnline: UrlStep = (url, { resourceType }) => {
     if (!url.includes(NEED_REDIRECT)) return undefined;
     HttpLog.debug(`[requestInterceptor - needredirect] - [${url} ${resourceType}]`);
     const { pathname, search, hash } = new URL(url.replace(NEED_REDIRECT, ''));
-    return neighbours.appHost() + pathname + search + hash;
+    return needs.appHost() + pathname + search + hash;
   };
 
   const localResource: UrlStep = (url, { resourceType }) => {
     const found = url.includes(LOOPBACK) ? null : splitAtToken(url);
     if (!found) return undefined;
     HttpLog.debug(`[requestInterceptor - 拦截 cocos 课件、资源包请求] - [${url} ${resourceType}]`);
-    return `http://${LOOPBACK}:${neighbours.localPort()}/${found.folder}${found.rest}`;
+    return `http://${LOOPBACK}:${needs.localPort()}/${found.folder}${found.rest}`;
   };
 
   const doubleCloudIntercept: UrlStep = (url, { resourceType }) => {
     if (url.includes(IGNORE_CLOUD_MATCH)) return undefined;
     if (!isPageCall(resourceType) && !(resourceType === 'other' && isServiceCall(url))) return undefined;
     HttpLog.debug(`[requestInterceptor - 拦截匹配双云规则的 url] - [${url}]`);
-    return neighbours.replaceRules(url);
+    return needs.replaceRules(url);
   };
 
   const ignoreCloud: UrlStep = url => {
@@ -66,7 +66,7 @@ export function urlSteps(neighbours: UrlStepNeeds): readonly UrlStep[] {
   const addKeyInQuery: UrlStep = (url, { resourceType }) => {
     if (!isFrame(resourceType)) return undefined;
     const given = new URL(url).searchParams.get(SOURCE_KEY);
-    const appId = neighbours.appId();
+    const appId = needs.appId();
     if (given === null) {
       HttpLog.debug(`[requestInterceptor - Query 添加流量特征 Key] - [${url}]`);
       return withArgument(url, SOURCE_KEY, appId);
@@ -76,7 +76,7 @@ export function urlSteps(neighbours: UrlStepNeeds): readonly UrlStep[] {
   };
 
   const addXunJianKeyInQuery: UrlStep = (url, { resourceType }) => {
-    if (!neighbours.xunjian || !isPageCall(resourceType)) return undefined;
+    if (!needs.xunjian || !isPageCall(resourceType)) return undefined;
     HttpLog.debug(`[requestInterceptor - 自动化巡检追加参数] - [${url} ${resourceType}]`);
     return new URL(url).searchParams.get(XUNJIAN) === '1' ? undefined : withArgument(url, XUNJIAN, '1');
   };
@@ -84,7 +84,7 @@ export function urlSteps(neighbours: UrlStepNeeds): readonly UrlStep[] {
   return [
     localToOnline,
     localResource,
-    neighbours.localPackage,
+    needs.localPackage,
     doubleCloudIntercept,
     ignoreCloud,
     doubleSlashes,
