@@ -6,7 +6,7 @@ import { appState, STATE } from '../base/store/state-hub';
 import { studentAppConfig } from '../config';
 import { windowAdapter } from '../home';
 import { doubleCloud, localLoadManager } from '../network';
-import { ExitRoomType, IEntryEnum, IUpdateStatus, RoomType } from '../vocabulary';
+import { CLOSE_WANTED, ExitRoomType, IEntryEnum, IUpdateStatus, RoomType } from '../vocabulary';
 import { toast } from '../windows';
 import { appManager, connectClassroom, EV2AppInit } from './index';
 import type { ClassroomNeighbours } from './rooms/neighbours';
@@ -205,6 +205,27 @@ test('another class takes the place of the open one, also one that opens without
   expect(shown).not.toHaveBeenCalled();
   expect(appState.getState(STATE.ROOM.ROOM_TYPE)).toBe(RoomType.AI);
   openRooms()[0]!.close();
+});
+
+/** The wishes to close the window come so many milliseconds after each other. */
+test.each<[what: string, page: () => unknown, wishes: number[], isOpen: boolean]>([
+  ['asks the student itself', () => false, [0], true],
+  ['… who holds the key', () => false, [0, 300, 300, 300], true],
+  ['… who closes it again', () => false, [0, 3000], false],
+  ['… who stays, and closes it a quarter of an hour later', () => false, [0, 900_000], true],
+  ['has nothing to ask', () => true, [0], false],
+  ['hangs', () => new Promise(() => {}), [0], false],
+  ['has died', () => Promise.reject(new Error('crashed')), [0], false],
+])('the cross of a window whose page %s', async (_what, answer, wishes, isOpen) => {
+  const room = await enter();
+  room.page.answer = script => (script.includes(CLOSE_WANTED) ? answer() : undefined) as never;
+  for (const pause of wishes) {
+    await vi.advanceTimersByTimeAsync(pause);
+    room.closeForUser();
+  }
+  await vi.advanceTimersByTimeAsync(1000);
+  expect([!room.isDestroyed, home.isVisible()]).toEqual([isOpen, !isOpen]);
+  room.close();
 });
 
 const FILM = 'vedozeroz://static/film?f=a.m3u8';

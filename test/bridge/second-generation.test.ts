@@ -128,7 +128,8 @@ test.each(['the page asks to leave', 'the window is closed'])(
     connectClassroom({ pageChannels: v2ActionManager });
     appManager.bindEvent();
     EV2AppInit.GoClassRoom({ enter: `${service.origin}/bridge-page` });
-    const { mainWindow: window, mainManager } = EV2AppInit;
+    const { mainManager } = EV2AppInit;
+    const window = mainManager!.currentWindow;
     await new Promise<void>(resolve => window!.page.once('did-finish-load', resolve));
     mainManager!.addBrowserView({ name: 'room', url: `${service.origin}/bridge-page/room-view` });
     const view = mainManager!.browserViews.room!.bv.page;

@@ -35,10 +35,6 @@ export class ClassroomController {
   /** Opened while the service is still asked whether the class may be entered. */
   private prepared: MainWindow | undefined;
 
-  get mainWindow(): Window | null {
-    return this.mainManager?.currentWindow ?? null;
-  }
-
   /** Once, when the first home page is there. */
   setup(): void {
     roomControllerEvent.emit('setup');

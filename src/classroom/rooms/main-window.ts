@@ -160,15 +160,6 @@ export class MainWindow {
     }
   }
 
-  /** Tells the pages, ends the views, then closes the window. */
-  async close(): Promise<void> {
-    const { currentWindow: window } = this;
-    if (!window || window.isDestroyed) return;
-    const hasClosed = new Promise<void>(resolve => window.once('closed', resolve));
-    window.close();
-    await hasClosed;
-  }
-
   /** What a page does on hearing that its window closes, such as saving how far the student has come, is awaited. */
   private async endPages(page: Page): Promise<void> {
     report(FlowHookId.DESTORY);

@@ -1,12 +1,6 @@
-import { inBackground } from '../../base/log/background';
 import { Events } from '../../shell/tools/events';
-import { within } from '../../shell/tools/time-limit';
 import type { Page, Window } from '../../shell/types';
-import { CLOSE_WANTED } from '../../vocabulary';
-
-/** A page that doesn't answer keeps nobody in its room (ms). */
-const ANSWER_LIMIT = 1000;
-const MAY_CLOSE = `document.dispatchEvent(new Event('${CLOSE_WANTED}', { cancelable: true }))`;
+import { askBeforeClosing } from './close-question';
 
 interface RoomNews {
   /** Its window begins to close, whoever closes it. */
@@ -32,10 +26,7 @@ export class OpenRoom extends Events<RoomNews> {
   /** `pageToAsk` has the button by which the student leaves. */
   enter(window: Window, pageToAsk: () => Page = () => window.page): void {
     this.window = window;
-    window.on('close-wanted', question => {
-      question.prevent();
-      inBackground('question before a room closes', closeUnlessKept(window, pageToAsk()));
-    });
+    askBeforeClosing(window, pageToAsk);
     window.on('close', () => this.emit('closing', window));
     window.on('closed', () => {
       this.window = undefined;
@@ -51,12 +42,6 @@ export class OpenRoom extends Events<RoomNews> {
     this.window.close();
     await hasGone;
   }
-}
-
-/** A class that ends by a slip of the hand is lost for good: its page may ask first. */
-async function closeUnlessKept(window: Window, page: Page): Promise<void> {
-  const answer = page.executeJavaScript<boolean>(MAY_CLOSE).catch(() => true);
-  if ((await within(answer, ANSWER_LIMIT)) !== false) window.close();
 }
 
 export const openRoom = new OpenRoom();
