@@ -37,13 +37,9 @@ export class DrivenClient {
     execPath = installed,
   }: DrivenOptions = {}) {
     const streams: StdioOptions = ['ignore', stdio, stdio, 'ipc'];
+    const script = installed ? basename(DRIVEN_CLIENT) : DRIVEN_CLIENT;
     // Without the development runner, which this process may be under: it doubles the time of a start.
-    this.process = fork(installed ? basename(DRIVEN_CLIENT) : DRIVEN_CLIENT, args, {
-      env,
-      stdio: streams,
-      execPath,
-      execArgv: [],
-    });
+    this.process = fork(script, args, { env, stdio: streams, execPath, execArgv: [] });
     this.process.stdout?.on('data', data => (this.output += data));
     this.process.stderr?.on('data', data => (this.output += data));
     this.process.on('message', message => this.hear(message as Report));

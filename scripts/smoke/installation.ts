@@ -5,7 +5,7 @@ import { DrivenClient } from '../../driver/client';
 import { PRODUCT } from '../../src/shell/engine/product';
 import { resourceFiles } from '../../src/update/hot/resources';
 import { APP_ROOT } from '../build';
-import { packageClient } from '../package';
+import { packageClient } from '../installed-client';
 
 export interface Version {
   appVersion: string;
@@ -30,7 +30,7 @@ export class Installation {
   async install(version: Version): Promise<void> {
     const appRoot = await this.build(version);
     // The Node that runs here, since the other one would have to be fetched.
-    await packageClient(isWindows ? 'windows' : 'linux', this.program, { appRoot, node: process.execPath });
+    await packageClient(isWindows ? 'windows' : 'linux', this.program, appRoot, process.execPath);
   }
 
   /** The built client with another version number. */

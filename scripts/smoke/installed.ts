@@ -5,7 +5,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { type DrivenClient, waitFor } from '../../driver/client';
 import { publishHotUpdate } from '../../service/peers/hot-update';
-import { updateBundle } from '../package';
+import { updateBundle } from '../installed-client';
 import { Installation, type Version } from './installation';
 import { HOME_PAGE, type Road, requested, type Step } from './road';
 

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { readJSON, writeWhole } from '../../base/store/whole-files';
 import { messageOf } from '../../base/tools/failures';
 import { failingAs, type HotUpdateError } from './failures';
+import { remove } from './remove';
 import { replaceArchive } from './replace-archive';
 import { type HotUpdateResult, jsonText, type Manifest, resourceFiles, updateFiles } from './resources';
 import { WorkerLog } from './worker-log';
@@ -17,6 +18,8 @@ export async function finishHotUpdate(folder: string): Promise<void> {
   const started = Date.now();
   const log = new WorkerLog();
   const failure = await putInPlace(folder, log);
+  // Whatever can't be put in place would be tried at each start.
+  await remove(staged, log);
   // The next client may have read the result by now.
   if (!existsSync(path)) return;
   const result = (await readJSON(path)) as HotUpdateResult;

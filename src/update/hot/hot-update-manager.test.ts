@@ -1,6 +1,6 @@
 import type { ChildProcess } from 'node:child_process';
 import { EventEmitter } from 'node:events';
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -129,23 +129,28 @@ test('a class ends the worker, but not a check that is under way', async () => {
 });
 
 /** On Linux the helper may be a script. */
-test.skipIf(process.platform === 'win32')(
-  'only a staged update has the helper started at the end',
-  async () => {
-    const helper = join(resourcesPath, 'bytecode.exe');
-    writeFileSync(helper, '#!/bin/sh\necho "$@"', { mode: 0o755 });
-    const output = () => readFileSync(join(resourcesPath, 'out.log'), 'utf8');
-    for (const isSuccess of [undefined, false]) {
-      const client = manager();
-      await client.toUpdate();
-      if (isSuccess === false) worker.emit('message', { ...DONE, isSuccess });
-      client.onAppQuit();
-      expect(existsSync(join(resourcesPath, 'out.log'))).toBe(false);
-    }
+const withHelper = test.skipIf(process.platform === 'win32');
+const output = () => readFileSync(join(resourcesPath, 'out.log'), 'utf8');
+const helperStarted = () => vi.waitFor(() => expect(output()).toBe(`--resourcesPath=${resourcesPath}\n`));
+const installHelper = () =>
+  writeFileSync(join(resourcesPath, 'bytecode.exe'), '#!/bin/sh\necho "$@"', { mode: 0o755 });
+
+withHelper('an update that was left staged is put in place before another is asked for', async () => {
+  installHelper();
+  mkdirSync(join(resourcesPath, 'updateDir'));
+  await manager().toUpdate();
+  await helperStarted();
+  expect(requests).toEqual([]);
+});
+
+withHelper('only a staged update has the helper started at the end', async () => {
+  installHelper();
+  for (const isSuccess of [undefined, false, true]) {
     const client = manager();
     await client.toUpdate();
-    worker.emit('message', DONE);
+    if (isSuccess !== undefined) worker.emit('message', { ...DONE, isSuccess });
     client.onAppQuit();
-    await vi.waitFor(() => expect(output()).toBe(`--resourcesPath=${resourcesPath}\n`));
-  },
-);
+    expect(existsSync(join(resourcesPath, 'out.log'))).toBe(isSuccess === true);
+  }
+  await helperStarted();
+});

@@ -1,5 +1,5 @@
 import { type ChildProcess, fork, spawn } from 'node:child_process';
-import { closeSync, openSync } from 'node:fs';
+import { closeSync, existsSync, openSync } from 'node:fs';
 import { join } from 'node:path';
 import { netRequest } from '../../base/http/net-request';
 import { HotUpdateLog } from '../../base/log/logger';
@@ -64,7 +64,14 @@ export class HotUpdateManager {
     if (this.needs.isDev || this.status !== 'none') return;
     this.status = 'updating';
     await this.toLast();
-    await this.checkVc();
+    if (this.needs.isWindows && existsSync(this.files.staged)) this.finishLast();
+    else await this.checkVc();
+  }
+
+  /** The computer was shut down with the client open, and the helper did not get to it. */
+  private finishLast(): void {
+    this.status = 'done';
+    this.startHelper();
   }
 
   /** A class is about to be entered: it gets the whole line. */

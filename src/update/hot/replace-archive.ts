@@ -15,7 +15,8 @@ import type { WorkerLog } from './worker-log';
 export async function replaceArchive(folder: string, manifest: Manifest, log: WorkerLog): Promise<void> {
   const { archive, config, staged } = resourceFiles(folder);
   const newArchive = updateFiles(staged).archive;
-  const newConfig = `${config}.new`;
+  // Two users of the computer may do this at the same time.
+  const newConfig = `${config}.${process.pid}.new`;
   log.info('runtime文件开始替换');
   await setRuntime(config, newConfig, manifest);
   try {

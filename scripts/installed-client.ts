@@ -1,0 +1,50 @@
+/** Lays out what a family installs, and what brings it to the next version. */
+import { createHash } from 'node:crypto';
+import { cp, mkdir, mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { dirname, join, relative } from 'node:path';
+import { zipOf } from '../service/zip';
+import { checkArchive, writeArchive } from '../src/base/files/resource-archive';
+import type { RuntimeConfig } from '../src/config';
+import { resourceFiles } from '../src/update/hot/resources';
+import { makeProgram, type System } from './installed-program';
+
+const CONFIG = 'config/appConfig/runtime.json';
+
+/** `appRoot` is the built client; `node` the program to take instead of one that is fetched. */
+export async function packageClient(
+  system: System,
+  folder: string,
+  appRoot: string,
+  node?: string,
+): Promise<void> {
+  const { archive, config } = resourceFiles(join(folder, 'resources'));
+  await rm(folder, { recursive: true, force: true });
+  await mkdir(dirname(archive), { recursive: true });
+  await archiveClient(archive, appRoot);
+  await cp(join(appRoot, CONFIG), config);
+  await makeProgram(system, folder, await configOf(appRoot), node);
+}
+
+/** What the service hands out as a hot update. */
+export async function updateBundle(appRoot: string): Promise<Buffer> {
+  const archive = join(await mkdtemp(join(tmpdir(), 'velmora-bundle-')), 'asar');
+  await archiveClient(archive, appRoot);
+  const md5 = createHash('md5').update(checkArchive(archive)).digest('hex');
+  const { appVersionCode, appVersion } = await configOf(appRoot);
+  const manifest = JSON.stringify({ md5, appVersionCode, appVersion });
+  const files = { 'updateDir/asar': await readFile(archive), 'updateDir/update.json': manifest };
+  await rm(dirname(archive), { recursive: true });
+  return zipOf(files);
+}
+
+async function archiveClient(archive: string, appRoot: string): Promise<void> {
+  const all = await readdir(appRoot, { recursive: true, withFileTypes: true });
+  const files = all.filter(entry => entry.isFile() && !entry.name.endsWith('.map'));
+  const paths = files.map(({ parentPath, name }) => relative(appRoot, join(parentPath, name)));
+  await writeArchive(archive, appRoot, paths.map(path => path.replaceAll('\\', '/')).sort());
+}
+
+async function configOf(appRoot: string): Promise<RuntimeConfig> {
+  return JSON.parse(await readFile(join(appRoot, CONFIG), 'utf8'));
+}
