@@ -36,7 +36,13 @@ async function drawInTwoPlaces(playlist: string): Promise<number[][]> {
   player.on('onFirstVideo', () => player.seekTo(1, 20));
   await player.pullAndPlay(1, { cdn_url: playlist, start_pos: 0, current_pos_interval: 1000 });
   await shown;
-  await new Promise(resolve => setTimeout(resolve, 500));
+  // As when a computer wakes up.
+  for (const { gl } of places) {
+    const card = gl.getExtension('WEBGL_lose_context')!;
+    card.loseContext();
+    setTimeout(() => card.restoreContext(), 100);
+  }
+  await new Promise(resolve => setTimeout(resolve, 1000));
   player.pause();
   return places.map(({ $canvas }) => {
     const copy = new OffscreenCanvas(80, 60).getContext('2d')!;

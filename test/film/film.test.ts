@@ -87,7 +87,7 @@ test('a playlist that was cut off ends no lesson; one that is gone is told at on
   expect(await call('playToEnd', join(folder, 'nowhere.m3u8'), 0)).toEqual(['onError']);
 });
 
-test('one film is seen in two places, each with its part', async () => {
+test('one film is seen in two places, each with its part, also after the graphics card was reset', async () => {
   const [courseware, teacher] = (await call(
     'drawInTwoPlaces',
     filmIn('two', () => {}),

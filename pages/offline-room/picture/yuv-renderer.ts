@@ -133,16 +133,34 @@ export interface YuvOptions extends CanvasOptions {
 const LINES = 720;
 
 export class YuvRenderer extends WebglCanvas {
-  readonly playerProgram: YuvProgram;
+  private program: YuvProgram;
   private readonly region: readonly number[];
+  private readonly yuvOptions: YuvOptions;
 
   constructor(options: YuvOptions) {
     const all: YuvOptions = { backgroundColor: [0, 0, 0, 1], ...options };
     super(all);
-    const { scissor, flipX = false } = all;
-    this.region = (scissor ?? []).slice(0, 4).map(Number);
-    this.playerProgram = scissor ? new ScissorYuvProgram(this, flipX) : new YuvProgram(this, flipX);
-    if (!this.playerProgram.program) this.error('Error PlayerProgram initializes failed');
+    this.yuvOptions = all;
+    this.region = (all.scissor ?? []).slice(0, 4).map(Number);
+    this.program = this.makeProgram();
+    // A computer that wakes up may have forgotten all that was on its graphics card.
+    this.$canvas.addEventListener('webglcontextlost', event => event.preventDefault());
+    this.$canvas.addEventListener('webglcontextrestored', () => {
+      this.programs.length = 0;
+      this.viewport(0, 0, this.options.width, this.options.height);
+      this.program = this.makeProgram();
+    });
+  }
+
+  get playerProgram(): YuvProgram {
+    return this.program;
+  }
+
+  private makeProgram(): YuvProgram {
+    const { scissor, flipX = false } = this.yuvOptions;
+    const program = scissor ? new ScissorYuvProgram(this, flipX) : new YuvProgram(this, flipX);
+    if (!program.program) this.error('Error PlayerProgram initializes failed');
+    return program;
   }
 
   /** The next picture. */

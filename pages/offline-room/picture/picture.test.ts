@@ -1,0 +1,50 @@
+import { expect, test, vi } from 'vitest';
+import { clipAround } from './clippy';
+import { type FillMode, placeContent } from './fill-mode';
+import { LogHistory, NamedLogger } from './named-logger';
+import { ReplayEmitter } from './replay-emitter';
+
+const CANVAS = { width: 640, height: 480 };
+const LARGE = { width: 1280, height: 720 };
+
+test.each<[FillMode, typeof CANVAS, number[]]>([
+  ['fit', LARGE, [0, 60, 640, 360]],
+  ['clip', LARGE, [-106.67, 0, 853.33, 480]],
+  ['clip', { width: 320, height: 240 }, [0, 60, 640, 360]],
+  ['stretch', LARGE, [0, 0, 640, 480]],
+  ['none', LARGE, [0, 0, 1280, 720]],
+])('%s places content of %j', (mode, content, expected) => {
+  const { left, bottom, width, height } = placeContent(mode, 0, 0, content, CANVAS);
+  expect([left, bottom, width, height].map(value => Math.round(value * 100) / 100)).toEqual(expected);
+});
+
+test('the page is open above a picture, and above two', () => {
+  const lecture = { x: 100, y: 50, w: 640, h: 360 };
+  expect(clipAround(lecture)).toBe(
+    'polygon(0 0,0 100%,101px 100%,101px 52px,739px 52px,739px 408px,101px 408px,101px 100%,100% 100%,100% 0)',
+  );
+  expect(clipAround(lecture, { x: 800, y: 50, w: 200, h: 150 })).toMatch(
+    /,100% 100%,100% 198px,801px 198px,801px 52px,999px 52px,999px 198px,100% 198px,100% 0\)$/,
+  );
+});
+
+test('what nobody heard is told to all who come later; once is once', () => {
+  const emitter = new ReplayEmitter();
+  const [first, second, once] = [vi.fn(), vi.fn(), vi.fn()];
+  emitter.emit('error', 1).on('error', first).emit('error', 2).on('error', second).once('error', once);
+  emitter.emit('error', 3);
+  expect([first, second, once].map(({ mock }) => mock.calls.flat())).toEqual([[1, 2, 3], [1, 3], [1]]);
+  emitter.on('error', first).off('error', first).emit('error', 4);
+  expect(first.mock.calls.flat()).toEqual([1, 2, 3, 1, 4]);
+});
+
+test('the last hundred lines are kept, whoever wrote them', () => {
+  const logger = NamedLogger.getInstance('a', { stdout: false });
+  expect(NamedLogger.getInstance('a', { stdout: true })).toBe(logger);
+  for (let line = 0; line <= 100; line++) logger.log(line);
+  const kept = LogHistory.getInstance().get();
+  expect([kept.length, kept[0]!.at(-1), kept.at(-1)!.at(-1)]).toEqual([100, 1, 100]);
+  LogHistory.getInstance().disable();
+  logger.log('unheard');
+  expect(LogHistory.getInstance().enable().get()).toEqual([]);
+});
