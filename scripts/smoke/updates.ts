@@ -66,6 +66,9 @@ async function signIn(client: DrivenClient) {
 
 const says = (text: string) => `document.querySelector('footer').innerText.includes('${text}')`;
 
+const isHomeSeen = async (client: DrivenClient) =>
+  (await client.windows()).some(({ url, isVisible }) => isVisible && url.includes(HOME_PAGE));
+
 async function onlyHomeIsSeen(client: DrivenClient) {
   await waitFor('the home page alone', 10_000, async () => {
     const seen = (await client.windows()).filter(({ isVisible }) => isVisible);
@@ -81,7 +84,7 @@ async function failEachWay(road: Road) {
   await withClient(road, async (client, desktop) => {
     const { id } = await client.page(UPDATE_PAGE);
     await client.until(id, says('跳过更新'));
-    assert(!(await client.windows()).some(({ url, isVisible }) => isVisible && url.includes(HOME_PAGE)));
+    assert(!(await isHomeSeen(client)));
     await road.photograph('update-offered', client);
 
     updates.fileFaults = { speed: 2_000_000, cutAfter: 2_500_000 };
@@ -117,6 +120,9 @@ async function skipOnTheWayToClass(road: Road) {
     await client.until(id, `document.querySelector('li.open .button:not(:disabled)') !== null`);
     await client.run(id, `document.querySelector('li.open[data-kind=live] .button').click()`);
     const offer = await client.page(UPDATE_PAGE);
+    assert(!(await isHomeSeen(client)));
+    await client.until(offer.id, says('跳过更新'));
+    await road.photograph('update-before-class', client);
     await client.click(offer.id, '.skip');
     const room = await client.page(CLASSROOM);
     await client.until(room.id, `document.body.innerText.includes('林老师')`);

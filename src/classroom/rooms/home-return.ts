@@ -1,4 +1,5 @@
 import { inBackground } from '../../base/log/background';
+import { appState, STATE } from '../../base/store/state-hub';
 import { isMac } from '../../base/tools/environment';
 import { DRAWING_LIMIT_MS, whenDrawn, windowAdapter } from '../../home';
 import { performanceInstance } from '../../monitoring/reports/reports';
@@ -32,7 +33,8 @@ export function showHome(): void {
   localLoadManager._start();
   const home = windowAdapter.beforeClassMainWindow();
   if (!home || home.isDestroyed) return;
-  home.show();
+  // While an update is offered its window stands in place of the home page.
+  if (appState.getState(STATE.APP.IS_OPEN_UPDATE_WINDOW) !== 1) home.show();
   home.setSkipTaskbar(false);
   if (isMac) setTimeout(() => home.setFullScreen(false), FULL_SCREEN_ENDS);
 }

@@ -22,10 +22,8 @@ export type Refusal = keyof typeof REASONS;
 export function refuse(reason: Refusal): void {
   const { log, sentence } = REASONS[reason];
   GoClassRoomLog.error('goClassRoom error: ', log);
-  if (sentence) {
-    showHome();
-    tellAtHome(sentence);
-  } else if (!windowAdapter.beforeClassMainWindow()?.isVisible()) showHome();
+  showHome();
+  if (sentence) tellAtHome(sentence);
 }
 
 /** The request itself is no good, which is not the student's fault. */
