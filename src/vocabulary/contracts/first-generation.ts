@@ -204,6 +204,6 @@ export interface PreDownloadReport {
 }
 /** Courseware fetched ahead of class. Each generation of pages has channels of its own: "v1_startPreDownload". */
 export const preDownloadMessages = {
-  startPreDownload: message<(request: PreDownloadRequest) => PreDownloadReport>(),
-  stopPreDownload: message<(id?: unknown) => void>(),
+  startPreDownload: guiding.message<(request: PreDownloadRequest) => PreDownloadReport>(),
+  stopPreDownload: guiding.message<(id?: unknown) => void>(),
 };
