@@ -2,7 +2,7 @@ import { reactive } from 'vue';
 import { ILectureDownloadCodeNo } from '../../src/vocabulary/offline-lessons';
 import type { DownloadDone, DownloadHost, DownloadNews, DownloadProgress } from './download-host';
 import { type CachedCourses, CacheStatus, isSmallGroup, type PlaybackDownloadItem } from './lessons';
-import { addToCourse, percent, sortOut, watchedShare } from './sort-out';
+import { addToCourse, megabytes, percent, type SortedDownloads, sortOut, watchedShare } from './sort-out';
 import { getLocalItem, setLocalItem } from './stored-lists';
 
 export interface DownloadNeeds {
@@ -42,9 +42,7 @@ export class PlaybackDownloadManager {
     // Of a lesson that is coming the host's last news are fresher than its record.
     const current = this.find(this.id);
     const news = unended.map(item => (current && item.id === current.id ? { ...current } : item));
-    this.unEndFiles.splice(0, this.unEndFiles.length, ...news);
-    for (const courseId of Object.keys(this.endedFiles)) delete this.endedFiles[courseId];
-    Object.assign(this.endedFiles, ended);
+    this.show({ unended: news, ended });
     // The list is shown without waiting for the service, and as it is when the service can't be reached.
     this.needs.host.complete?.(this.endedFiles).catch(error => console.error('facts of courses', error));
     return true;
@@ -62,8 +60,8 @@ export class PlaybackDownloadManager {
     this.id = item.id;
     item.cacheStatus = CacheStatus.downloading;
     const size = await this.needs.host.start(item, news => this.downloadCb(news));
-    if (size) item.VideoSize = size;
-    else this.end(item, CacheStatus.waiting);
+    if (size === undefined) this.end(item, CacheStatus.waiting);
+    else item.VideoSize = size;
     return size !== undefined;
   }
 
@@ -85,10 +83,23 @@ export class PlaybackDownloadManager {
     if (wasComing) this.startNext();
   }
 
+  /** As if nothing had been read yet. */
+  resetCacheStatus(): void {
+    void this.stopDownload();
+    this.id = undefined;
+    this.show({ unended: [], ended: {} });
+  }
+
   downloadCb(news: DownloadNews): void {
     if (news.type === 'progress') this.advance(news);
     else if (news.type === 'done') this.finish(news);
     else console.log('undefined case', (news as { type?: unknown }).type);
+  }
+
+  private show({ unended, ended }: SortedDownloads): void {
+    this.unEndFiles.splice(0, this.unEndFiles.length, ...unended);
+    for (const courseId of Object.keys(this.endedFiles)) delete this.endedFiles[courseId];
+    Object.assign(this.endedFiles, ended);
   }
 
   private find(id: string | undefined): PlaybackDownloadItem | undefined {
@@ -128,7 +139,7 @@ export class PlaybackDownloadManager {
     // The last news of one that was deleted.
     if (!item) return;
     this.id = id;
-    const size = Number(item.VideoSize);
+    const size = Number(item.VideoSize) || megabytes(total);
     item.cacheStatus = CacheStatus.downloading;
     item.total = size;
     item.current = ((Math.min(current, total) * size) / total).toFixed(1);
@@ -137,6 +148,7 @@ export class PlaybackDownloadManager {
   }
 
   private finish({ id, code, path }: DownloadDone): void {
+    if (this.id === id) this.id = undefined;
     const item = this.find(id);
     if (!item) return;
     this.end(item, STATUS_AFTER[code] ?? CacheStatus.failed);

@@ -15,6 +15,8 @@ export interface SortedDownloads {
 }
 
 const BYTES_OF_MEGABYTE = 1024 * 1024;
+/** A lesson that has begun has at least one. */
+export const megabytes = (bytes: number): number => Math.ceil(bytes / BYTES_OF_MEGABYTE);
 const numberOf = (value: unknown): number => Number(value) || 0;
 
 /** `started` are downloads that a page has begun, and of which the client may know nothing yet. */
@@ -70,7 +72,7 @@ export function addToCourse(courses: CachedCourses, lesson: PlaybackDownloadItem
 /** Sizes in megabytes, and what they mean. */
 function withSizes(item: PlaybackDownloadItem): PlaybackDownloadItem {
   const [current, total] = [numberOf(item.current), numberOf(item.total)];
-  const VideoSize = item.VideoSize || Math.ceil(total / BYTES_OF_MEGABYTE);
+  const VideoSize = item.VideoSize || megabytes(total);
   const part = total > 0 ? Math.min(current / total, 1) : 0;
   return {
     ...item,

@@ -2,6 +2,7 @@
 import { ILectureDownloadCodeNo, LectureDownloadType } from '../../src/vocabulary/offline-lessons';
 import type { DownloadHost, DownloadProgress } from '../downloads/download-host';
 import type { CachedCourses, PlaybackDownloadItem } from '../downloads/lessons';
+import { megabytes } from '../downloads/sort-out';
 import type { clientApi } from './client-api';
 import type { FilePlugIn } from './file-plug-in';
 
@@ -31,7 +32,6 @@ const CODES: Readonly<Record<number, ILectureDownloadCodeNo>> = {
 };
 /** The end of the year 2050: a lesson whose last day nobody has told. */
 const NO_LAST_DAY = 2555942400000;
-const BYTES_OF_MEGABYTE = 1024 * 1024;
 
 export function plugInDownloads({ plugIn, api, beacon, whenThere }: PlugInDownloadNeeds): DownloadHost {
   return {
@@ -60,7 +60,7 @@ export function plugInDownloads({ plugIn, api, beacon, whenThere }: PlugInDownlo
       }).catch(() => undefined);
       if (answer?.errNo !== 0) return undefined;
       const rooms = [answer.data].flat();
-      const VideoSize = Math.ceil(rooms.reduce((sum, room) => sum + room.m3u8Byte, 0) / BYTES_OF_MEGABYTE);
+      const VideoSize = megabytes(rooms.reduce((sum, room) => sum + room.m3u8Byte, 0));
       plugIn.on<DownloadProgress>('downloadProgress', news => listener({ ...news, type: 'progress' }));
       plugIn.on<{ id: string; result: number; path?: string }>('downloadFinish', ({ id, result, path }) => {
         beacon('KELT_PLAYBACK_DOWNLOAD_RESULT', { lessonId, resultCode: result });

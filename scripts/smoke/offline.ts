@@ -2,6 +2,7 @@
 import { strict as assert } from 'node:assert';
 import { join } from 'node:path';
 import { waitFor } from '../../driver/client';
+import { holdHomePage } from '../../service/peers/home';
 import { setFaults } from '../../service/peers/package-files';
 import { noteEntry } from './classrooms';
 import { HOME_PAGE, OFFLINE_HOME, type Road, type Step, storedFiles } from './road';
@@ -15,6 +16,7 @@ export const offlineSteps: Step[] = [
   ['a lesson opens without a network, and she is back among them', openLesson],
   ['a lesson that is deleted there is gone', deleteLesson],
   ['the network is back, and so is the home page', comeHome],
+  ['while home is away, half a lesson is paused and taken up again', takeUpLesson],
 ];
 
 const CARD = (at: number) => `main li:nth-of-type(${at})`;
@@ -132,4 +134,31 @@ async function comeHome({ client, service }: Road) {
   const { id } = await client.page(HOME_PAGE);
   await client.until(id, `document.body.innerText.includes('今天也一起出发吧')`);
   await client.announced('LOGIN');
+}
+
+/** The home page's host doesn't answer, but the films come from another. */
+async function takeUpLesson({ client, photograph }: Road) {
+  const { id } = await client.page(HOME_PAGE);
+  await client.click(id, 'nav .section:nth-of-type(3)');
+  setFaults({ '*': SLOW });
+  await client.click(id, `${CARD(1)} .button`);
+  await client.until(id, `document.querySelector('${CARD(1)} progress')?.value > 0`);
+  await client.click(id, `${CARD(1)} [aria-label^=暂停]`);
+  await client.until(id, stateIs(1, 'paused'));
+  holdHomePage(true);
+  await client.run(id, `dispatchEvent(new Event('offline'))`);
+  await client.page(OFFLINE_HOME);
+  await client.click(id, '.cached');
+  await client.click(id, '.start');
+  await client.until(id, `document.querySelector('main li')?.innerText.includes('K/s')`);
+  await photograph('lesson-taken-up');
+  await client.click(id, '.pause');
+  await client.click(id, '.start');
+  setFaults({});
+  await client.until(id, `document.querySelector('main [data-state]') === null`, 30_000);
+  await client.click(id, '[role=tab]:nth-of-type(2)');
+  await client.until(id, `document.querySelectorAll('${COURSES}').length === 2`);
+  holdHomePage(false);
+  await client.page(HOME_PAGE);
+  await client.until(id, `document.body.innerText.includes('今天也一起出发吧')`);
 }

@@ -1,0 +1,40 @@
+/** Downloaded lessons for the older pages. Nothing is embedded before the first thing is asked. */
+import { PlaybackDownloadManager } from '../downloads/playback-downloads';
+import { clientApi } from './client-api';
+import { FilePlugIn } from './file-plug-in';
+import { plugInDownloads } from './plug-in-downloads';
+import { createNaClModule } from './plug-ins/plug-in';
+
+export interface OlderDownloadNeeds {
+  /** The student of this page. */
+  uid(): string;
+  /** Tells the service's collectors. */
+  beacon(name: string, fields: Record<string, unknown>): void;
+  /** A lesson has come as a whole. */
+  whenThere(): void;
+}
+
+export function createOlderDownloads({ uid, beacon, whenThere }: OlderDownloadNeeds) {
+  const plugIn = new FilePlugIn(handler => createNaClModule({ kind: 'download', handler }));
+  const host = plugInDownloads({
+    plugIn,
+    api: clientApi,
+    beacon,
+    whenThere() {
+      // Other pages of the window look whether there is something new.
+      sessionStorage.setItem('has:new:file', 'yes');
+      whenThere();
+    },
+  });
+  return {
+    downloads: new PlaybackDownloadManager({ uid, host }),
+    async getDiskSpace(): Promise<void> {
+      const { freeSpace } = await plugIn.ask<{ freeSpace: number }>(
+        'checkDiskSpace',
+        { uid: uid() },
+        'diskSpace',
+      );
+      beacon('KELT_C_DISK_SIZE_CLICKED', { SIZE: freeSpace / 1024 });
+    },
+  };
+}
