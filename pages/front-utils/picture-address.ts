@@ -22,10 +22,16 @@ export function qelImgSrc(
   );
 }
 
+/** Nothing when the id doesn't begin with the name of a host. */
+export function hostOf(id: string, hosts: Omit<PictureHosts, 'questions'>): string | undefined {
+  if (id.startsWith('qel_')) return hosts.main;
+  if (id.startsWith('qa_')) return hosts.test;
+  const [, number] = /^qel(\d+)_/.exec(id) ?? [];
+  return number && hosts.numbered(number);
+}
+
 function placeOf(value: string, hosts: PictureHosts, prefix?: string, isAlternate?: boolean): string {
-  if (value.startsWith('qel_')) return hosts.main;
-  if (value.startsWith('qa_')) return hosts.test;
-  const [, number] = /^qel(\d+)_/.exec(value) ?? [];
-  if (number) return hosts.numbered(number);
+  const host = hostOf(value, hosts);
+  if (host) return host;
   return prefix || `${hosts.questions}qasite/${isAlternate === true ? 'pic' : 'abpic'}/item/`;
 }

@@ -1,5 +1,5 @@
 /** The way to the client, and the addresses with which lessons are opened. */
-import type { DacetClientApi } from '../../src/bridge/page/api';
+import { client, clientOrNobody } from '../kit/dacet-client';
 
 /** The first pair of exactly this name; a name without "=" doesn't count. */
 export function getUrlParam(name: string, query = location.search): string | null {
@@ -14,17 +14,8 @@ export function getUrlParam(name: string, query = location.search): string | nul
 const ORIGIN = `vedozeroz://${location.host}`;
 const pageAddress = (path: string) => `${ORIGIN}${path}?os=stuwin&env=${getUrlParam('env') || 'prod'}`;
 
-/** In a plain browser the page shows what it has stored. */
-function withoutClient(): Pick<DacetClientApi, 'invokeMethod' | 'addEventListener' | 'removeEventListener'> {
-  console.log('DacetClient is missing');
-  const nothing = () => {};
-  return { invokeMethod: nothing, addEventListener: nothing, removeEventListener: nothing };
-}
-
-const client = (globalThis as { DacetClient?: DacetClientApi }).DacetClient;
-
 export const config = {
-  DacetClient: client ?? withoutClient(),
+  DacetClient: clientOrNobody('DacetClient is missing'),
   /** Nothing in a plain browser. */
   client,
   VOD_URL: pageAddress('/elearning/course/videoplayer'),

@@ -1,4 +1,5 @@
 /** What the parts of this page tell each other. */
+import { Emitter } from '../../kit/emitter';
 import type { LectureLoadState } from '../areas/load-state';
 
 export interface RoomBusEvents {
@@ -9,25 +10,5 @@ export interface RoomBusEvents {
   TEACHER_VIDEO_REFRESH: undefined;
   INIT_PLAYER: undefined;
 }
-type Event = keyof RoomBusEvents;
-type Handler<Name extends Event> = (payload: RoomBusEvents[Name]) => void;
 
-export class PageBus {
-  private readonly handlers = new Map<Event, Handler<never>[]>();
-
-  on<Name extends Event>(event: Name, handler: Handler<Name>): void {
-    this.handlers.set(event, [...(this.handlers.get(event) ?? []), handler]);
-  }
-
-  emit<Name extends Event>(
-    event: Name,
-    ...[payload]: undefined extends RoomBusEvents[Name] ? [] : [RoomBusEvents[Name]]
-  ): void {
-    for (const handler of this.handlers.get(event) ?? []) handler(payload as never);
-  }
-
-  /** Ends all that listen for the event. */
-  off(event: Event): void {
-    this.handlers.delete(event);
-  }
-}
+export class PageBus extends Emitter<RoomBusEvents> {}

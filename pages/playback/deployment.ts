@@ -1,0 +1,8 @@
+/** Hosts of the service that the older pages name themselves. */
+export const IMAGE_HOSTS = {
+  main: 'https://img.velmora.example/',
+  test: 'https://img.velmora-test.example/',
+  numbered: (number: string) => `https://img${number}.velmora.example/`,
+};
+/** Takes what pages tell of themselves; asked by the scheme of the page. */
+export const NOTICE_HOST = '//notice.velmora.example';

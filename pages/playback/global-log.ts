@@ -1,0 +1,25 @@
+/** Records that the client keeps in its own log. */
+import { createNaClModule, type PlugInElement } from './plug-ins/plug-in';
+
+interface LogRecord {
+  pid?: string;
+  event?: string;
+  data?: object;
+}
+
+let logger: PlugInElement | undefined;
+
+function embed(): PlugInElement {
+  const element = createNaClModule({ kind: 'log' });
+  element.postMessage(
+    JSON.stringify({ method: 'setUid', parameters: { uid: localStorage.getItem('qel_uid') } }),
+  );
+  return element;
+}
+
+export function send({ pid = '', event = '', data = {} }: LogRecord): void {
+  logger ??= embed();
+  const t = Date.now();
+  const logId = `${t}${1 + Math.floor(Math.random() * 100)}`;
+  logger.postMessage(JSON.stringify({ method: 'log', parameters: { logId, pid, event, t, data } }));
+}

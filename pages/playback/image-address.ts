@@ -1,0 +1,15 @@
+/** Pictures of the service, of which messages and questions only name the id. */
+import { hostOf } from '../front-utils/picture-address';
+import avatar from '../offline-home/pictures/avatar.svg';
+import { IMAGE_HOSTS } from './deployment';
+
+export const AVATAR_DEFAULT = avatar;
+
+const isAddress = (value: string) =>
+  /^(https?:\/\/|data:)/.test(value) || /\.(jpg|jpeg|png|gif|bmp)$/i.test(value);
+
+export function qel_image_src(value?: string): string {
+  if (!value) return '';
+  if (isAddress(value)) return value;
+  return `${hostOf(value, IMAGE_HOSTS) ?? IMAGE_HOSTS.main}${value}.jpg`;
+}

@@ -1,0 +1,21 @@
+/** What the older pages ask the service for about a lesson. */
+import { createApiRequest } from './service-request';
+
+/** A lesson asks every second for what is missing: questions to a silent service must come to an end (ms). */
+const ANSWER_LIMIT_MS = 10_000;
+
+export const apiRequest = createApiRequest(
+  {
+    videoPlayTime: '/course/student/videoplayrecord',
+    msgList: '/chat/ajax/videomessage',
+    exerciseList: '/course/lesson/videomap',
+    videoSignLesson: '/course/lesson/videosignlesson',
+    deleteVideoSign: '/course/lesson/deletevideosign',
+    addVideoSign: '/course/lesson/addvideosign',
+    videoSignStatus: '/elearning/lesson/videosignstatus',
+    restartList: '/course/api/getplaybackinfo',
+    getCurrentTimestamp: '/elearning/ajax/getcurrenttimestamp',
+    addcollect: '/elearning/student/addcollect',
+  },
+  ANSWER_LIMIT_MS,
+);

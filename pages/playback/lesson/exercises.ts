@@ -1,0 +1,40 @@
+/** The questions that the teacher asked in a lesson, as its recording brings them back. */
+
+export interface PlaybackExercise {
+  /** The letters, in the order in which they are shown. */
+  options: string[];
+  courseCredit: number;
+  /** The right letters, one behind the other. */
+  answer: string;
+  /** Seconds of the recording; at the last one it is over. */
+  startTime: number;
+  endTime: number;
+  /** Its mark on the progress bar is red. */
+  red?: unknown;
+  /** 0: one letter is right. */
+  type: number;
+}
+
+/** As the service tells of one. */
+export interface ServiceExercise
+  extends Pick<PlaybackExercise, 'courseCredit' | 'startTime' | 'endTime' | 'type'> {
+  /** Letters with commas between them. */
+  options: string;
+  answer: string;
+  errorRed?: unknown;
+}
+
+/** Those that can never be shown are left out. */
+export const exercisesOf = (list: readonly ServiceExercise[]): PlaybackExercise[] =>
+  list
+    .filter(({ startTime, endTime }) => endTime > startTime && startTime >= 0)
+    .map(({ options, answer, courseCredit, startTime, endTime, errorRed, type }) => ({
+      options: String(options).split(','),
+      answer: String(answer).replaceAll(',', ''),
+      ...{ courseCredit, startTime, endTime, type },
+      red: errorRed,
+    }));
+
+/** The first one whose time it is; -1 for none. */
+export const exerciseAt = (list: readonly PlaybackExercise[], second: number): number =>
+  list.findIndex(({ startTime, endTime }) => startTime <= second && second < endTime);

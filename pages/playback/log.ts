@@ -1,0 +1,30 @@
+/** Tells the service of something that a student did, by asking for a picture. Nobody waits for it. */
+import { NOTICE_HOST } from './deployment';
+
+const ENVIRONMENT = /^(test|qatest)/.test(location.hostname) ? 'TEST_ENV' : 'PROD_ENV';
+
+/** What a record says itself counts more. */
+const commonFields = () => ({
+  type: 'custom',
+  source: 'stuwin',
+  uid: localStorage.getItem('qel_uid') ?? '',
+  cuid: localStorage.getItem('stuwin_cuid'),
+  vc: localStorage.getItem('vsCode'),
+  vcname: localStorage.getItem('versionName'),
+});
+
+function textOf(value: unknown): string | undefined {
+  if (value instanceof Date) return String(value.getTime());
+  return ['string', 'number', 'boolean'].includes(typeof value)
+    ? encodeURIComponent(String(value))
+    : undefined;
+}
+
+export function send(record: Record<string, unknown>): void {
+  if (Object.prototype.toString.call(record) !== '[object Object]') return;
+  const fields = Object.entries({ ...commonFields(), ...record })
+    .map(([name, value]) => [name, textOf(value)])
+    .filter(([, text]) => text !== undefined)
+    .map(pair => pair.join('='));
+  new Image().src = `${NOTICE_HOST}/napi/stat/addnoticev1?envCaller=${ENVIRONMENT}&${fields.join('&')}`;
+}

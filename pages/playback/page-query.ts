@@ -1,0 +1,8 @@
+/** What the address of an older page says of its lesson. */
+const query = new URLSearchParams(location.search);
+
+/** null without one. */
+export const getUrlParam = (name: string): string | null => query.get(name);
+
+/** 0 without one. */
+export const VERSION_CODE = Number(getUrlParam('versionCode'));

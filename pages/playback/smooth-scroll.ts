@@ -1,0 +1,39 @@
+const DURATION = 400;
+
+const whole = (value: unknown, otherwise: number) => {
+  const number = Number.parseInt(String(value), 10);
+  return Number.isNaN(number) ? otherwise : number;
+};
+
+/**
+ * Scrolls an element, or the page. A negative target is its end. The fourth place is the host's: callers of old hand
+ * over a function before it, which nobody calls.
+ */
+export function smoothScroll(
+  target: unknown,
+  duration?: unknown,
+  _whenDone?: unknown,
+  host?: Element | string | null,
+  direction?: 'hor' | 'ver',
+): void {
+  const found = typeof host === 'string' ? document.querySelector(host) : host;
+  const element = found ?? document.scrollingElement ?? document.documentElement;
+  const isAcross = direction === 'hor';
+  const offset = isAcross ? 'scrollLeft' : 'scrollTop';
+  const end = isAcross
+    ? element.scrollWidth - element.clientWidth
+    : element.scrollHeight - element.clientHeight;
+  const place = whole(target, 0);
+  const start = element[offset];
+  const distance = (place < 0 ? end : place) - start;
+  // The browser has the curve; an effect without an element only counts.
+  const timing = { duration: Math.abs(whole(duration, DURATION)), easing: 'ease', fill: 'forwards' } as const;
+  const effect = new KeyframeEffect(null, null, timing);
+  const running = new Animation(effect);
+  running.play();
+  const draw = () => {
+    element[offset] = start + distance * (effect.getComputedTiming().progress ?? 0);
+    if (running.playState !== 'finished') requestAnimationFrame(draw);
+  };
+  draw();
+}

@@ -1,0 +1,49 @@
+/** A hint that points at one of the page's buttons. */
+import { plainHtml } from '../../kit/plain-html';
+import './widgets.css';
+
+interface BubbleOptions {
+  host: Element | string;
+  /** May hold simple markup. */
+  text: string;
+  /** Milliseconds. */
+  duration?: number;
+  type?: 'live' | 'playback';
+}
+
+/** Pixels between the button and the hint. */
+const GAPS = { live: 13, playback: 29 };
+const HALF_ARROW = 6;
+
+export class Bubble {
+  private readonly element = document.createElement('p');
+  private readonly duration: number;
+  private hiding: ReturnType<typeof setTimeout> | undefined;
+
+  constructor({ host, text, duration = 3000, type = 'live' }: BubbleOptions) {
+    const found = typeof host === 'string' ? document.querySelector(host) : host;
+    if (!found) {
+      console.error('invalid host');
+      throw new Error('invalid host');
+    }
+    this.duration = duration;
+    const { right, top, width } = found.getBoundingClientRect();
+    const { element } = this;
+    element.className = 'win-bubble';
+    element.innerHTML = plainHtml(text);
+    element.style.right = `${innerWidth - right}px`;
+    element.style.bottom = `${innerHeight - top + GAPS[type]}px`;
+    element.style.setProperty('--arrow', `${width / 2 - HALF_ARROW}px`);
+    document.body.append(element);
+  }
+
+  show(): void {
+    this.element.classList.add('bubble-fade');
+    clearTimeout(this.hiding);
+    this.hiding = setTimeout(() => this.hide(), this.duration);
+  }
+
+  hide(): void {
+    this.element.classList.remove('bubble-fade');
+  }
+}

@@ -1,0 +1,47 @@
+/** A few words over the lesson, which fade by themselves. */
+import { plainHtml } from '../../kit/plain-html';
+import './widgets.css';
+
+/** 1: over a live room, 2: over a recording, whose controls need more room. */
+export type RoomKind = 1 | 2;
+
+interface ToastOptions {
+  /** May hold simple markup. */
+  content: string;
+  /** Keeps one toast for all that is said in it. */
+  container?: Element | null;
+  /** Milliseconds. */
+  duration?: number;
+  type?: RoomKind;
+}
+
+const ID = 'liveToast';
+const STYLES: Record<RoomKind, string> = { 1: 'toast-live', 2: 'toast-playback' };
+const timers = new WeakMap<Element, ReturnType<typeof setTimeout>>();
+const fade = (element: Element) => element.classList.remove(...Object.values(STYLES));
+
+function create(place: Element): HTMLElement {
+  const element = document.createElement('div');
+  element.id = ID;
+  element.className = 'live-toast';
+  element.setAttribute('role', 'status');
+  place.append(element);
+  // Its first state has to be there before it can fade in.
+  void element.offsetWidth;
+  return element;
+}
+
+export const Toast = {
+  show({ content, container, duration = 5000, type = 1 }: ToastOptions): void {
+    const element = container?.querySelector(':scope > .live-toast') ?? create(container ?? document.body);
+    element.innerHTML = plainHtml(content);
+    fade(element);
+    element.classList.add(STYLES[type]);
+    clearTimeout(timers.get(element));
+    timers.set(element, setTimeout(fade, duration, element));
+  },
+
+  hide(): void {
+    for (const element of document.querySelectorAll(`#${ID}`)) fade(element);
+  },
+};
