@@ -65,7 +65,7 @@ export const recordPlayer: PlugIn = (element, tell) => {
     set_speed: ({ parameters: { speed } }) => player?.setPlaySpeed(1, speed),
     get_player_utcTime: ({ callback }) => tell(callback, { nUtcTime: player?.getCurrentPosition() ?? 0 }),
     snipping({ parameters: { img_path }, callback }) {
-      if (player) savePicture(player.element, img_path, () => tell(callback, {}));
+      if (player?.element.videoWidth) savePicture(player.element, img_path, () => tell(callback, {}));
     },
   };
   return (message: Message) => methods[message.method]?.(message);

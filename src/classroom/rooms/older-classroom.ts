@@ -1,12 +1,14 @@
+import { dirname } from 'node:path';
 import { globalEventHub, IAppGlobalEventEnumV2 } from '../../base/events/lifecycle-hub';
 import { inBackground } from '../../base/log/background';
 import { GoClassRoomLog } from '../../base/log/logger';
 import { appState, STATE } from '../../base/store/state-hub';
 import { getUrlparams } from '../../base/tools/urls';
 import { runtimeConfig } from '../../config';
+import { isFilm } from '../../courseware/offline/lesson-store';
 import { performanceInstance } from '../../monitoring/reports/reports';
 import { HttpServer, keepFresh } from '../../network';
-import { windows } from '../../shell';
+import { network, windows } from '../../shell';
 import type { ProcessGoneDetails, Window } from '../../shell/types';
 import { CR_TYPE, CRASH_TYPE, VERSION } from '../../vocabulary';
 import { _isTips_, SuperWindow } from '../../windows';
@@ -69,6 +71,7 @@ export function goClassRoomV1(address: string): void {
 
 function showRoom(window: Window, url: string): void {
   keepFresh(window.page);
+  showFilm(getUrlparams(url, 'lessonVideo'));
   load(window, url);
   watchWindow(window);
   watchPage(window, url);
@@ -81,6 +84,11 @@ function showRoom(window: Window, url: string): void {
   roomLaunch.launch({ remoteWin: window, bizType: bizTypeOf(getUrlparams(url, 'bizLine')) });
   replaceHome(window);
   displayAwake.start();
+}
+
+/** The playback pages find a downloaded lesson by its path. */
+function showFilm(path: string | null): void {
+  if (path && isFilm(path)) network.allowFiles(dirname(path));
 }
 
 function load(window: Window, url: string): void {

@@ -39,6 +39,10 @@ export function parseVideoPath(name: string): { uid?: string; id?: string } {
   return uid && id && more.length === 0 ? { uid, id } : {};
 }
 
+/** Whether a student's lesson has its film there. */
+export const isFilm = (path: string): boolean =>
+  Object.values(readAll()).some(lessons => Object.values(lessons).some(lesson => lesson.path === path));
+
 export const getOfflineDataFromLocalData = (uid: unknown): Lessons => readLessons(uid);
 
 /** Lays the record over what is known of the lesson. `extInfo` is replaced whole. */

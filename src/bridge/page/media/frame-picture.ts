@@ -1,5 +1,6 @@
 /** The video's picture as a data URL, for a file with this ending. Without a size it keeps its own. */
 export function pictureOf(video: HTMLVideoElement, path: string, width = 0, height = 0): string {
+  if (!video.videoWidth) throw new Error('there is no picture yet');
   const canvas = document.createElement('canvas');
   canvas.width = width || video.videoWidth;
   canvas.height = height || video.videoHeight;
