@@ -1,4 +1,4 @@
-/** Hands each folder what it needs of those above it. Empty functions stand where a service is still to come. */
+/** Hands each folder what it needs of those above it. */
 import { inBackground } from '../src/base/log/background';
 import { connectBase } from '../src/base/neighbours';
 import { v2ActionManager } from '../src/bridge/main/room/room-channels';

@@ -331,12 +331,13 @@ test('a class that the service refuses leaves no trace', async () => {
 });
 
 test.each([
-  ['the service refuses', LIVE, '请检查网络'],
-  ['the link leads nowhere', 'class.example/room', '没有找到这间教室'],
-])('who is not let in reads why: %s', async (_reason, enter, sentence) => {
+  ['the service refuses', { enter: LIVE }, '请检查网络'],
+  ['the link leads nowhere', { enter: 'class.example/room' }, '没有找到这间教室'],
+  ['the lesson has no page', { offline: true, url: 5 }, '教室没能打开'],
+])('who is not let in reads why: %s', async (_reason, request, sentence) => {
   vi.mocked(doubleCloud.getCourseRules).mockResolvedValue(false);
   const told = vi.spyOn(toast, 'create').mockResolvedValue(undefined);
-  await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, { enter }]);
+  await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, request]);
   await vi.advanceTimersByTimeAsync(0);
   expect(told.mock.lastCall?.[1]).toMatchObject({ msg: expect.stringContaining(sentence) });
 });

@@ -82,6 +82,9 @@ export class GoClassRoomEntry {
     this.awaited = asked;
     try {
       await this.go(list, request, stages);
+    } catch (error) {
+      GoClassRoomLog.error('进教室异常', error);
+      if (!openRoom.isOpen) refuse('window');
     } finally {
       if (this.awaited === asked) this.awaited = undefined;
     }

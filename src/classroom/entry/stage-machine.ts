@@ -94,7 +94,11 @@ export class AppBusinessManager implements Stages {
     for (const event of TIMED_EVENTS) globalEventHub.on(event, () => this.passed(event));
     const leave = (from: ExitRoomType, options = {}) =>
       inBackground('leaving class', this.leaveClass({ from, options }));
-    openRoom.on('closing', window => leave(ExitRoomType.fromWindowClose, { liveRoomWindow: window }));
+    openRoom.on('closing', window => {
+      // Not every room tells that it has been entered.
+      lostClass.forget();
+      leave(ExitRoomType.fromWindowClose, { liveRoomWindow: window });
+    });
     openRoom.on('lost', () => leave(ExitRoomType.fromWindowCrash));
   }
 
