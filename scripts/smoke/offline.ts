@@ -111,6 +111,10 @@ async function openLesson({ client, photograph }: Road) {
   noteEntry();
   const room = await client.page('/mix-room-local/room.html');
   await photograph('train-room');
+  // The picture that lay over the room on its way takes clicks for a moment longer.
+  await waitFor('the room alone', 10_000, async () =>
+    (await client.windows()).every(({ views }) => views.length === 0),
+  );
   await client.click(room.id, '[aria-label=退出教室]');
   await client.click(room.id, '[role=dialog] .close');
   await client.until(id, 'globalThis.isBack');
