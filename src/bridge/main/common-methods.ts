@@ -6,7 +6,13 @@ import { appState, STATE } from '../../base/store/state-hub';
 import { APP_DATA_PATH, APP_USER_LOCAL_TEMP_PATH, renderProtocol } from '../../config';
 import { windowAdapter } from '../../home';
 import { exerciseBusiness } from '../../home/exercise';
-import { goOffline, goOnline, reloadHomePage, showLoadFailure } from '../../home/home-page';
+import {
+  goOffline,
+  goOnline,
+  reloadHomePage,
+  showLoadFailure,
+  takeStorageSnapshot,
+} from '../../home/home-page';
 import { handleLogout } from '../../home/sign-in';
 import { healthInstance } from '../../monitoring/reports/reports';
 import { apmTool } from '../../monitoring/senders/apm';
@@ -104,7 +110,11 @@ export const commonMethods = {
   },
 
   // student and class
-  LogOut: () => handleLogout(),
+  LogOut: ({ window }) => {
+    handleLogout();
+    // Without a network, nobody else on this computer is to see the student's lessons.
+    takeStorageSnapshot(window.page);
+  },
   GetCourseCloudReqCtrl: call =>
     call.answer('RetCourseCloudReqCtrl', { data: {}, ...DONE, name: 'RetCourseCloudReqCtrl' }),
   GetCourseInfo: ({ args }) => {
