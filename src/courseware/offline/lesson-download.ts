@@ -57,7 +57,7 @@ export const noRoomFor = ({ extInfo }: OfflineLectureRequest): LessonFailure => 
   code: DISKError,
   errmsg: `磁盘空间小于${DISK_MIN_SIZE}MB, 本次下载需要${extInfo.VideoSize}`,
 });
-const isDiskFull = (error: unknown) => /ENOSPC|EDQUOT/.test(messageOf(error));
+const tellsOfFullDisk = (error: unknown) => /ENOSPC|EDQUOT/.test(messageOf(error));
 
 class LessonError extends Error {
   constructor(
@@ -128,7 +128,7 @@ export class LectureDownloader {
   }
 
   private failureOf(error: unknown): LessonFailure {
-    if (isDiskFull(error)) return noRoomFor(this.request);
+    if (tellsOfFullDisk(error)) return noRoomFor(this.request);
     return { code: error instanceof LessonError ? error.code : Failed, errmsg: messageOf(error) };
   }
 
