@@ -138,9 +138,31 @@ const installHelper = () =>
 withHelper('an update that was left staged is put in place before another is asked for', async () => {
   installHelper();
   mkdirSync(join(resourcesPath, 'updateDir'));
+  stored.set('hotUpdateBaseVc', runtimeConfig.appVersionCode);
   await manager().toUpdate();
   await helperStarted();
   expect(requests).toEqual([]);
+});
+
+test('what was staged for an older client is not put over the one that an installer has brought', async () => {
+  mkdirSync(join(resourcesPath, 'updateDir'));
+  stored.set('hotUpdateBaseVc', Number(runtimeConfig.appVersionCode) - 1);
+  await manager().toUpdate();
+  expect([existsSync(join(resourcesPath, 'updateDir')), requests.length]).toEqual([false, 1]);
+});
+
+withHelper('an installer at work has the client end without its own update', async () => {
+  installHelper();
+  const client = manager();
+  await client.toUpdate();
+  mkdirSync(join(resourcesPath, 'updateDir'));
+  Object.assign(worker, { exitCode: null, signalCode: null });
+  worker.kill.mockImplementation(() => worker.emit('exit'));
+  await client.giveWay();
+  worker.emit('message', DONE);
+  client.onAppQuit();
+  expect(existsSync(join(resourcesPath, 'updateDir'))).toBe(false);
+  expect(existsSync(join(resourcesPath, 'out.log'))).toBe(false);
 });
 
 withHelper('only a staged update has the helper started at the end', async () => {

@@ -1,4 +1,5 @@
 import { type ChildProcess, fork, spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { closeSync, existsSync, openSync } from 'node:fs';
 import { join } from 'node:path';
 import { netRequest } from '../../base/http/net-request';
@@ -64,8 +65,21 @@ export class HotUpdateManager {
     if (this.needs.isDev || this.status !== 'none') return;
     this.status = 'updating';
     await this.toLast();
-    if (this.needs.isWindows && existsSync(this.files.staged)) this.finishLast();
+    if (this.needs.isWindows && existsSync(this.files.staged) && (await this.isMadeForThis()))
+      this.finishLast();
     else await this.checkVc();
+  }
+
+  /** Since it was fetched an installer may have brought a newer client, over which it must not be put. */
+  private async isMadeForThis(): Promise<boolean> {
+    if (String(localData.get(LocalDataKey.HOT_UPDATE_BASE)) === String(runtimeConfig.appVersionCode))
+      return true;
+    await this.removeStaged();
+    return false;
+  }
+
+  private removeStaged(): Promise<void> {
+    return rm(this.files.staged, { recursive: true, force: true }).catch(this.logFailure);
   }
 
   /** The computer was shut down with the client open, and the helper did not get to it. */
@@ -81,6 +95,20 @@ export class HotUpdateManager {
     this.status = 'none';
     this.reportStop('abort');
     this.log('更新流程中断');
+  }
+
+  /** An installer is at work: nothing made for this client may be put over the next one. */
+  async giveWay(): Promise<void> {
+    if (this.needs.isDev) return;
+    this.status = 'done';
+    this.preIsSuccess = false;
+    const { worker } = this;
+    if (worker && worker.exitCode === null && worker.signalCode === null) {
+      const end = once(worker, 'exit');
+      worker.removeAllListeners('message').kill();
+      await end;
+    }
+    await this.removeStaged();
   }
 
   onAppQuit(): void {
