@@ -7,7 +7,7 @@ import { zipOf } from '../service/zip';
 import { checkArchive, writeArchive } from '../src/base/files/resource-archive';
 import type { RuntimeConfig } from '../src/config';
 import { resourceFiles } from '../src/update/hot/resources';
-import { makeProgram, type System } from './installed-program';
+import { makeProgram, ownNode, type System } from './installed-program';
 
 const CONFIG = 'config/appConfig/runtime.json';
 
@@ -24,6 +24,12 @@ export async function packageClient(
   await archiveClient(archive, appRoot);
   await cp(join(appRoot, CONFIG), config);
   await makeProgram(system, folder, await configOf(appRoot), node);
+}
+
+/** For scripts and tests, which install it on this computer. */
+export async function packageForHere(folder: string, appRoot: string): Promise<void> {
+  const system = process.platform === 'win32' ? 'windows' : 'linux';
+  await packageClient(system, folder, appRoot, await ownNode());
 }
 
 /** What the service hands out as a hot update. */

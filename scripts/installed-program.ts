@@ -43,6 +43,11 @@ export async function makeProgram(
   await rm(workplace, { recursive: true });
 }
 
+/** The Node that runs here, unless it is of a make that takes no script. */
+export async function ownNode(): Promise<string | undefined> {
+  return (await readFile(process.execPath)).includes(FUSE) ? process.execPath : undefined;
+}
+
 /** `app/installed.ts` in the form in which Node takes a script into its program. */
 async function startScript(workplace: string, { appName }: RuntimeConfig): Promise<string> {
   const file = (name: string) => join(workplace, name);

@@ -5,7 +5,7 @@ import { DrivenClient } from '../../driver/client';
 import { PRODUCT } from '../../src/shell/engine/product';
 import { resourceFiles } from '../../src/update/hot/resources';
 import { APP_ROOT } from '../build';
-import { packageClient } from '../installed-client';
+import { packageForHere } from '../installed-client';
 
 export interface Version {
   appVersion: string;
@@ -28,9 +28,7 @@ export class Installation {
   }
 
   async install(version: Version): Promise<void> {
-    const appRoot = await this.build(version);
-    // The Node that runs here, since the other one would have to be fetched.
-    await packageClient(isWindows ? 'windows' : 'linux', this.program, appRoot, process.execPath);
+    await packageForHere(this.program, await this.build(version));
   }
 
   /** The built client with another version number. */

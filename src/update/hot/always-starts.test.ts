@@ -18,7 +18,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { PATIENCE } from '../../../driver/patience';
-import { packageClient, updateBundle } from '../../../scripts/installed-client';
+import { packageForHere, updateBundle } from '../../../scripts/installed-client';
 import { addPackageFile, peer } from '../../../service/peers/package-files';
 import { Service } from '../../../service/server';
 import { bundle } from '../../downloads/testing';
@@ -57,7 +57,7 @@ function clientOf(appVersionCode: number): string {
 beforeAll(async () => {
   await service.start();
   const origin = await service.openHost('secure', 0, true);
-  await packageClient(isWindows ? 'windows' : 'linux', join(root, 'program'), clientOf(1), process.execPath);
+  await packageForHere(join(root, 'program'), clientOf(1));
   cpSync(resources, fresh, { recursive: true });
   url = origin + addPackageFile('update.zip', await updateBundle(clientOf(2))).path;
 }, 60_000 * PATIENCE);
