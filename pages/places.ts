@@ -9,6 +9,7 @@ export const PLACES: Readonly<Record<string, string>> = {
   'offline-room': 'static/common_resource/mix-room-local',
   'older-launch': 'static/qellaunch',
   'older-update': 'static/update',
+  'playback/lesson': 'static/common_resource/win-client-player',
   'overlays/live': 'static/common_resource/COMMON_UI_MIX_ROOM',
   'overlays/ai': 'static/common_resource/common_ui_ai_v1',
 };

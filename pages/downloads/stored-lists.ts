@@ -8,6 +8,10 @@ interface StoredLists {
   vod_player_record_list: Record<string, { played: number; totalTime: number }>;
   /** The lesson that was opened last. */
   current_playback_cache: Partial<PlaybackDownloadItem>;
+  /** By lesson and "last": the room that the student was in, of a lesson with several. */
+  last_live_room_id_list: Record<string, number | string>;
+  /** By "tips-" and lesson: true after the first visit, on which the student is told of the other rooms. */
+  LESSON_TIPS: Record<string, boolean>;
 }
 export type PlayRecords = StoredLists['vod_player_record_list'];
 

@@ -31,8 +31,11 @@ export function noteEntry(): void {
   lastEntry = Date.now();
 }
 
+/** The client lets the next one in. */
+export const entryAllowed = (): Promise<void> => delay(lastEntry + BETWEEN_ENTRIES - Date.now());
+
 export async function enter({ client }: Road, kind: string, theme = ''): Promise<void> {
-  await delay(lastEntry + BETWEEN_ENTRIES - Date.now());
+  await entryAllowed();
   const { id } = await client.page(HOME_PAGE);
   await client.until(id, `document.querySelector('li.open .button:not(:disabled)') !== null`);
   await client.run(
@@ -71,7 +74,7 @@ async function enterLiveClass(road: Road) {
 /** The home page stays out of sight: nobody has left. */
 async function followToNextRoom(road: Road) {
   const { client, photograph, service } = road;
-  await delay(lastEntry + BETWEEN_ENTRIES - Date.now());
+  await entryAllowed();
   const { id, room } = await openClass(road);
   await oneLine();
   room.send(nextRoom(service.origin));
@@ -89,7 +92,7 @@ async function followToNextRoom(road: Road) {
 }
 
 async function loseRoomPage({ client }: Road) {
-  await delay(lastEntry + BETWEEN_ENTRIES - Date.now());
+  await entryAllowed();
   const { id } = await client.page(CLASSROOM);
   await client.crash(id);
   await waitFor('the classroom once more', 20_000, async () => {

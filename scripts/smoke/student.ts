@@ -18,6 +18,7 @@ import { lessonSteps } from './lesson';
 import { monitoringSteps } from './monitoring';
 import { networkSteps } from './network';
 import { offlineSteps } from './offline';
+import { olderLessonSteps } from './older-lessons';
 import { overlaySteps } from './overlays';
 import { practiceSteps } from './practice';
 import { HOME_PAGE, type Road, requested, type Step, storedFiles } from './road';
@@ -43,6 +44,7 @@ export const steps: Step[] = [
   ['the window grows and shrinks back', maximise],
   ...homeSteps,
   ...offlineSteps,
+  ...olderLessonSteps,
   ...classroomSteps,
   ...lessonSteps,
   ...aiClassSteps,

@@ -1,6 +1,7 @@
 /** The desktop client, as far as the home page uses it. In a plain browser there is none, and the page says so. */
 import type { DacetClientApi } from '../../src/bridge/page/api';
 import type { Film } from '../peers/films';
+import type { OlderFilm } from '../peers/older-lessons';
 import type { Lesson } from '../week';
 
 const dacet = (globalThis as { DacetClient?: DacetClientApi }).DacetClient;
@@ -41,6 +42,15 @@ export const client = {
     dacet?.invokeMethod('GetCourseInfo', JSON.stringify({ lessonId, courseId }));
     dacet?.invokeMethod('GoClassRoom', kind === 'web' ? enter : JSON.stringify({ enter }));
   },
+  /** The page of the lesson finds its record in the storage that it shares with this one. */
+  playOlderLesson({ url, extInfo }: OlderFilm) {
+    localStorage.setItem('current_playback_cache', JSON.stringify({ ...extInfo, path: url }));
+    const { lessonId, courseId, title: lessonName, uid, isThree } = extInfo;
+    const facts = { os: 'stuwin', lessonVideo: url, lessonId, lessonName, courseId, versionCode: 273, uid };
+    const query = new URLSearchParams(Object.entries(facts).map(([name, value]) => [name, String(value)]));
+    const page = isThree ? 'videoplayer_tss' : 'videoplayer';
+    dacet?.invokeMethod('GoClassRoom', `${location.origin}/elearning/course/${page}?${query}`);
+  },
   /** A class has ended. Answers a function that ends the listening. */
   onReturn(listener: () => void) {
     dacet?.addEventListener('OnExitVideoShow', listener);
@@ -74,7 +84,7 @@ export const client = {
         (answer: { data?: { fileList?: DownloadedLesson[] } }) => resolve(answer.data?.fileList ?? []),
       );
     }),
-  download(film: Film, listener: (news: DownloadNews) => void) {
+  download(film: Film | OlderFilm, listener: (news: DownloadNews) => void) {
     lessons ??= made('LectureDownloadManager');
     // The record is data of the page's framework, which can't travel.
     lessons?.startDownload(JSON.parse(JSON.stringify(film)), listener);
@@ -84,7 +94,7 @@ export const client = {
     lessons?.stopDownload(id, listener);
   },
   /** The student chooses a folder. Told when the file is there; what goes wrong the client says itself. */
-  saveNotes({ notes }: Film, whenSaved: () => void) {
+  saveNotes({ notes }: Film | OlderFilm, whenSaved: () => void) {
     lessons ??= made('LectureDownloadManager');
     lessons?.downloadNotes({ ...notes }, ({ type }: DownloadNews) => type === 'done' && whenSaved());
   },

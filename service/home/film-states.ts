@@ -1,6 +1,7 @@
 /** How far each lesson's download is, as the student sees it. */
 import { reactive } from 'vue';
 import type { Film } from '../peers/films';
+import type { OlderFilm } from '../peers/older-lessons';
 import { client, type DownloadNews } from './client';
 
 export type FilmState = 'none' | 'waiting' | 'going' | 'pausing' | 'paused' | 'failed' | 'there';
@@ -63,7 +64,7 @@ export async function readDownloads(uid: string): Promise<void> {
   if (isComing) reading = setTimeout(readDownloads, READ_AGAIN, uid);
 }
 
-export function startDownload(film: Film): void {
+export function startDownload(film: Film | OlderFilm): void {
   followed.add(film.id);
   change(film.id, { state: 'waiting', fault: '' });
   const { uid } = film.extInfo;

@@ -1,5 +1,6 @@
 import type { Component } from 'vue';
 import DownloadList from './DownloadList.vue';
+import OlderLessons from './OlderLessons.vue';
 import PracticeList from './PracticeList.vue';
 import type { Student } from './student';
 import WeekLessons from './WeekLessons.vue';
@@ -32,5 +33,11 @@ export const SECTIONS: readonly Section[] = [
     label: '离线课程',
     icon: 'M12 4v11m-4.5-4 4.5 4.5 4.5-4.5M4 20h16',
     page: DownloadList,
+  },
+  {
+    id: 'older',
+    label: '往年课程',
+    icon: 'M4 12a8 8 0 1 0 2.6-5.9L4 8.5M4 4v4.5h4.5M12 8v4.5l3 2',
+    page: OlderLessons,
   },
 ];

@@ -1,0 +1,33 @@
+/** The bars with the controls: they come with the pointer and the keys, and go when nothing moves. */
+import { onBeforeUnmount, onMounted, ref } from 'vue';
+
+const SHOWN = 2000;
+
+export function useBars(isInBars: (target: Node) => boolean) {
+  const progressHide = ref(false);
+  let hiding: ReturnType<typeof setTimeout> | undefined;
+  let lastX: number | undefined;
+
+  function hideProgress({ target }: Event): void {
+    progressHide.value = false;
+    clearTimeout(hiding);
+    if (target instanceof Node && isInBars(target)) return;
+    hiding = setTimeout(hide, SHOWN);
+  }
+  function hide(): void {
+    clearTimeout(hiding);
+    progressHide.value = true;
+  }
+  /** Some systems tell of a pointer that rests as if it moved. */
+  function follow(event: PointerEvent): void {
+    if (event.clientX === lastX) return;
+    lastX = event.clientX;
+    hideProgress(event);
+  }
+  onMounted(() => addEventListener('pointermove', follow));
+  onBeforeUnmount(() => {
+    clearTimeout(hiding);
+    removeEventListener('pointermove', follow);
+  });
+  return { progressHide, hideProgress, hide };
+}

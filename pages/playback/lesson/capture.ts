@@ -1,0 +1,50 @@
+/** Pictures that the student takes of a lesson. */
+import { onBeforeUnmount, ref } from 'vue';
+import type { PpapiRecordPlayer } from '../recorded-player';
+import { screenshotFolder } from '../shot-screen';
+
+/** Milliseconds. Of several presses the last one counts. */
+const PAUSE = 300;
+const TIP_SHOWN = 4000;
+const SAVING_LIMIT = 3000;
+
+export function useCapture(player: PpapiRecordPlayer) {
+  /** What the student is told. */
+  const tip = ref<'saved' | 'failed'>();
+  let imgSavePath = '';
+  let taking: ReturnType<typeof setTimeout> | undefined;
+  let hiding: ReturnType<typeof setTimeout> | undefined;
+  onBeforeUnmount(() => {
+    clearTimeout(taking);
+    clearTimeout(hiding);
+  });
+
+  const hide = () => {
+    tip.value = undefined;
+  };
+  function tell(result: 'saved' | 'failed'): void {
+    tip.value = result;
+    clearTimeout(hiding);
+    hiding = setTimeout(hide, TIP_SHOWN);
+  }
+  return {
+    tip,
+    shotScreen(): void {
+      clearTimeout(taking);
+      clearTimeout(hiding);
+      taking = setTimeout(() => {
+        const folder = screenshotFolder();
+        imgSavePath = `${folder}${/[\\/]$/.test(folder) ? '' : '\\'}${Date.now()}.jpg`;
+        hiding = setTimeout(tell, SAVING_LIMIT, 'failed');
+        player.snipping(imgSavePath);
+      }, PAUSE);
+    },
+    saved: () => tell('saved'),
+    showScreenShot(): void {
+      if (document.fullscreenElement) void document.exitFullscreen();
+      hide();
+      player.showScreenShot(imgSavePath);
+    },
+  };
+}
+export type Capture = ReturnType<typeof useCapture>;

@@ -1,0 +1,81 @@
+/** What the class wrote, on the second at which it was written. The service tells it minute by minute. */
+import { reactive } from 'vue';
+import type { ApiAnswer } from '../service-request';
+
+export interface ChatMessage {
+  /** Second of the lesson. */
+  videoTime: number;
+  uname: string;
+  /** An address, or the id of a picture. */
+  avatar: string;
+  content: string;
+  /** Seconds since the epoch. */
+  createTime: number;
+}
+interface Minute {
+  /** Any second of it. */
+  time: number;
+  msgList?: ChatMessage[];
+}
+export type AskForChat = (playTime: number) => Promise<ApiAnswer<{ dataList?: Minute[] } | undefined>>;
+
+/** What stays in sight while nobody knows what was written next. */
+const KEPT = 10;
+/** A service that doesn't answer is asked again after a while (ms). */
+const PAUSE = 10_000;
+/** A player that plays on may leave out seconds, more so at a higher speed; further on the student has sought. */
+const LONGEST_STEP = 3;
+const minuteOf = (second: number) => Math.floor(second / 60);
+
+/** Whatever a service answers, the lesson plays on. */
+const messagesOf = ({ msgList }: Minute) =>
+  Array.isArray(msgList) ? msgList.filter(message => typeof message?.content === 'string') : [];
+
+export class ChatReplay {
+  readonly state = reactive({ msgList: [] as ChatMessage[], isMissing: false });
+  private readonly totalMsg = new Map<number, ChatMessage[]>();
+  /** The minutes that nobody needs to ask for now. */
+  private readonly asked = new Set<number>();
+  /** The last second whose messages were known. */
+  private last = -1;
+
+  constructor(private readonly ask: AskForChat) {
+    void this.fetch(0);
+  }
+
+  /** Answers whether there is something new; nothing when it isn't known. */
+  follow(second: number): boolean | undefined {
+    const { state } = this;
+    if (!this.totalMsg.has(minuteOf(second))) {
+      void this.fetch(second);
+      if (state.msgList.length > KEPT) state.msgList.splice(0, state.msgList.length - KEPT);
+      return undefined;
+    }
+    const step = second - this.last;
+    const first = step >= 0 && step <= LONGEST_STEP ? this.last + 1 : second;
+    this.last = second;
+    const before = state.msgList.length;
+    for (let at = first; at <= second; at++) {
+      const minute = this.totalMsg.get(minuteOf(at)) ?? [];
+      state.msgList.push(...minute.filter(({ videoTime }) => Number(videoTime) === at));
+    }
+    return state.msgList.length > before;
+  }
+
+  private async fetch(playTime: number): Promise<void> {
+    const minute = minuteOf(playTime);
+    if (this.asked.has(minute)) return;
+    this.asked.add(minute);
+    try {
+      const { errNo, data } = await this.ask(playTime);
+      const [found] = data?.dataList ?? [];
+      if (found) this.totalMsg.set(minuteOf(found.time), messagesOf(found));
+      this.state.isMissing = !found && errNo !== 0;
+    } catch (error) {
+      console.warn('[playback]', 'no chat', error);
+      this.state.isMissing = true;
+    }
+    if (this.totalMsg.has(minute)) this.asked.delete(minute);
+    else setTimeout(() => this.asked.delete(minute), PAUSE);
+  }
+}

@@ -1,0 +1,29 @@
+/** Where on the progress bar a second is, and which second is meant by a place. */
+import type { PlaybackExercise } from './exercises';
+
+/** Pixels: half of the knob, and what lies behind the last second that can be chosen. */
+const HALF_KNOB = 5;
+const END = 10;
+
+/** Of a place in pixels from the bar's beginning; nothing past its end. */
+export function secondAt(place: number, width: number, length: number): number | undefined {
+  const offset = Math.max(0, place - HALF_KNOB);
+  return offset <= width - END ? Math.ceil((offset * length) / width) : undefined;
+}
+
+const BETWEEN_MARKS = 120;
+
+/** Questions that follow each other closely share a mark. */
+export function marksOf(exercises: readonly PlaybackExercise[]): PlaybackExercise[] {
+  const marks: PlaybackExercise[] = [];
+  for (const exercise of exercises) {
+    const last = marks.at(-1);
+    if (!last || exercise.startTime - last.startTime > BETWEEN_MARKS) marks.push(exercise);
+  }
+  return marks;
+}
+
+const twoDigits = (value: number) => String(Math.floor(value)).padStart(2, '0');
+/** Minutes and seconds; an hour has sixty minutes here. */
+export const formatTime = (seconds: number): string =>
+  `${twoDigits(seconds / 60)}:${twoDigits(seconds % 60)}`;

@@ -1,0 +1,43 @@
+/** A lesson may have been recorded in several rooms: that of the lecturer, and those of tutors before and after him. */
+import type { PlaybackDownloadItem } from '../../downloads/lessons';
+
+export interface Room {
+  liveRoomId: number;
+  /** 1 the lecturer's, 2 and 3 of tutors. */
+  liveStage?: number;
+  liveRoomName?: string;
+  /** The recording. */
+  path?: string;
+  /** Its place in the lesson. */
+  rank?: number;
+}
+
+const LECTURER = 1;
+const RANKS: Readonly<Record<number, number>> = { 2: 1, 1: 2, 3: 3 };
+
+/** In the order of the lesson; what has no place in it comes last. */
+export function sortPlayback(files: readonly Room[]): Room[] {
+  const placeOf = ({ rank = Number.POSITIVE_INFINITY }: Room) => rank;
+  return files
+    .map(room => ({ ...room, liveRoomId: Number(room.liveRoomId), rank: RANKS[room.liveStage ?? 0] }))
+    .sort((a, b) => (placeOf(a) === placeOf(b) ? 0 : placeOf(a) - placeOf(b)));
+}
+
+/** The rooms, and the one to begin with: one of `wished`, as far as the lesson has it. */
+export function getOffLinePlaybackInfo(
+  { files, liveRoomId, path }: Partial<PlaybackDownloadItem>,
+  wished: readonly unknown[],
+): { rooms: Room[]; first: Room } {
+  const stored = Array.isArray(files) ? (files as Room[]) : [];
+  if (stored.length === 0) {
+    const only = { liveRoomId: Number(liveRoomId ?? 0), path };
+    return { rooms: [only], first: only };
+  }
+  const rooms = sortPlayback(stored);
+  const named = wished.map(id => rooms.find(room => String(room.liveRoomId) === String(id)));
+  const first =
+    named.find(Boolean) ??
+    rooms.find(({ liveStage }) => liveStage === LECTURER) ??
+    rooms.find(room => room.liveRoomId === Number(stored[0]!.liveRoomId))!;
+  return { rooms, first };
+}

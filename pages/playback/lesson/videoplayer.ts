@@ -1,0 +1,3 @@
+import { openLesson } from './open-lesson';
+
+openLesson({ screenSwitch: 0 });

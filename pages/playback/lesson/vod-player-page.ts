@@ -1,0 +1,217 @@
+/** Plays a lesson that was recorded in former years: room after room, each from the second at which the student left. */
+import { reactive } from 'vue';
+import type { PlaybackDownloadItem } from '../../downloads/lessons';
+import { getLocalItem, setLocalItem } from '../../downloads/stored-lists';
+import type { Emitter } from '../../kit/emitter';
+import type { PlaybackEvents } from '../page-bus';
+import type { PlayerEvents, PlayerOptions, PpapiRecordPlayer } from '../recorded-player';
+import { BEGINNING, PlayProgress } from './play-progress';
+import { getOffLinePlaybackInfo, type Room } from './rooms';
+
+/** What the page's address says. */
+export interface LessonAddress {
+  lessonId: string;
+  /** The recording's place: a web address, or a path. */
+  lessonVideo: string;
+  liveRoomId: string | null;
+  /** Seconds. */
+  signtime: string | null;
+}
+
+export interface VodPlayerNeeds {
+  player: PpapiRecordPlayer;
+  bus: Pick<Emitter<PlaybackEvents>, 'emit'>;
+  address: LessonAddress;
+  /** The lesson that was opened. */
+  record: Partial<PlaybackDownloadItem>;
+  whenPictureSaved(): void;
+}
+
+export const SPEEDS = ['2.0X', '1.5X', '1.0X', '0.8X'] as const;
+export type Speed = (typeof SPEEDS)[number];
+
+const VOLUME = 'VOLUM_SIZE';
+/** A stop so many seconds before the end is none. */
+const NEAR_END = 3;
+const BETWEEN_REFRESHES = 500;
+
+const storedVolume = () => {
+  const volume = Number.parseInt(localStorage.getItem(VOLUME) ?? '', 10);
+  return Number.isNaN(volume) ? 100 : Math.min(100, Math.max(0, volume));
+};
+
+export class VodPlayerPage {
+  readonly state = reactive({
+    isLoading: true,
+    isPlay: false,
+    /** It has ended or failed: whoever wants to go on starts the player anew. */
+    isPlayerStop: false,
+    isShowStopToast: false,
+    isShowReloadVideo: false,
+    failedDesc: '',
+    /** Empty: there is nothing to try. */
+    failedBtn: '',
+    /** The questions of the lesson are there. */
+    isShowExercise: true,
+    playbackInfo: [] as Room[],
+    liveRoomId: 0,
+    /** Seconds. */
+    maxDuration: 3600,
+    /** What the page shows, also while the player is still on its way there. */
+    currentPlayTime: 0,
+    /** 0 to 100. */
+    volume: storedVolume(),
+    curSpeed: '1.0X' as Speed,
+  });
+  private readonly progress: PlayProgress;
+  private readonly lastRoomKey: string;
+  /** The last second that the player has told; nothing until it tells one of this recording. */
+  private currentDuration: number | undefined;
+  private lastRefreshTime = Number.NEGATIVE_INFINITY;
+
+  constructor(private readonly needs: VodPlayerNeeds) {
+    const { lessonId } = needs.address;
+    this.progress = new PlayProgress(lessonId);
+    this.lastRoomKey = `${lessonId}last`;
+  }
+
+  /** The places are where the picture goes. */
+  init(places: Pick<PlayerOptions, 'type' | 'streamEl' | 'headEl'>): void {
+    const { record, address, player } = this.needs;
+    player.createPlayer({ ...places, events: this.events });
+    // Without a lesson there is nothing to wait for.
+    if (Object.keys(record).length === 0) {
+      this.showFailure(false);
+      return;
+    }
+    const wished = [address.liveRoomId, getLocalItem('last_live_room_id_list')[this.lastRoomKey]];
+    const { rooms, first } = getOffLinePlaybackInfo(record, wished);
+    this.state.playbackInfo = rooms;
+    this.gotoRoom(first);
+  }
+
+  gotoRoom({ liveRoomId }: Room): void {
+    this.state.liveRoomId = liveRoomId;
+    const signtime = Number(this.needs.address.signtime);
+    const played = this.progress.enter(liveRoomId);
+    this.restart(signtime > BEGINNING ? signtime : played);
+    const rooms = getLocalItem('last_live_room_id_list');
+    setLocalItem('last_live_room_id_list', { ...rooms, [this.lastRoomKey]: liveRoomId });
+  }
+
+  /** The player begins anew, and knows nothing of volume and speed then. */
+  private restart(second: number): void {
+    const { state } = this;
+    const { player } = this.needs;
+    const room = state.playbackInfo.find(({ liveRoomId }) => liveRoomId === state.liveRoomId);
+    Object.assign(state, { isLoading: true, isShowStopToast: false, isShowReloadVideo: false });
+    state.currentPlayTime = Math.trunc(second);
+    this.currentDuration = undefined;
+    player.reStart({ url: room?.path ?? '', pos: state.currentPlayTime, urlList: '[]' });
+    player.setVolum(state.volume);
+    if (state.curSpeed !== '1.0X') player.setPlaySpeed(state.curSpeed);
+  }
+
+  playVideo(): void {
+    const { state } = this;
+    state.isPlay = !state.isPlay;
+    if (state.isPlayerStop) this.restart(0);
+    else this.resumeOrPause();
+  }
+
+  resumeOrPause(isPlay = this.state.isPlay): void {
+    this.state.isPlay = isPlay;
+    if (isPlay) this.needs.player.play();
+    else this.needs.player.pause();
+  }
+
+  goTo(second: number): void {
+    if (this.state.isPlayerStop) this.restart(second);
+    else {
+      this.state.currentPlayTime = second;
+      this.needs.player.seek(second);
+    }
+  }
+
+  /** Steps add up, also beyond the ends, until the player tells where it is. */
+  keyboardSeek(step: number): void {
+    const { state } = this;
+    state.currentPlayTime += step;
+    this.needs.player.seek(Math.min(state.maxDuration, Math.max(0, state.currentPlayTime)));
+  }
+
+  setVolume(volume: number): void {
+    this.state.volume = volume;
+    this.needs.player.setVolum(volume);
+    localStorage.setItem(VOLUME, String(volume));
+  }
+
+  setCurrentSpeed(speed: Speed): void {
+    this.state.curSpeed = speed;
+    this.needs.player.setPlaySpeed(speed);
+  }
+
+  reloadVideo(): void {
+    const now = performance.now();
+    if (now - this.lastRefreshTime < BETWEEN_REFRESHES) return;
+    this.lastRefreshTime = now;
+    this.state.curSpeed = '1.0X';
+    this.restart(this.currentDuration ?? this.state.currentPlayTime);
+  }
+
+  private readonly events: PlayerEvents = {
+    playStart: () =>
+      Object.assign(this.state, {
+        ...{ isLoading: false, isPlay: true, isPlayerStop: false },
+        ...{ isShowExercise: true, isShowStopToast: false, isShowReloadVideo: false },
+      }),
+    getMaxDulation: seconds => {
+      this.state.maxDuration = seconds;
+    },
+    timeUpdate: second => {
+      const { state } = this;
+      state.currentPlayTime = second;
+      this.currentDuration = second;
+      this.needs.bus.emit('update_chat_record', second);
+      this.progress.note(state.liveRoomId, second, state.maxDuration);
+    },
+    buffering: () => {
+      this.state.isLoading = true;
+    },
+    playStop: () => this.finishRoom(),
+    networkError: () => {
+      const failedDesc = this.isOnline ? '视频播放失败，请刷新重试' : '系统出现异常，请刷新重试';
+      Object.assign(this.state, { failedDesc, failedBtn: '刷新', isShowReloadVideo: true });
+      Object.assign(this.state, { isPlayerStop: true, isShowExercise: false });
+    },
+    abnormalHandler: ({ code: said }, code) => {
+      if (code === false ? said !== 0 : said === code) this.showFailure(this.isOnline);
+    },
+    getPicData: () => this.needs.whenPictureSaved(),
+    // The student's marks of a lesson read it.
+    getUtcTime: seconds => localStorage.setItem('signTime', String(seconds)),
+  };
+
+  private get isOnline(): boolean {
+    return this.needs.address.lessonVideo.startsWith('http');
+  }
+
+  /** A damaged file is as damaged the next time; a server may have come to itself. */
+  private showFailure(canTryAgain: boolean): void {
+    const [failedDesc, failedBtn] = canTryAgain
+      ? ['视频播放失败，请刷新重试', '刷新']
+      : ['该文件被损坏，请删除该文件并重新缓存', ''];
+    Object.assign(this.state, { failedDesc, failedBtn, isShowReloadVideo: true });
+  }
+
+  private finishRoom(): void {
+    const { state } = this;
+    if (state.maxDuration - (this.currentDuration ?? state.maxDuration) > NEAR_END) return;
+    this.progress.finish(state.liveRoomId);
+    const { playbackInfo: rooms, liveRoomId } = state;
+    const { rank } = rooms.find(room => room.liveRoomId === liveRoomId) ?? {};
+    const next = rank && rooms.find(room => room.rank === rank + 1);
+    if (next) this.gotoRoom(next);
+    else Object.assign(state, { isShowStopToast: true, isPlayerStop: true, isPlay: false, isLoading: false });
+  }
+}

@@ -1,0 +1,153 @@
+/** Lessons of former years, from the home page and without a network. Begins and ends on the home page. */
+import { strict as assert } from 'node:assert';
+import { waitFor } from '../../driver/client';
+import { olderLessons } from '../../service/peers/older-lessons';
+import { entryAllowed, isHome, noteEntry } from './classrooms';
+import { HOME_PAGE, OFFLINE_HOME, type Road, type Step } from './road';
+
+export const olderLessonSteps: Step[] = [
+  ["last spring's lesson plays, with its chat on its second", playLesson],
+  ['the question of then comes back, and is answered', answerQuestion],
+  ['she leaves, and comes back to the same second', comeBack],
+  ['a lesson in three parts goes on in its next room', changeRoom],
+  ['where nobody answers the lesson plays on, and says what is missing', playWithoutAnswers],
+  ['two of them are downloaded', downloadOlderLessons],
+  ['without a network they play from the disk', playWithoutNetwork],
+];
+
+const CARD = (at: number) => `main li:nth-of-type(${at})`;
+const ONE_PART = '/videoplayer?';
+const THREE_PARTS = '/videoplayer_tss?';
+const SECOND = `document.querySelector('video').currentTime`;
+const isAfter = (second: number) => `document.querySelector('video')?.currentTime > ${second}`;
+
+async function openOlderLesson({ client }: Road, at: number, address: string): Promise<number> {
+  const { id } = await client.page(HOME_PAGE);
+  await client.click(id, 'nav .section:nth-of-type(4)');
+  await entryAllowed();
+  await client.click(id, `${CARD(at)} .play`);
+  noteEntry();
+  return (await client.page(address)).id;
+}
+
+async function leave({ client }: Road, page: number): Promise<void> {
+  await client.click(page, '[aria-label=退出教室]');
+  // The page may be gone before the click is answered.
+  await client.click(page, '[role=dialog] .leaving button:last-child').catch(() => {});
+}
+
+async function playLesson(road: Road) {
+  const { client, photograph } = road;
+  const id = await openOlderLesson(road, 1, ONE_PART);
+  await client.until(id, isAfter(9));
+  await photograph('older-lesson');
+  const [text, title] = (await client.run(
+    id,
+    `[document.querySelector('.chat').innerText, document.title]`,
+  )) as string[];
+  assert(text!.includes('<img src=x onerror="document.title=1">画好了'), text);
+  assert.equal(title, '课程回放');
+  assert.equal(await client.run(id, `document.querySelector('.lesson-name').innerText`), '认识 100% & 一半');
+}
+
+async function answerQuestion({ client, photograph }: Road) {
+  const { id } = await client.page(ONE_PART);
+  await client.until(id, `document.querySelector('.option') !== null`, 30_000);
+  await client.click(id, '.card > .button');
+  await client.until(id, `document.body.innerText.includes('不能提交，请完成作答！')`);
+  await client.click(id, '.option:nth-of-type(3)');
+  await client.click(id, '.option:nth-of-type(1)');
+  await photograph('older-question');
+  await client.click(id, '.card > .button');
+  await client.until(id, `document.body.innerText.includes('答对了')`);
+  await photograph('older-answer');
+  await client.click(id, '.result .close');
+}
+
+async function comeBack(road: Road) {
+  const { client } = road;
+  const { id } = await client.page(ONE_PART);
+  const second = Number(await client.run(id, SECOND));
+  await leave(road, id);
+  await isHome(road);
+  const again = await openOlderLesson(road, 1, ONE_PART);
+  const found = Number(await client.until(again, `document.querySelector('video')?.videoWidth && ${SECOND}`));
+  assert(Math.abs(found - second) < 4, `left at ${second}, found at ${found}`);
+  await leave(road, again);
+  await isHome(road);
+  return `left at ${second.toFixed(1)}, found at ${found.toFixed(1)}`;
+}
+
+async function changeRoom(road: Road) {
+  const { client, photograph } = road;
+  const id = await openOlderLesson(road, 3, THREE_PARTS);
+  await client.until(id, isAfter(2));
+  await photograph('older-rooms');
+  assert.equal(
+    await client.run(id, `document.querySelector('.current').innerText.replace(/\\s/g, '')`),
+    '主讲林老师',
+  );
+  await client.run(id, `document.querySelector('video').currentTime = 79`);
+  await client.until(
+    id,
+    `document.querySelector('.current').innerText.includes('课后辅导') && ${isAfter(1)}`,
+  );
+  await leave(road, id);
+  await isHome(road);
+}
+
+async function playWithoutAnswers(road: Road) {
+  const { client, photograph } = road;
+  for (const fault of ['refusing', 'nonsense', 'silent'] as const) {
+    olderLessons.fault = fault;
+    const id = await openOlderLesson(road, 2, THREE_PARTS);
+    await client.until(id, isAfter(2));
+    if (fault === 'refusing')
+      await client.until(id, `document.body.innerText.includes('聊天记录暂时看不到')`);
+    await photograph(`older-${fault}`);
+    await leave(road, id);
+    await isHome(road);
+  }
+  olderLessons.fault = undefined;
+}
+
+async function downloadOlderLessons({ client }: Road) {
+  const { id } = await client.page(HOME_PAGE);
+  for (const at of [1, 2]) {
+    await client.click(id, `${CARD(at)} .button`);
+    await client.until(id, `document.querySelector('${CARD(at)}')?.dataset.state === 'there'`);
+  }
+}
+
+async function playWithoutNetwork(road: Road) {
+  const { service, photograph } = road;
+  service.setReachable(false);
+  await road.client.quit();
+  road.restart();
+  const { client } = road;
+  const { id } = await client.page(OFFLINE_HOME);
+  await client.click(id, '.cached');
+  await client.click(id, '[role=tab]:nth-of-type(2)');
+  for (const [title, address] of [
+    ['认识 100% & 一半', '/videoplayer.html?'],
+    ['春天的诗', '/videoplayer_tss.html?'],
+  ] as const) {
+    const row = `[...document.querySelectorAll('main li')].find(row => row.innerText.includes('${title}'))`;
+    await client.until(id, `${row}?.querySelector('.go-play') != null`);
+    await entryAllowed();
+    await client.run(id, `${row}.querySelector('.go-play').click()`);
+    noteEntry();
+    const room = await client.page(address);
+    await client.until(room.id, isAfter(2));
+    await client.until(room.id, `document.body.innerText.includes('聊天记录暂时看不到')`);
+    assert.equal(await client.run(room.id, `document.querySelector('.lesson-name').innerText`), title);
+    await photograph('older-train');
+    await leave(road, room.id);
+    await waitFor('the lessons', 10_000, async () =>
+      (await client.windows()).some(window => window.id === id && window.isVisible),
+    );
+  }
+  service.setReachable(true);
+  const home = await client.page(HOME_PAGE);
+  await client.until(home.id, `document.body.innerText.includes('今天也一起出发吧')`);
+}

@@ -1,0 +1,143 @@
+/** Lessons of former years: their recordings, and the pages that show them with what the class wrote and was asked. */
+import { PLACES } from '../../pages/places';
+import { builtFile } from '../built-pages';
+import type { Peer, Route, ServiceAnswer, ServiceRequest } from '../server';
+import { signedIn } from './home';
+
+/** What is wrong with the answers about a lesson; its film plays all the same. */
+export const olderLessons = { fault: undefined as 'silent' | 'refusing' | 'nonsense' | undefined };
+
+const FAULTS: Record<NonNullable<typeof olderLessons.fault>, ServiceAnswer> = {
+  silent: { hang: true },
+  refusing: { body: { errNo: 7, errMsg: '没有权限', data: null } },
+  nonsense: { body: { errNo: 0, data: { dataList: [{ time: 0, msgList: 'x' }], exerciseList: 'x' } } },
+};
+
+const OLDER_RECORDING = 1;
+const LAST_SPRING = 270 * 24 * 60 * 60;
+
+interface OlderFacts {
+  lessonId: string;
+  title: string;
+  /** The teacher has a place of her own beside the courseware. */
+  isThree: 0 | 1;
+  /** Name and stage of each room in which it was recorded. */
+  rooms?: [string, number][];
+}
+const LESSONS: OlderFacts[] = [
+  { lessonId: '7101', title: '认识 100% & 一半', isThree: 0 },
+  { lessonId: '7102', title: '春天的诗', isThree: 1 },
+  {
+    lessonId: '7103',
+    title: '数学复习课',
+    isThree: 1,
+    rooms: [
+      ['林老师', 1],
+      ['课前辅导', 2],
+      ['课后辅导', 3],
+    ],
+  },
+];
+
+const recordingOf = (origin: string, id: string) => `${origin}/films/${id}.m3u8`;
+
+function filmsOf(uid: string, { origin }: ServiceRequest) {
+  const startTime = Math.round(Date.now() / 1000) - LAST_SPRING;
+  return LESSONS.map(({ lessonId, title, isThree, rooms }) => ({
+    id: lessonId,
+    type: OLDER_RECORDING,
+    url: recordingOf(origin, lessonId),
+    rust: 0,
+    notes: { url: `${origin}/films/${lessonId}-notes.txt`, name: `${title} 课堂笔记.txt` },
+    extInfo: {
+      uid,
+      lessonId: Number(lessonId),
+      courseId: 300,
+      courseName: '去年春季班',
+      courseSize: LESSONS.length,
+      mainTeacherName: '林老师',
+      subject: '综合',
+      title,
+      lessonName: title,
+      startTime,
+      videoTimeLength: 80,
+      VideoSize: 1,
+      isThree,
+      ...(rooms && {
+        files: rooms.map(([liveRoomName, liveStage], at) => {
+          const liveRoomId = Number(`${lessonId}${at}`);
+          return { liveRoomId, liveStage, liveRoomName, path: recordingOf(origin, String(liveRoomId)) };
+        }),
+      }),
+    },
+  }));
+}
+export type OlderFilm = ReturnType<typeof filmsOf>[number];
+
+const CLASSMATES = ['小雨', '子涵', '阿杰'];
+const SAID = [
+  '老师好！',
+  '我知道，是一半',
+  '<img src=x onerror="document.title=1">画好了',
+  '<b>选 A</b>',
+  '原来是这样',
+];
+const BETWEEN_MESSAGES = 4;
+
+function messagesOf(minute: number) {
+  const seconds = Array.from(
+    { length: 60 / BETWEEN_MESSAGES },
+    (_, at) => minute * 60 + at * BETWEEN_MESSAGES,
+  );
+  return seconds.map((videoTime, at) => ({
+    videoTime,
+    uname: CLASSMATES[at % CLASSMATES.length],
+    avatar: '',
+    content: SAID[at % SAID.length],
+    createTime: Math.round(Date.now() / 1000) - LAST_SPRING + videoTime,
+  }));
+}
+
+const EXERCISES = [
+  { options: 'A,B,C,D', answer: 'C,A', courseCredit: 3, startTime: 22, endTime: 50, errorRed: 0, type: 1 },
+  { options: 'A,B', answer: 'B', courseCredit: 2, startTime: 60, endTime: 70, errorRed: 1, type: 0 },
+];
+
+const about = (path: string, answer: (request: ServiceRequest) => unknown): Route => ({
+  method: 'POST',
+  path,
+  answer: request =>
+    olderLessons.fault ? FAULTS[olderLessons.fault] : { body: { errNo: 0, data: answer(request) } },
+});
+
+export const peer: Peer = {
+  name: 'older-lessons',
+  routes: [
+    {
+      method: 'GET',
+      path: '/student/api/older-lessons',
+      answer(request) {
+        const student = signedIn(request);
+        if (!student) return { body: { errNo: 3, errMsg: '请先登录' } };
+        return { body: { errNo: 0, data: filmsOf(student.uid, request) } };
+      },
+    },
+    {
+      // The service has the same pages as the client.
+      method: 'GET',
+      path: /^\/elearning\/course\/(videoplayer|videoplayer_tss|assets\/.+)$/,
+      answer: (_request, match) => {
+        const name = match![1]!;
+        return builtFile(`../app/${PLACES['playback/lesson']}`, name.includes('/') ? name : `${name}.html`);
+      },
+    },
+    about('/chat/ajax/videomessage', ({ query }) => {
+      const minute = Math.floor(Number(query.get('playTime')) / 60);
+      return { dataList: [{ time: minute * 60, msgList: messagesOf(minute) }] };
+    }),
+    about('/course/lesson/videomap', () => ({ exerciseList: EXERCISES })),
+  ],
+  control(change) {
+    Object.assign(olderLessons, change);
+  },
+};
