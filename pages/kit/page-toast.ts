@@ -1,5 +1,6 @@
 /** A short word over the whole page. Until it goes, the page below takes no clicks. */
-import { createApp, h } from 'vue';
+import { h } from 'vue';
+import { mountApart } from './mount-apart';
 import PassingNotice from './PassingNotice.vue';
 
 export interface PageToastOptions {
@@ -13,14 +14,8 @@ export interface PageToastOptions {
 const COVER = { position: 'fixed', inset: 0, zIndex: 9999 } as const;
 
 export function Toast({ msg = '', icon = '', duration = 1500 }: PageToastOptions): { remove(): void } {
-  const element = document.body.appendChild(document.createElement('div'));
-  const remove = () => {
-    if (!element.isConnected) return;
-    app.unmount();
-    element.remove();
-  };
-  const notice = { msg, duration, loading: icon === 'loading', onGone: remove };
-  const app = createApp({ render: () => h('div', { style: COVER }, [h(PassingNotice, notice)]) });
-  app.mount(element);
-  return { remove };
+  const loading = icon === 'loading';
+  const notice = (onGone: () => void) =>
+    h('div', { style: COVER }, [h(PassingNotice, { msg, duration, loading, onGone })]);
+  return { remove: mountApart(notice) };
 }

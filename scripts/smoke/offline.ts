@@ -1,10 +1,9 @@
 /** The student downloads lessons for later. Begins and ends with the student signed in on the home page. */
 import { strict as assert } from 'node:assert';
 import { join } from 'node:path';
-import { waitFor } from '../../driver/client';
 import { holdHomePage } from '../../service/peers/home';
 import { setFaults } from '../../service/peers/package-files';
-import { noteEntry } from './classrooms';
+import { offlineRoomSteps } from './offline-room';
 import { HOME_PAGE, OFFLINE_HOME, type Road, type Step, storedFiles } from './road';
 
 export const offlineSteps: Step[] = [
@@ -13,7 +12,7 @@ export const offlineSteps: Step[] = [
   ['a lesson that the network loses says so, and the next try brings the rest', recoverLesson],
   ['the downloaded lessons are there when the page is opened again', findLessons],
   ['in a train the client opens with the student and her lessons', startWithoutNetwork],
-  ['a lesson opens without a network, and she is back among them', openLesson],
+  ...offlineRoomSteps,
   ['a lesson that is deleted there is gone', deleteLesson],
   ['the network is back, and so is the home page', comeHome],
   ['while home is away, half a lesson is paused and taken up again', takeUpLesson],
@@ -101,25 +100,6 @@ async function startWithoutNetwork(road: Road) {
   await client.click(id, '[role=tab]:nth-of-type(2)');
   await client.until(id, `document.querySelectorAll('${COURSES}').length === 2`);
   await photograph('train-lessons');
-}
-
-/** The room's own way out has the lessons read again: she has seen more of one. */
-async function openLesson({ client, photograph }: Road) {
-  const { id } = await client.page(OFFLINE_HOME);
-  await client.run(id, `DacetClient.addEventListener('OnExitVideoShow', () => (globalThis.isBack = true))`);
-  await client.click(id, '.go-play');
-  noteEntry();
-  const room = await client.page('/mix-room-local/room.html');
-  await photograph('train-room');
-  // The picture that lay over the room on its way takes clicks for a moment longer.
-  await waitFor('the room alone', 10_000, async () =>
-    (await client.windows()).every(({ views }) => views.length === 0),
-  );
-  await client.click(room.id, '[aria-label=退出教室]');
-  await client.click(room.id, '[role=dialog] .close');
-  await client.until(id, 'globalThis.isBack');
-  const isSeen = async () => (await client.windows()).some(window => window.id === id && window.isVisible);
-  await waitFor('the lessons', 10_000, isSeen);
 }
 
 async function deleteLesson({ client }: Road) {

@@ -1,5 +1,6 @@
 /** Toasts and dialogs of this page. Each stands in the page by itself until it has gone. */
-import { type Component, createApp, h } from 'vue';
+import { h } from 'vue';
+import { mountApart } from '../../kit/mount-apart';
 import PassingNotice from '../../kit/PassingNotice.vue';
 import RoomQuestion, { type QuestionSkin } from '../../kit/RoomQuestion.vue';
 
@@ -31,36 +32,29 @@ interface Notice {
   close(): void;
 }
 
-function mount(place: Element, view: (close: () => void) => ReturnType<typeof h>): Notice {
-  const own = place.appendChild(document.createElement('div'));
-  own.style.setProperty('zoom', 'var(--zoom)');
-  const close = () => {
-    app.unmount();
-    own.remove();
-  };
-  const app = createApp({ render: () => view(close) } satisfies Component);
-  app.mount(own);
-  return { close };
-}
+/** As large as the window asks for. */
+const zoom = 'var(--zoom)';
 
 export function createToast(options: string | ToastOptions): Notice {
   const { el, text, msg = text, ...rest } = typeof options === 'string' ? { msg: options } : options;
-  return mount(el ?? document.body, close => h(PassingNotice, { ...rest, msg, onGone: close }));
+  const view = (close: () => void) => h(PassingNotice, { ...rest, msg, onGone: close, style: { zoom } });
+  return { close: mountApart(view, { place: el }) };
 }
 
 export function createDialog({ title = '提示', msg = '', ...options }: DialogOptions = {}): Notice {
   const answer = (button: DialogButton | undefined, close: () => void) =>
     button?.onClick ? button.onClick(close) : close();
-  return mount(document.body, close =>
+  const view = (close: () => void) =>
     h(
       RoomQuestion,
       {
         ...options,
         title,
+        style: { zoom },
         onConfirm: () => answer(options.confirmBtn, close),
         onClose: () => answer(options.closeBtn, close),
       },
       { default: () => msg },
-    ),
-  );
+    );
+  return { close: mountApart(view) };
 }

@@ -59,14 +59,21 @@ export function useKeys({ playback, panel, seeking, isDragging, leaveFullScreen 
   /** A key that is let go in another window is never heard of here. */
   const blur = () => pressed !== undefined && finishArrow(0);
 
+  /** A button that was clicked would keep the keyboard, and space would press it again. */
+  function mousedown(event: MouseEvent): void {
+    if ((event.target as Element).closest('button')) event.preventDefault();
+  }
+
   onMounted(() => {
     addEventListener('keydown', keydown);
     addEventListener('keyup', keyup);
     addEventListener('blur', blur);
+    addEventListener('mousedown', mousedown);
   });
   onBeforeUnmount(() => {
     removeEventListener('keydown', keydown);
     removeEventListener('keyup', keyup);
     removeEventListener('blur', blur);
+    removeEventListener('mousedown', mousedown);
   });
 }

@@ -28,7 +28,7 @@ class FakePlayer {
   private handlers = new Map<string, (...values: never[]) => void>();
   private clock: ReturnType<typeof setInterval> | undefined;
 
-  async init(): Promise<void> {
+  async init(): Promise<undefined> {
     this.isThere = true;
     this.clock ??= setInterval(() => {
       if (this.isPlaying) this.position = Math.min(LENGTH, this.position + 1);
@@ -36,7 +36,7 @@ class FakePlayer {
   }
   on = (event: string, handler: (...values: never[]) => void) => void this.handlers.set(event, handler);
   tell = (event: string, ...values: unknown[]) => this.handlers.get(event)?.(...(values as never[]));
-  play = () => {
+  play = async () => {
     this.isPlaying = true;
   };
   pause = () => {

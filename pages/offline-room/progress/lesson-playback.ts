@@ -9,7 +9,7 @@ import { OfflineExecuteMethod, type OfflineRoomHost } from '../host';
 import type { createCommonData } from '../lesson/common-data';
 import type { PageBus } from '../page/bus';
 import { formatPlayTime } from '../page/pace';
-import type { LessonPlayer } from './lesson-player';
+import type { LessonFilmPlayer } from '../player/room-player';
 
 export const PlayerUbsPoint = { START_INIT: 1, START_PLAY: 2, START_RENDER: 3, SEEK_COMPLETE: 4 } as const;
 
@@ -17,6 +17,21 @@ const POLL_INTERVAL = 1000;
 const REFRESH_PAUSE = 3000;
 const LOW_SPEAKER = 10;
 const SPEAKER_QUIET = 1000;
+
+/** Positions and lengths are whole seconds, and a volume goes to 100. */
+type LessonPlayer = Pick<
+  LessonFilmPlayer,
+  | 'init'
+  | 'on'
+  | 'play'
+  | 'pause'
+  | 'seek'
+  | 'setPlaySpeed'
+  | 'setVol'
+  | 'getduration'
+  | 'getCurrentPosition'
+  | 'destroy'
+>;
 
 export interface PlaybackNeeds {
   lesson: ReturnType<typeof createCommonData>;
@@ -51,6 +66,8 @@ export class LessonPlayback {
   private readonly positionKey: string;
   /** Until the student is back at his second there is nothing to keep. */
   private isAtHisPlace = false;
+  /** A player that opens the film or has failed stands at no second of it. */
+  private isShowing = false;
   private isRunBeforeOut = false;
   private poll: ReturnType<typeof setTimeout> | undefined;
   private speakerLevel: number | undefined;
@@ -64,6 +81,7 @@ export class LessonPlayback {
   }
 
   play(): void {
+    if (this.isRunBeforeOut) return;
     log('开始调用播放');
     this.needs.player.play();
     this.followPosition();
@@ -156,7 +174,7 @@ export class LessonPlayback {
       bus.emit('CHANGE_PLAY_STATUS', LectureLoadState.living);
     });
     player.on('onError', (...values) => {
-      // A player that has failed stands at no second.
+      this.isShowing = false;
       this.stopFollowing();
       this.state.isPaused = true;
       log('Player 播放失败：', ...values);
@@ -190,6 +208,7 @@ export class LessonPlayback {
     player.setVol(this.state.volume);
     const position = this.isAtHisPlace ? this.state.currentDuration : this.storedPosition();
     this.isAtHisPlace = true;
+    this.isShowing = true;
     if (position > 0) this.seek(position);
     else this.play();
   }
@@ -208,12 +227,9 @@ export class LessonPlayback {
     this.poll = setTimeout(() => {
       const { maxDuration, currentDuration } = this.state;
       const position = this.needs.player.getCurrentPosition();
-      if (maxDuration > 0 && position >= maxDuration) {
-        this.startOver();
-        return;
-      }
-      if (position !== currentDuration) this.setPosition(position);
-      this.followPosition();
+      if (this.isShowing && position >= maxDuration) return this.startOver();
+      if (this.isShowing && position !== currentDuration) this.setPosition(position);
+      return this.followPosition();
     }, POLL_INTERVAL);
   }
 
@@ -256,6 +272,7 @@ export class LessonPlayback {
 
   private async startAnew(): Promise<void> {
     log('监听到刷新老师视频');
+    this.isShowing = false;
     this.stopFollowing();
     await this.needs.player.destroy(true);
     log('重新加载player实例');

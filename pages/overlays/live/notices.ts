@@ -1,5 +1,6 @@
 /** Dialogs and toasts: each stands in the page by itself. */
-import { type Component, createApp, ref } from 'vue';
+import { type Component, h, ref } from 'vue';
+import { mountApart } from '../../kit/mount-apart';
 import { RoomLogger } from '../../room/kernel/logger';
 import { type DialogSettings, type OpenDialog, OpenDialogs } from '../../room/overlays/open-dialogs';
 import OverlayDialog from './OverlayDialog.vue';
@@ -10,19 +11,9 @@ const open = ref(0);
 
 /** Answers how to take it away. */
 function mount(component: Component, settings: object): () => void {
-  const place = document.body.appendChild(document.createElement('div'));
-  const app = createApp(component, { settings, onClose: close });
-  let isOpen = true;
-  function close(): void {
-    if (!isOpen) return;
-    isOpen = false;
-    open.value--;
-    app.unmount();
-    place.remove();
-  }
-  app.mount(place);
   open.value++;
-  return close;
+  const whenGone = () => void open.value--;
+  return mountApart(onClose => h(component, { settings, onClose }), { whenGone });
 }
 
 const dialogs = new OpenDialogs(

@@ -1,13 +1,11 @@
 /** `_dacet`: named host methods, with hooks that run before them. */
-import type { RoomHost } from './host';
-
 type Hook = () => void;
 type HostMethod = (args: unknown) => Promise<unknown>;
 
 export class Dacet {
   private readonly hooks = new Map<string, Hook[]>();
 
-  constructor(private readonly host: Pick<RoomHost, 'invokeMethod'>) {}
+  constructor(private readonly host: { invokeMethod: object }) {}
 
   /** A failure is logged and goes no further. */
   invokeMethod = (name: string, args?: unknown, callback?: (answer: unknown) => void): void => {
@@ -29,7 +27,7 @@ export class Dacet {
   };
 
   private async call(name: string, args: unknown): Promise<unknown> {
-    const methods = this.host.invokeMethod as unknown as Record<string, HostMethod>;
+    const methods = this.host.invokeMethod as Record<string, HostMethod>;
     return methods[name]!(args);
   }
 }

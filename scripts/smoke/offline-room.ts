@@ -1,0 +1,124 @@
+/** The student sees a downloaded lesson. Begins and ends with the offline home page's list of lessons. */
+import { strict as assert } from 'node:assert';
+import { readdirSync } from 'node:fs';
+import { waitFor } from '../../driver/client';
+import { entryAllowed, noteEntry } from './classrooms';
+import { OFFLINE_HOME, type Road, type Step } from './road';
+
+export const offlineRoomSteps: Step[] = [
+  ['a lesson opens without a network: she pauses, seeks, makes it faster', playLesson],
+  ['full screen, a picture, eye protection and help are there', useRoom],
+  ['however she leaves, she comes back to the same second', comeBack],
+];
+
+const ROOM = '/mix-room-local/room.html';
+const COURSEWARE = '#lbp-player';
+const PLAYS = `document.querySelector('.zone [aria-label=暂停]') && !document.querySelector('.state')`;
+/** Seconds, as the student reads them. */
+const SECOND = `(([minutes, seconds]) => minutes * 60 + +seconds)(
+  document.querySelector('.time').textContent.split(' / ')[0].split(':'))`;
+
+async function enter({ client }: Road): Promise<number> {
+  const home = await client.page(OFFLINE_HOME);
+  // A page that was lost took the home page along, which has begun anew.
+  if (!(await client.run(home.id, `document.querySelector('.go-play') !== null`))) {
+    await client.click(home.id, '.cached');
+    await client.click(home.id, '[role=tab]:nth-of-type(2)');
+  }
+  await client.until(home.id, `document.querySelector('.go-play') !== null`);
+  await entryAllowed();
+  await client.click(home.id, '.go-play');
+  noteEntry();
+  const { id } = await client.page(ROOM);
+  await client.until(id, PLAYS);
+  // The picture that lay over the room on its way takes clicks for a moment longer.
+  await waitFor('the room alone', 10_000, async () =>
+    (await client.windows()).every(({ views }) => views.length === 0),
+  );
+  return id;
+}
+
+/** They go by themselves; a click on the courseware brings them back. */
+async function clickControl({ client }: Road, room: number, selector: string): Promise<void> {
+  await client.click(room, COURSEWARE);
+  await client.click(room, `.zone ${selector}`);
+}
+
+async function playLesson(road: Road) {
+  const { client, photograph } = road;
+  const id = await enter(road);
+  const second = () => client.run(id, SECOND) as Promise<number>;
+  await client.until(id, `${SECOND} > 0`);
+  await photograph('offline-room');
+  await clickControl(road, id, '[aria-label=暂停]');
+  const paused = await second();
+  await new Promise(resolve => setTimeout(resolve, 1500));
+  assert.equal(await second(), paused, 'a paused lesson stands still');
+  await clickControl(road, id, 'progress');
+  await client.until(id, `${PLAYS} && ${SECOND} >= 39 && ${SECOND} < 50`);
+  await clickControl(road, id, '.speed button');
+  await client.click(id, '.speed li:first-of-type button');
+  const [start, from] = [Date.now(), await second()];
+  await client.until(id, `${SECOND} >= ${from + 8}`);
+  assert(Date.now() - start < 7500, 'it plays twice as fast');
+  await client.click(id, COURSEWARE);
+  await client.until(id, `document.querySelector('.panel.shown')?.getAnimations().length === 0`);
+  await photograph('offline-room-controls');
+}
+
+async function useRoom(road: Road) {
+  const { client, photograph, home } = road;
+  const { id } = await client.page(ROOM);
+  await clickControl(road, id, '[aria-label=全屏]');
+  await client.until(id, `document.querySelector('.rightSide').getAnimations().length === 0`);
+  await photograph('offline-room-full');
+  await clickControl(road, id, '[aria-label=退出全屏]');
+  await client.click(id, '#headerId [aria-label=截屏]');
+  await client.until(id, `document.body.innerText.includes('截图已保存')`);
+  const pictures = readdirSync(home, { recursive: true }).filter(path =>
+    /笔记截屏.+\.png$/.test(String(path)),
+  );
+  assert.equal(pictures.length, 1);
+  await client.click(id, '#headerId [aria-label=护眼模式]');
+  await client.until(id, `document.getElementById('eyeProtection')?.className === 'eye-open'`);
+  await client.click(id, '#headerId [aria-label=帮助中心]');
+  await photograph('offline-room-help');
+  await client.click(id, '[role=dialog] p button');
+  await client.until(id, `document.querySelector('.state') !== null`);
+  await client.until(id, PLAYS);
+  return String(pictures[0]);
+}
+
+async function comeBack(road: Road) {
+  const { client } = road;
+  const ways: Record<string, (room: number) => Promise<void>> = {
+    'a lost page': room => client.crash(room),
+    'the cross': room => client.close(room),
+    'the button': async room => {
+      await client.click(room, '[aria-label=退出教室]');
+      await client.click(room, '[role=dialog] .close');
+    },
+  };
+  const isHome = async () => {
+    const windows = await client.windows();
+    return windows.length === 1 && windows[0]!.isVisible;
+  };
+  let room = (await client.page(ROOM)).id;
+  // Far from the end, behind which the lesson begins again.
+  await clickControl(road, room, 'progress');
+  await clickControl(road, room, '.speed button');
+  await client.click(room, '.speed li:last-of-type button');
+  const left: string[] = [];
+  for (const [way, leave] of Object.entries(ways)) {
+    const second = Number(await client.run(room, SECOND));
+    await leave(room);
+    await waitFor('the home page alone', 10_000, isHome);
+    room = await enter(road);
+    const again = Number(await client.until(room, `${SECOND} > 0 && ${SECOND}`));
+    assert(again >= second && again <= second + 3, `${way}: from ${second} to ${again}`);
+    left.push(`${way}: ${second}, ${again}`);
+  }
+  await client.close(room);
+  await waitFor('the home page alone', 10_000, isHome);
+  return left.join('; ');
+}
