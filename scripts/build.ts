@@ -11,6 +11,7 @@ import * as vite from 'vite';
 import { COMMON_PLACE, PLACES } from '../pages/places';
 import { CommonUIConfig } from '../pages/room/vocabulary/overlays';
 import { coursewareNames, PRACTICE_GAME, signalIndex } from '../service/courseware/catalogue';
+import { buildSdks } from './sdks';
 
 const root = fileURLToPath(new URL('..', import.meta.url));
 export const APP_ROOT = join(root, 'build/app');
@@ -188,4 +189,7 @@ export async function filesOf(folder: string, pattern: RegExp): Promise<string[]
     .sort();
 }
 
-if (process.argv[1] === fileURLToPath(import.meta.url)) await build();
+if (process.argv[1] === fileURLToPath(import.meta.url)) {
+  await build();
+  await buildSdks();
+}

@@ -51,7 +51,8 @@ const ORDER = [
 const OUTSIDE: Readonly<Record<string, readonly string[]>> = {
   // Animations are drawn while pages are built.
   pages: ['pages', 'sdk', 'src/vocabulary', 'src/config/pages', 'src/bridge/page', 'artwork'],
-  sdk: ['sdk', 'src/vocabulary'],
+  // The types of the host objects leave no code behind.
+  sdk: ['sdk', 'src/vocabulary', 'src/bridge/page/api'],
 };
 
 const root = fileURLToPath(new URL('..', import.meta.url));

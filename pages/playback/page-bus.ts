@@ -1,17 +1,17 @@
 /** What the modules of the older pages tell each other. */
-import { Emitter } from '../kit/emitter';
+import { Events } from '../../src/vocabulary/emitter';
 import type { PlaybackExercise } from './lesson/exercises';
 
 export interface PlaybackEvents {
   /** The second that is played, about once a second. */
-  update_chat_record: number;
+  update_chat_record: [second: number];
   /** The pointer is over an exercise's mark: the second at which it begins. */
-  send_exam_info: number;
-  get_exam_list: PlaybackExercise[];
-  liveExerciseHide: undefined;
-  'click-eye-protect': { iconDom: HTMLElement };
+  send_exam_info: [second: number];
+  get_exam_list: [PlaybackExercise[]];
+  liveExerciseHide: [];
+  'click-eye-protect': [{ iconDom: HTMLElement }];
   /** In class: the column with the chat was folded or unfolded. */
-  fold_chat: undefined;
+  fold_chat: [];
 }
 
-export const GLOBAL_BUS = new Emitter<PlaybackEvents>();
+export const GLOBAL_BUS = new Events<PlaybackEvents>();

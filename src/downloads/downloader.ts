@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { messageOf } from '../base/tools/failures';
-import { Events } from '../shell/tools/events';
 import { rm } from '../shell/tools/held-files';
+import { Events } from '../vocabulary/emitter';
 import { heavyWork } from './heavy-work';
 import { neighbours } from './neighbours';
 import type {

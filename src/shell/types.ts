@@ -6,7 +6,7 @@
  * once. Calls that return a promise reject with a `ShellError` whose `kind` says why.
  */
 import type { ChildProcess } from 'node:child_process';
-import type { Events, Unsubscribe } from './tools/events';
+import type { Events, Unsubscribe } from '../vocabulary/emitter';
 
 export type { Unsubscribe };
 

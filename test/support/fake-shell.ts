@@ -4,7 +4,7 @@
  *
  *   vi.mock('../shell', async () => (await import('../../test/support/fake-shell')).fakeShell);
  */
-import { Events } from '../../src/shell/tools/events';
+
 import type {
   LoadFileOptions,
   MessageListener,
@@ -21,6 +21,7 @@ import type {
   WindowEvents,
   WindowOptions,
 } from '../../src/shell/types';
+import { Events } from '../../src/vocabulary/emitter';
 
 let lastId = 0;
 

@@ -1,14 +1,14 @@
 /** What the parts of this page tell each other. */
-import { Emitter } from '../../kit/emitter';
+import { Events } from '../../../src/vocabulary/emitter';
 import type { LectureLoadState } from '../areas/load-state';
 
 export interface RoomBusEvents {
   /** null: the lesson plays, and nothing lies over it. */
-  CHANGE_PLAY_STATUS: LectureLoadState | null;
-  SHOW_COURSE_PROGRESS: boolean;
-  KEJIAN_REFRESH: undefined;
-  TEACHER_VIDEO_REFRESH: undefined;
-  INIT_PLAYER: undefined;
+  CHANGE_PLAY_STATUS: [LectureLoadState | null];
+  SHOW_COURSE_PROGRESS: [isShown: boolean];
+  KEJIAN_REFRESH: [];
+  TEACHER_VIDEO_REFRESH: [];
+  INIT_PLAYER: [];
 }
 
-export class PageBus extends Emitter<RoomBusEvents> {}
+export class PageBus extends Events<RoomBusEvents> {}

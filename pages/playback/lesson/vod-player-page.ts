@@ -1,8 +1,8 @@
 /** Plays a lesson that was recorded in former years: room after room, each from the second at which the student left. */
 import { reactive } from 'vue';
+import type { Events } from '../../../src/vocabulary/emitter';
 import type { PlaybackDownloadItem } from '../../downloads/lessons';
 import { getLocalItem, setLocalItem } from '../../downloads/stored-lists';
-import type { Emitter } from '../../kit/emitter';
 import type { PlaybackEvents } from '../page-bus';
 import type { PlayerEvents, PlayerOptions, PpapiRecordPlayer } from '../recorded-player';
 import { BEGINNING, PlayProgress } from './play-progress';
@@ -20,7 +20,7 @@ export interface LessonAddress {
 
 export interface VodPlayerNeeds {
   player: PpapiRecordPlayer;
-  bus: Pick<Emitter<PlaybackEvents>, 'emit'>;
+  bus: Pick<Events<PlaybackEvents>, 'emit'>;
   address: LessonAddress;
   /** The lesson that was opened. */
   record: Partial<PlaybackDownloadItem>;

@@ -1,4 +1,5 @@
 /** Keyed events among the pages of a classroom window. */
+import { Events } from '../../../src/vocabulary/emitter';
 import { RoomBusEvent } from '../vocabulary/bus-events';
 import { RoomViewEvent } from '../vocabulary/view-events';
 import type { RoomHost } from './host';
@@ -8,12 +9,13 @@ interface BusMessage {
   data?: unknown;
 }
 // biome-ignore lint/suspicious/noExplicitAny: every event has its own data
-type Handler = (data: any) => void;
+type Data = any;
 
 const EVENT = RoomViewEvent.listenToEventBusChange;
 
 export class EventBus {
-  private readonly subscriptions = new Map<string, (() => void)[]>();
+  private readonly events = new Events<Record<string, [Data]>>();
+  private isHearing = false;
 
   constructor(private readonly bus: Partial<RoomHost['invokeEmitOn']>) {}
 
@@ -23,17 +25,18 @@ export class EventBus {
     this.bus.emit?.(EVENT, { key, data });
   }
 
-  $on(key: RoomBusEvent, handler: Handler): void {
+  $on(key: RoomBusEvent, handler: (data: Data) => void): void {
     if (key === RoomBusEvent.SHOW_MY_VIDEO) console.log('[事件流监听] on SHOW_MY_VIDEO');
-    const stop = this.bus.on?.(EVENT, (message: BusMessage) => {
-      if (message?.key === key) handler(message.data);
+    this.events.on(key, handler);
+    if (this.isHearing) return;
+    this.isHearing = true;
+    this.bus.on?.(EVENT, (message: BusMessage) => {
+      if (message) this.events.emit(message.key, message.data);
     });
-    if (stop) this.subscriptions.set(key, [...(this.subscriptions.get(key) ?? []), stop]);
   }
 
   /** Ends all that `$on` began for the key. */
   $off(key: RoomBusEvent): void {
-    for (const stop of this.subscriptions.get(key) ?? []) stop();
-    this.subscriptions.delete(key);
+    this.events.off(key);
   }
 }

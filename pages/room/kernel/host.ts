@@ -1,4 +1,5 @@
 /** The page's way to the client. */
+import { JSBridage } from '../../../sdk/page-bridge/js-bridage';
 import type { EV2Client } from '../../../src/bridge/page/room/ev2-client';
 
 /** What this layer uses of the host object. Of a class's data a page may have none. */
@@ -11,11 +12,6 @@ export type RoomHost = Pick<
   __browserViewName__?: string;
 };
 
-interface HostPage {
-  EV2Client?: RoomHost;
-  parent?: HostPage;
-}
-
 /** Outside the client a page still loads: it hears nothing, and each call fails as its caller's own failure. */
 const stub = {
   invokeEmitOn: { on: () => () => {}, emit() {} },
@@ -25,17 +21,9 @@ const stub = {
   system: {},
 } as unknown as RoomHost;
 
-/** The page's host object, found once. */
-export function findHost(page: HostPage = globalThis as HostPage): RoomHost {
-  page.EV2Client ??= hostAround(page) ?? stub;
+/** The page's host object; a frame has that of the page around it. */
+export function findHost(): RoomHost {
+  const page = globalThis as { EV2Client?: RoomHost };
+  page.EV2Client ??= JSBridage.apiV2 ?? stub;
   return page.EV2Client;
-}
-
-/** The client gives frames no host object: they use that of the page around them, where they may look into it. */
-function hostAround({ parent }: HostPage): RoomHost | undefined {
-  try {
-    return parent?.EV2Client && { ...parent.EV2Client };
-  } catch {
-    return undefined;
-  }
 }

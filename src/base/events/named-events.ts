@@ -3,6 +3,7 @@
  * Imports nothing that only one of them has.
  */
 import { Participant } from '../../vocabulary/contracts/before-class-views';
+import { Events } from '../../vocabulary/emitter';
 
 type Names = string | readonly string[];
 // biome-ignore lint/suspicious/noExplicitAny: every event has its own arguments
@@ -10,11 +11,6 @@ export type NamedListener = (...args: any[]) => unknown;
 /** The names may be left out: then the listener is there for everybody's events. */
 type Subscription =
   [events: Names, listener?: NamedListener] | [names: Names, events: Names, listener?: NamedListener];
-
-interface Entry {
-  listener: NamedListener;
-  isOnce: boolean;
-}
 
 const listOf = (names: Names): readonly string[] => (typeof names === 'string' ? [names] : names);
 
@@ -26,40 +22,31 @@ const failure = (event: string, reason: string) => `Error occurred in handler fo
 export const noHandler = (event: string): string => failure(event, `No handler registered for '${event}'`);
 
 export class EventsCenter {
-  private readonly listeners = new Map<string, Entry[]>();
+  private readonly listeners = new Events<Record<string, unknown[]>>();
   private readonly handlers = new Map<string, NamedListener>();
 
   on(...subscription: Subscription): this {
-    return this.add(subscription, false);
+    const { keys, run = () => undefined } = read(subscription);
+    for (const { key } of keys) this.listeners.on(key, run);
+    return this;
   }
 
   once(...subscription: Subscription): this {
-    return this.add(subscription, true);
+    const { keys, run = () => undefined } = read(subscription);
+    for (const { key } of keys) this.listeners.once(key, run);
+    return this;
   }
 
   /** Without a listener all of them go. */
   off(...subscription: Subscription): this {
     const { keys, run } = read(subscription);
-    for (const { key } of keys) {
-      const left = run ? (this.listeners.get(key) ?? []).filter(({ listener }) => listener !== run) : [];
-      if (left.length > 0) this.listeners.set(key, left);
-      else this.listeners.delete(key);
-    }
+    for (const { key } of keys) this.listeners.off(key, run);
     return this;
   }
 
-  /** For those who listen here, under whole keys. A listener that fails costs the others nothing. */
+  /** For those who listen here, under whole keys. */
   emit(keys: Names, ...args: unknown[]): void {
-    for (const key of listOf(keys)) {
-      for (const entry of this.listeners.get(key) ?? []) {
-        if (entry.isOnce) this.forget(key, entry);
-        try {
-          entry.listener(...args);
-        } catch (error) {
-          console.error(`listener of ${key}`, error);
-        }
-      }
-    }
+    for (const key of listOf(keys)) this.listeners.emit(key, ...args);
   }
 
   handle(...subscription: Subscription): this {
@@ -108,21 +95,6 @@ export class EventsCenter {
 
   protected handlerOf(from: string, event: string): NamedListener | undefined {
     return this.handlers.get(keyOf(from, event)) ?? this.handlers.get(keyOf(Participant.ALL, event));
-  }
-
-  private add(subscription: Subscription, isOnce: boolean): this {
-    const { keys, run = () => undefined } = read(subscription);
-    for (const { key } of keys) {
-      this.listeners.set(key, [...(this.listeners.get(key) ?? []), { listener: run, isOnce }]);
-    }
-    return this;
-  }
-
-  private forget(key: string, entry: Entry): void {
-    this.listeners.set(
-      key,
-      (this.listeners.get(key) ?? []).filter(one => one !== entry),
-    );
   }
 }
 

@@ -1,8 +1,10 @@
-/** What a page may rely on in either build of `DacetClient`. Types only: pages import nothing else from here. */
+/** The host objects as pages may rely on them, `DacetClient` in either of its builds. Types only. */
 import type { createBeforeClassViews } from './before-class-views';
 import type { HostWindow } from './current-window';
 import type { CallV3 } from './page-methods';
 import type { PageStore } from './page-store';
+
+export type { EV2Client } from './room/ev2-client';
 
 export interface DacetClientApi {
   invokeMethod(method: string, ...args: unknown[]): void;

@@ -9,6 +9,19 @@ import {
 import { typedPort } from './typed-port';
 
 type Names = string | string[];
+type Operations = Pick<
+  PageEventsCenter,
+  | 'on'
+  | 'once'
+  | 'off'
+  | 'emit'
+  | 'emitTo'
+  | 'invoke'
+  | 'invokeTo'
+  | 'handle'
+  | 'handleOnce'
+  | 'removeHandler'
+>;
 
 /** A page's end of the named events among the home page, the views over it and the main process. */
 export class PageEventsCenter extends EventsCenter {
@@ -32,7 +45,7 @@ export class PageEventsCenter extends EventsCenter {
   }
 
   /** The operations as functions that pages may copy and call by themselves. */
-  get operations() {
+  get operations(): Operations {
     return {
       on: this.on.bind(this),
       once: this.once.bind(this),

@@ -1,5 +1,5 @@
-import { Events } from '../../shell/tools/events';
 import type { Page, Window } from '../../shell/types';
+import { Events } from '../../vocabulary/emitter';
 import { askBeforeClosing } from './close-question';
 
 interface RoomNews {

@@ -1,7 +1,7 @@
 import { BvmLog } from '../../base/log/logger';
-import { Events } from '../../shell/tools/events';
 import type { Rectangle, Unsubscribe, Window } from '../../shell/types';
 import { BEFORE_BROWSERVIEW_TYPE, BEFORE_EVENT_NAME } from '../../vocabulary';
+import { Events } from '../../vocabulary/emitter';
 import type { PageSettings } from '../../windows/page-settings';
 import { ViewStack } from '../../windows/view-stack';
 import { type BeforeClassBVConfig, type BeforeClassBVInfo, BVInstance } from './before-class-view';

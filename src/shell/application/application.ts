@@ -1,9 +1,9 @@
 import { basename, join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { Events } from '../../vocabulary/emitter';
 import type { RunningEngine, StartEngine } from '../engine/engine-start';
 import type { EngineRecord } from '../engine/session';
 import { Switches } from '../engine/switches';
-import { Events } from '../tools/events';
 import { isInNetwork } from '../tools/in-network';
 import type {
   Application,

@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { createInterface } from 'node:readline';
-import { Events, type Unsubscribe } from '../tools/events';
+import { Events, type Unsubscribe } from '../../vocabulary/emitter';
 import type { Power, PowerEvents, StartedPrograms } from '../types';
 import { isInstalled, type ProgramCall, powershell, runProgram } from './programs';
 

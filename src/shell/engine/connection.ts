@@ -1,6 +1,6 @@
 import type { Readable, Writable } from 'node:stream';
+import { Events, type Unsubscribe } from '../../vocabulary/emitter';
 import { ShellError } from '../tools/errors';
-import { Events, type Unsubscribe } from '../tools/events';
 import { MessagePipe } from './pipe';
 import type { EngineRecord, EngineSession, EngineTarget } from './session';
 

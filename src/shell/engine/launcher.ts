@@ -1,8 +1,8 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
+import { Events } from '../../vocabulary/emitter';
 import { ShellError } from '../tools/errors';
-import { Events } from '../tools/events';
 import type { ProcessGoneDetails } from '../types';
 import { Connection } from './connection';
 import { hasDisplay } from './display';

@@ -1,4 +1,4 @@
-import type { Unsubscribe } from '../tools/events';
+import type { Unsubscribe } from '../../vocabulary/emitter';
 
 /** Parameters and results of the engine's protocol are read where they are used; there is no typed copy of it. */
 // biome-ignore lint/suspicious/noExplicitAny: see above

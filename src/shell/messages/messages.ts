@@ -1,4 +1,4 @@
-import type { Unsubscribe } from '../tools/events';
+import type { Unsubscribe } from '../../vocabulary/emitter';
 import type { MessageEvent, MessageListener, Messages, RequestHandler, Transferable } from '../types';
 
 type SyncHandler = (event: MessageEvent, ...args: Transferable[]) => Transferable;

@@ -1,9 +1,9 @@
+import { Events } from '../../vocabulary/emitter';
 import { NO_CONTENT } from '../engine/reserved-addresses';
 import type { EngineRecord, EngineSession } from '../engine/session';
 import type { MessageRegistry } from '../messages/messages';
 import { addressMap } from '../network/address-map';
 import { ShellError } from '../tools/errors';
-import { Events } from '../tools/events';
 import { inBackground } from '../tools/in-background';
 import { within } from '../tools/time-limit';
 import type {

@@ -1,8 +1,8 @@
+import { Events } from '../../vocabulary/emitter';
 import type { RunningEngine } from '../engine/engine-start';
 import type { EngineRecord, EngineSession } from '../engine/session';
 import type { FrameHost } from '../pages/page';
 import { ShellError } from '../tools/errors';
-import { Events } from '../tools/events';
 import { inBackground } from '../tools/in-background';
 import { within } from '../tools/time-limit';
 import { Line } from '../tools/waiting-line';

@@ -1,9 +1,9 @@
 import { readFileSync } from 'node:fs';
 import { extname } from 'node:path';
+import { Events, type Unsubscribe } from '../../vocabulary/emitter';
 import { PRODUCT } from '../engine/product';
 import type { X11State } from '../engine/x11-desktop';
 import type { ShellPage } from '../pages/page';
-import { Events, type Unsubscribe } from '../tools/events';
 import { inBackground } from '../tools/in-background';
 import type { Picture, Point, Rectangle, Size, View, Window, WindowEvents, WindowOptions } from '../types';
 import { bearable, clampSize, type SizeLimits, sameRectangle, smallerOf } from './geometry';

@@ -7,7 +7,7 @@ export const AudioStatusCode = {
   INTERNAL_ERROR: 500,
 } as const;
 
-interface AudioParams {
+export interface AudioParams {
   srcName?: string;
   audioId?: string;
   /** Only 1 repeats the sound; any other number but 0 merely keeps its player. */

@@ -1,0 +1,71 @@
+/** Builds what page authors install: `build/sdk/<folder>` is a package with its types, and its script works in a tag. */
+import { cp, mkdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { generateDtsBundle } from 'dts-bundle-generator';
+import * as esbuild from 'esbuild';
+
+interface Sdk {
+  /** Under which page authors import it. */
+  name: string;
+  version: string;
+  /** Under which a script tag leaves it. */
+  global: string;
+}
+
+/** By folder of `sdk`: each has an `index.ts` and a README whose example runs. */
+export const SDKS: Readonly<Record<string, Sdk>> = {
+  'page-bridge': { name: 'qel-page-bridge', version: '1.0.0', global: 'QelPageBridge' },
+};
+
+const root = fileURLToPath(new URL('..', import.meta.url));
+const entryOf = (folder: string) => join(root, 'sdk', folder, 'index.ts');
+
+export async function buildSdks(target = join(root, 'build/sdk')): Promise<void> {
+  const folders = Object.keys(SDKS);
+  await Promise.all(folders.map(folder => buildSdk(folder, join(target, folder))));
+  const types = generateDtsBundle(
+    folders.map(folder => ({
+      filePath: entryOf(folder),
+      output: { noBanner: true, exportReferencedTypes: false },
+    })),
+    { preferredConfigPath: join(root, 'tsconfig.json') },
+  );
+  await Promise.all(
+    folders.map((folder, place) => writeFile(join(target, folder, 'index.d.ts'), types[place]!)),
+  );
+}
+
+/** All but the types, which take seconds. */
+export async function buildSdk(folder: string, target: string): Promise<void> {
+  const { name, version, global } = SDKS[folder]!;
+  await mkdir(target, { recursive: true });
+  const bundle = (format: 'iife' | 'esm', outfile: string) =>
+    esbuild.build({
+      entryPoints: [entryOf(folder)],
+      outfile: join(target, outfile),
+      bundle: true,
+      format,
+      globalName: format === 'iife' ? global : undefined,
+      // Phones keep their web views for years.
+      target: 'es2017',
+      charset: 'utf8',
+      logLevel: 'warning',
+    });
+  const manifest = {
+    name,
+    version,
+    type: 'module',
+    types: './index.d.ts',
+    exports: {
+      '.': { types: './index.d.ts', default: './index.js' },
+      './script.js': './script.js',
+    },
+  };
+  await Promise.all([
+    bundle('iife', 'script.js'),
+    bundle('esm', 'index.js'),
+    writeFile(join(target, 'package.json'), `${JSON.stringify(manifest, null, 2)}\n`),
+    cp(join(root, 'sdk', folder, 'README.md'), join(target, 'README.md')),
+  ]);
+}

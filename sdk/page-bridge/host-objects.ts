@@ -1,0 +1,55 @@
+/** Where a page finds the client's host objects: its own, or in a frame those of the page around it. */
+import type { DacetClientApi, EV2Client } from '../../src/bridge/page/api';
+
+export type HostV1 = DacetClientApi;
+/** In a frame it is a copy, which is without the operations that the object has through its class. */
+export type HostV2 = Omit<EV2Client, 'close'> & Partial<Pick<EV2Client, 'close'>>;
+
+export interface JSBridageObject {
+  /** `DacetClient`, the host object of the first generation; none outside the client. */
+  apiV1?: HostV1;
+  /** `EV2Client`, that of a classroom's pages. */
+  apiV2?: HostV2;
+}
+
+export interface HostPage {
+  readonly parent: HostPage;
+  readonly DacetClient?: HostV1;
+  readonly EV2Client?: HostV2;
+}
+
+const LOG = '[JSBridage]';
+
+export function createJSBridage(page: HostPage = globalThis as unknown as HostPage): JSBridageObject {
+  // A view of the client lies in a frame too, but is a page of its own: there `parent` is the page itself.
+  const isFrame = page.parent !== page;
+  console.log(LOG, '当前执行上下文环境为iframe:', isFrame);
+  const own = { apiV1: page.DacetClient, apiV2: page.EV2Client };
+  if (!isFrame) return own;
+  try {
+    const { parent } = page;
+    const { DacetClient: apiV1, EV2Client: host } = parent;
+    return { apiV1, apiV2: host && { ...host, invokeEmitOn: createParentEmitRelay(parent) } };
+  } catch (error) {
+    // The page around this one comes from elsewhere.
+    console.log(LOG, 'JSBridage:', error);
+    return own;
+  }
+}
+
+type EventBus = HostV2['invokeEmitOn'];
+
+/** The event bus of the page around this one, as it stands at each call. */
+function createParentEmitRelay(parent: HostPage): EventBus {
+  const relay: Pick<EventBus, 'on' | 'emit'> = {
+    on(eventName, handler) {
+      console.log(LOG, 'on环境为iframe:', true, ',', eventName);
+      return parent.EV2Client!.invokeEmitOn.on(eventName, handler);
+    },
+    emit(eventName, data, ...rest) {
+      console.log(LOG, 'emit环境为iframe:', true, ',', data);
+      parent.EV2Client!.invokeEmitOn.emit(eventName, data, ...rest);
+    },
+  };
+  return relay as EventBus;
+}

@@ -1,0 +1,46 @@
+import { expect, test, vi } from 'vitest';
+import { Events } from './emitter';
+
+const told = () => {
+  const events = new Events<Record<string, [string]>>();
+  const heard: string[] = [];
+  const listener = (name: string) => (value: string) => void heard.push(`${name} ${value}`);
+  return { events, heard, listener };
+};
+
+test('a listener that goes while an event is told costs the next one nothing, and one that was removed is silent', () => {
+  const { events, heard, listener } = told();
+  const last = listener('last');
+  const stop = events.on('news', () => stop());
+  events.on('news', listener('second'));
+  events.on('news', () => events.off('news', last));
+  events.on('news', last);
+  events.emit('news', '1');
+  expect(heard).toEqual(['second 1']);
+});
+
+test('a listener that fails is reported and stops nobody', () => {
+  const { events, heard, listener } = told();
+  const report = vi.spyOn(console, 'error').mockImplementation(() => {});
+  events.on('news', () => {
+    throw new Error('broken');
+  });
+  events.on('news', listener('next'));
+  expect(events.emit('news', '1')).toBe(true);
+  expect(heard).toEqual(['next 1']);
+  expect(report).toHaveBeenCalledOnce();
+});
+
+test('who listens once can be removed by his own name, and hears one event also when it is told again meanwhile', () => {
+  const { events, heard, listener } = told();
+  const removed = listener('removed');
+  events.once('news', removed);
+  events.off('news', removed);
+  events.once('news', value => {
+    events.emit('news', 'again');
+    heard.push(value);
+  });
+  events.emit('news', '1');
+  expect(heard).toEqual(['1']);
+  expect(events.emit('news', '2')).toBe(false);
+});

@@ -1,0 +1,71 @@
+/**
+ * The one emitter of the client, its pages and what ships inside pages of the service. It stands here since all of them
+ * may import this folder.
+ */
+
+/** Removes what the call that returned it added. Calling it again does nothing. */
+export type Unsubscribe = () => void;
+
+type Listener<Args extends unknown[]> = (...args: Args) => void;
+
+interface Entry {
+  listener: Listener<unknown[]>;
+  isOnce: boolean;
+  /** Whoever was removed while an event is told hears no more of it. */
+  isGone?: boolean;
+}
+
+/**
+ * Typed events: `E` maps each event name to the list of its arguments.
+ * Listeners run in the order they were added; one that throws is reported and does not stop the others.
+ */
+export class Events<E extends { [K in keyof E]: unknown[] }> {
+  private readonly entries = new Map<keyof E, Entry[]>();
+
+  on<K extends keyof E>(event: K, listener: Listener<E[K]>): Unsubscribe {
+    return this.add(event, { listener: listener as Listener<unknown[]>, isOnce: false });
+  }
+
+  once<K extends keyof E>(event: K, listener: Listener<E[K]>): Unsubscribe {
+    return this.add(event, { listener: listener as Listener<unknown[]>, isOnce: true });
+  }
+
+  /** Without a listener all that listen for the event go. */
+  off<K extends keyof E>(event: K, listener?: Listener<E[K]>): void {
+    this.remove(event, entry => !listener || entry.listener === listener);
+  }
+
+  removeAll(): void {
+    for (const event of this.entries.keys()) this.off(event);
+  }
+
+  /** Whether anybody listened. */
+  emit<K extends keyof E>(event: K, ...args: E[K]): boolean {
+    const entries = this.entries.get(event) ?? [];
+    for (const entry of entries) {
+      if (entry.isGone) continue;
+      if (entry.isOnce) this.remove(event, one => one === entry);
+      try {
+        entry.listener(...args);
+      } catch (error) {
+        console.error(`a listener of "${String(event)}" failed:`, error);
+      }
+    }
+    return entries.length > 0;
+  }
+
+  private add(event: keyof E, entry: Entry): Unsubscribe {
+    this.entries.set(event, [...(this.entries.get(event) ?? []), entry]);
+    return () => this.remove(event, one => one === entry);
+  }
+
+  private remove(event: keyof E, isMeant: (entry: Entry) => boolean): void {
+    const left: Entry[] = [];
+    for (const entry of this.entries.get(event) ?? []) {
+      if (isMeant(entry)) entry.isGone = true;
+      else left.push(entry);
+    }
+    if (left.length > 0) this.entries.set(event, left);
+    else this.entries.delete(event);
+  }
+}
