@@ -135,14 +135,18 @@ const helperStarted = () => vi.waitFor(() => expect(output()).toBe(`--resourcesP
 const installHelper = () =>
   writeFileSync(join(resourcesPath, 'bytecode.exe'), '#!/bin/sh\necho "$@"', { mode: 0o755 });
 
-withHelper('an update that was left staged is put in place before another is asked for', async () => {
-  installHelper();
-  mkdirSync(join(resourcesPath, 'updateDir'));
-  stored.set('hotUpdateBaseVc', runtimeConfig.appVersionCode);
-  await manager().toUpdate();
-  await helperStarted();
-  expect(requests).toEqual([]);
-});
+withHelper(
+  'an update that was left staged is put in place before another is asked for, or called a success',
+  async () => {
+    installHelper();
+    leaveResult({ isSuccess: true, fileName: 'next.zip' });
+    mkdirSync(join(resourcesPath, 'updateDir'));
+    stored.set('hotUpdateBaseVc', runtimeConfig.appVersionCode);
+    await manager().toUpdate();
+    await helperStarted();
+    expect([requests, points]).toEqual([[], []]);
+  },
+);
 
 test('what was staged for an older client is not put over the one that an installer has brought', async () => {
   mkdirSync(join(resourcesPath, 'updateDir'));

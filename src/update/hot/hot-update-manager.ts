@@ -64,10 +64,11 @@ export class HotUpdateManager {
   async toUpdate(): Promise<void> {
     if (this.needs.isDev || this.status !== 'none') return;
     this.status = 'updating';
-    await this.toLast();
+    // Until it has been put in place nobody knows how the last update went.
     if (this.needs.isWindows && existsSync(this.files.staged) && (await this.isMadeForThis()))
-      this.finishLast();
-    else await this.checkVc();
+      return this.finishLast();
+    await this.toLast();
+    await this.checkVc();
   }
 
   /** Since it was fetched an installer may have brought a newer client, over which it must not be put. */
