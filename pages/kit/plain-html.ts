@@ -2,7 +2,9 @@ import purify from 'dompurify';
 
 /** No links, forms or styles: they would lead the page elsewhere, or hide the button that ends the question. */
 const TAGS =
-  'b strong i em u s small big sub sup br p div span font center h1 h2 h3 h4 ul ol li img hr'.split(' ');
+  'b strong i em u s small big sub sup br p div span font center h1 h2 h3 h4 ul ol li img hr table thead tbody tr th td'.split(
+    ' ',
+  );
 const ATTRIBUTES = ['style', 'color', 'size', 'align', 'src', 'alt', 'width', 'height'];
 
 /**

@@ -1,5 +1,6 @@
 /** What the modules of the older pages tell each other. */
 import { Events } from '../../src/vocabulary/emitter';
+import type { ExamProps } from './exam/paper';
 import type { PlaybackExercise } from './lesson/exercises';
 
 export interface PlaybackEvents {
@@ -12,6 +13,10 @@ export interface PlaybackEvents {
   'click-eye-protect': [{ iconDom: HTMLElement }];
   /** In class: the column with the chat was folded or unfolded. */
   fold_chat: [];
+  /** In class: what the student is to see of the exam. */
+  classExamShow: [ExamProps];
+  /** In class: the teacher collects the papers. */
+  classExamSubmit: [];
 }
 
 export const GLOBAL_BUS = new Events<PlaybackEvents>();

@@ -19,6 +19,7 @@ import { monitoringSteps } from './monitoring';
 import { networkSteps } from './network';
 import { offlineSteps } from './offline';
 import { olderLessonSteps } from './older-lessons';
+import { olderWidgetSteps } from './older-widgets';
 import { overlaySteps } from './overlays';
 import { practiceSteps } from './practice';
 import { HOME_PAGE, type Road, requested, type Step, storedFiles } from './road';
@@ -46,6 +47,7 @@ export const steps: Step[] = [
   ...offlineSteps,
   ...olderLessonSteps,
   ...classroomSteps,
+  ...olderWidgetSteps,
   ...lessonSteps,
   ...aiClassSteps,
   ...overlaySteps,

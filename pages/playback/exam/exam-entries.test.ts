@@ -1,0 +1,49 @@
+import { expect, it } from 'vitest';
+import { blocksOf, examAnswers, examEntries } from './exam-entries';
+import type { ExamPaper, ExamQuestion } from './paper';
+
+const question = (tid: string, more: Partial<ExamQuestion> = {}): ExamQuestion => ({
+  ...{ tid, title: tid, topicType: 1, subjectTypeName: 'x', question: null },
+  ...more,
+});
+const below = [1, 2, 3].map(at => question('a', { littleTid: `a_${at}` }));
+const PAPER: ExamPaper = {
+  subject: [
+    question('a', { topicType: 14, hasquestionList: 1, subquestionlist: below }),
+    question('b', { pointList: [{ title: 'p' }, { title: 'q' }] }),
+    question('c'),
+  ],
+  userOperation: { examList: [{ userAnswer: 'CA', isSign: 1 }, {}, {}, { userAnswer: 'B' }] },
+  testResult: {
+    basicInfo: { rank: 'A', totalNum: 5, rightNum: 1 },
+    answerCardResult: [{ tid: 'a', userAnswer: 'D', correct: 1 }],
+    collectionList: [{}, { isCollection: true }],
+  },
+};
+
+it('counts questions only, and finds their answers by their place', () => {
+  const entries = examEntries(PAPER, true);
+  expect(entries.map(({ number, title }) => [number, title])).toEqual([
+    [0, 'a'],
+    ...[1, 2, 3].map(at => [at, `第${at}个空`]),
+    [4, 'b'],
+    [5, 'c'],
+  ]);
+  expect(entries[4]!.point).toBe('pq');
+  expect(blocksOf(entries).map(block => block.length)).toEqual([4, 1, 1]);
+  expect(
+    examAnswers(entries).map(({ littleTid, userAnswer, isSign }) => [littleTid, userAnswer, isSign]),
+  ).toEqual([
+    ['a_1', 'AC', 1],
+    ['a_2', '', 0],
+    ['a_3', '', 0],
+    ['', 'B', 0],
+    ['', '', 0],
+  ]);
+});
+
+it('shows afterwards what was right and what is in the book', () => {
+  const [, first, second] = examEntries(PAPER, false);
+  expect(first).toMatchObject({ selectedOption: ['D'], isCorrect: true, isCollect: false });
+  expect(second).toMatchObject({ selectedOption: [], isCorrect: false, isCollect: true });
+});

@@ -1,0 +1,99 @@
+/** An exam's questions as the student sees them: one after the other, with her earlier answers. */
+import type { ExamPaper, ExamQuestion } from './paper';
+
+export const MULTIPLE_CHOICE = 2;
+/** A text with gaps, each of which is a question. */
+const GAPS = 14;
+
+export interface ExamQuestionEntry {
+  /** No question by itself, but what the next ones are about. */
+  hasSubQuestion: boolean;
+  subjectTypeName: string;
+  topicType: number;
+  question: ExamQuestion['question'];
+  tid: string;
+  title: string;
+  number: number;
+  selectedOption: string[];
+  isSign: boolean;
+  littleTid: string;
+  isLittle: 0 | 1;
+  isCorrect: boolean;
+  isCollect: boolean;
+  analysis: string;
+  /** What it is good for. */
+  point: string;
+}
+
+/** The service writes both 1 and true. */
+const isSet = (value: unknown) => Number(value) === 1;
+
+function entryOf(question: ExamQuestion, isLittle: 0 | 1 = 0): ExamQuestionEntry {
+  return {
+    hasSubQuestion: Boolean(question.hasquestionList),
+    subjectTypeName: question.subjectTypeName,
+    topicType: Number(question.topicType),
+    question: question.question ?? null,
+    tid: question.tid,
+    title: question.title,
+    number: 0,
+    selectedOption: [],
+    isSign: false,
+    littleTid: question.littleTid ?? '',
+    isLittle,
+    isCorrect: false,
+    isCollect: false,
+    analysis: question.analysis ?? '',
+    point: (question.pointList ?? []).map(({ title }) => title).join(''),
+  };
+}
+
+/** Answers belong to questions by their place. */
+export function examEntries(paper: ExamPaper, isInClass: boolean): ExamQuestionEntry[] {
+  const { subject, userOperation, testResult } = paper;
+  const answers = (isInClass ? userOperation?.examList : testResult?.answerCardResult) ?? [];
+  const collected = isInClass ? [] : (testResult?.collectionList ?? []);
+  let number = 0;
+  const numbered = (question: ExamQuestion, isLittle: 0 | 1 = 0): ExamQuestionEntry => {
+    const { userAnswer, isSign, correct } = answers[number] ?? {};
+    const isCollect = isSet(collected[number]?.isCollection);
+    number += 1;
+    const selectedOption = [...(userAnswer ?? '')].sort();
+    const own = { number, selectedOption, isSign: isSet(isSign), isCorrect: isSet(correct), isCollect };
+    return { ...entryOf(question, isLittle), ...own };
+  };
+  return subject.flatMap(question => {
+    if (!question.hasquestionList) return [numbered(question)];
+    const hasGaps = Number(question.topicType) === GAPS;
+    const below = (question.subquestionlist ?? []).map((sub, at) =>
+      numbered(hasGaps ? { ...sub, title: `第${at + 1}个空` } : sub, 1),
+    );
+    return [entryOf(question), ...below];
+  });
+}
+
+/** A question with those beneath it. */
+export function blocksOf(entries: readonly ExamQuestionEntry[]): ExamQuestionEntry[][] {
+  const blocks: ExamQuestionEntry[][] = [];
+  for (const entry of entries) {
+    if (entry.isLittle && blocks.length > 0) blocks.at(-1)!.push(entry);
+    else blocks.push([entry]);
+  }
+  return blocks;
+}
+
+export const questionsOf = (entries: readonly ExamQuestionEntry[]) =>
+  entries.filter(({ hasSubQuestion }) => !hasSubQuestion);
+
+/** What the service keeps of the answers. */
+export const examAnswers = (entries: readonly ExamQuestionEntry[]) =>
+  questionsOf(entries).map(entry => ({
+    tid: entry.tid,
+    isLittle: entry.isLittle,
+    littleTid: entry.littleTid,
+    userAnswer: entry.selectedOption.join(''),
+    isSign: entry.isSign ? 1 : 0,
+    topicType: entry.topicType,
+    topicTypeName: entry.subjectTypeName,
+    num: entry.number,
+  }));

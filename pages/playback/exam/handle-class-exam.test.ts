@@ -1,0 +1,74 @@
+import { beforeEach, expect, it, vi } from 'vitest';
+import type { ToldRequest } from '../class-page';
+import { GLOBAL_BUS } from '../page-bus';
+import { fetchClassExamData, handleClassExamInfo, setApiMethod } from './handle-class-exam';
+import type { ExamPaper } from './paper';
+
+vi.mock('./exam-button', () => ({ showExamButton: () => seen.push('button') }));
+
+const seen: (string | number)[] = [];
+GLOBAL_BUS.on('classExamShow', ({ status }) => seen.push(status));
+beforeEach(() => {
+  seen.length = 0;
+});
+
+const IDS = Array.from({ length: 11 }, (_, at) => `t${at}`);
+const paper = (ids: string[], ttcSwitch: 0 | 1) => ({
+  strData: JSON.stringify({ ttcSwitch }),
+  subject: ids.map(tid => ({ tid })),
+  userOperation: { examList: ids.map(userAnswer => ({ userAnswer })), longTime: 7 },
+});
+const testResult = { basicInfo: { rank: 'A' }, answerCardResult: [] };
+
+/** A service that answers batches in the wrong order. */
+function serve(ttcSwitch: 0 | 1, fault?: string) {
+  const asked: ToldRequest[] = [];
+  const api = (request: ToldRequest) => {
+    asked.push(request);
+    const { tidList } = request.data as { tidList?: string[] };
+    const data = { ...paper(tidList ?? IDS, ttcSwitch), testResult };
+    const answer = request.url === fault ? { errNo: 7 } : { errNo: 0, data };
+    setTimeout(() => request.success(answer), tidList?.length);
+  };
+  setApiMethod(api as never, 5);
+  return asked;
+}
+const fetched = () => new Promise<ExamPaper>(fetchClassExamData);
+
+it('joins a paper that comes in batches', async () => {
+  const asked = serve(1);
+  const { subject, userOperation } = await fetched();
+  expect(asked.slice(1).map(({ data }) => (data as { tidList: string[] }).tidList.length)).toEqual([5, 5, 1]);
+  expect(subject.map(({ tid }) => tid)).toEqual(IDS);
+  expect(userOperation?.examList?.map(({ userAnswer }) => userAnswer)).toEqual(IDS);
+  expect(userOperation?.longTime).toBe(7);
+});
+
+it('asks for nothing more when the paper is whole, and fails with any of its batches', async () => {
+  const asked = serve(0);
+  await fetched();
+  expect(asked).toHaveLength(1);
+  serve(1, 'getClassExamInfoV2');
+  await expect(fetched()).rejects.toThrow('refused');
+});
+
+it.each([
+  [0, 0, []],
+  [0, 1, [2]],
+  [1, 2, ['button', 0]],
+  [1, 0, ['button', 1]],
+  [1, 1, ['button', 2]],
+  [2, 0, ['button', 2]],
+  [2, 2, ['button']],
+])('exam %i, student %i: shows %j', async (status, userStatus, shown) => {
+  serve(0);
+  handleClassExamInfo({ status, userStatus, examId: 'x', startTime: 0, exerciseNum: 1 });
+  await new Promise(resolve => setTimeout(resolve, 20));
+  expect(seen).toEqual(shown);
+});
+
+it('leads back before the exam when the paper does not come', async () => {
+  serve(0, 'getClassExamInfo');
+  handleClassExamInfo({ status: 1, userStatus: 0, examId: 'x', startTime: 0, exerciseNum: 1 });
+  await vi.waitFor(() => expect(seen).toEqual(['button', 0]));
+});

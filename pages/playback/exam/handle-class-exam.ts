@@ -1,0 +1,78 @@
+/** Brings the student to where she is in the exam: before it, in the middle, or behind it. */
+import { answerOf, type ClassApi, classPage } from '../class-page';
+import { GLOBAL_BUS } from '../page-bus';
+import { showExamButton } from './exam-button';
+import { type ExamInfo, type ExamPaper, paperOf, resultOf } from './paper';
+
+/** The service gives so many questions at a time. */
+const GET_EXAM_NUMBER = 5;
+
+let api: ClassApi | undefined;
+let lessonId: number | string | undefined;
+
+export function setApiMethod(method: ClassApi, lesson: number | string): void {
+  api = method;
+  lessonId = lesson;
+}
+
+/** A page that has named no way to the service hears nothing of it. */
+function connected(): ClassApi | undefined {
+  if (!api) console.log('api is not defined');
+  return api;
+}
+
+export function fetchClassExamData(
+  onSuccess: (paper: ExamPaper) => void,
+  onFailure: (failure: unknown) => void,
+): void {
+  const ask = connected();
+  if (ask) fetchPaper(ask).then(onSuccess, onFailure);
+}
+
+async function fetchPaper(ask: ClassApi): Promise<ExamPaper> {
+  const request = { url: 'getClassExamInfo', data: { lessonId, type: 1, source: 'win' } };
+  const paper = paperOf(await answerOf(ask, request));
+  if (!JSON.parse(paper.strData || '{}').ttcSwitch) return paper;
+  const ids = paper.subject.map(({ tid }) => tid);
+  const batches = Array.from({ length: Math.ceil(ids.length / GET_EXAM_NUMBER) }, async (_, at) => {
+    const tidList = ids.slice(at * GET_EXAM_NUMBER, (at + 1) * GET_EXAM_NUMBER);
+    return paperOf(await answerOf(ask, { url: 'getClassExamInfoV2', type: 'post', data: { tidList } }));
+  });
+  return mergeExamList(await Promise.all(batches));
+}
+
+function mergeExamList(batches: ExamPaper[]): ExamPaper {
+  const [first] = batches;
+  if (!first) throw new Error('a paper without questions');
+  const examList = batches.flatMap(({ userOperation }) => userOperation?.examList ?? []);
+  return {
+    ...first,
+    subject: batches.flatMap(({ subject }) => subject),
+    userOperation: { ...first.userOperation, examList },
+  };
+}
+
+export function handleClassExamInfo(info: ExamInfo): void {
+  const { status, userStatus, examId } = info;
+  classPage.examId = examId;
+  if (status !== 0) showExamButton();
+  const showStart = () => GLOBAL_BUS.emit('classExamShow', { status: 0, data: info });
+  if (status === 1 && userStatus === 2) showStart();
+  // Without her paper she is back before the exam, where she can ask for it again.
+  if (status === 1 && userStatus === 0) {
+    fetchClassExamData(data => GLOBAL_BUS.emit('classExamShow', { status: 1, data }), showStart);
+  }
+  if (userStatus === 1 || (status === 2 && userStatus !== 2)) void showResult(examId);
+}
+
+async function showResult(examId: string): Promise<void> {
+  const ask = connected();
+  if (!ask) return;
+  try {
+    const answer = await answerOf(ask, { url: 'getClassExamResult', data: { examId, examType: 1 } });
+    const data = resultOf((answer as { testResult?: unknown }).testResult);
+    GLOBAL_BUS.emit('classExamShow', { status: 2, data });
+  } catch (error) {
+    console.warn('[exam]', 'no result', error);
+  }
+}

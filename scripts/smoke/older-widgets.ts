@@ -1,0 +1,124 @@
+/** What the client lends to older pages of the service. Begins and ends on the home page. */
+import { strict as assert } from 'node:assert';
+import { waitFor } from '../../driver/client';
+import { beginExam, classExam } from '../../service/peers/class-exam';
+import { enter, isHome } from './classrooms';
+import type { Road, Step } from './road';
+
+export const olderWidgetSteps: Step[] = [
+  ['an older class holds an exam: answered, marked, left and handed in', answerExam],
+  ['afterwards she reads what was right', readExam],
+  ['the teacher collects a paper that is not finished', collectExam],
+  ['an exam whose service fails says so, and can be tried again', failExam],
+];
+
+const OLDER_CLASS = '/student/room/older';
+const says = (text: string) => `document.body.innerText.includes('${text}')`;
+/** What moves can't be clicked. */
+const IS_AT_END = `(({ scrollTop, clientHeight, scrollHeight }) => scrollTop + clientHeight > scrollHeight - 2)(document.querySelector('.list'))`;
+const ARTICLE = (number: number) => `article[data-number="${number}"]`;
+
+async function openClass(road: Road): Promise<number> {
+  await enter(road, 'web');
+  return (await road.client.page(OLDER_CLASS)).id;
+}
+async function leaveClass(road: Road, id: number): Promise<void> {
+  await road.client.click(id, 'header .leave');
+  await road.client.click(id, '.question .leave');
+  await isHome(road);
+}
+
+async function answerExam(road: Road) {
+  const { client, photograph } = road;
+  beginExam();
+  const id = await openClass(road);
+  await client.until(id, says('立即答题'));
+  await photograph('exam-start');
+  await client.click(id, '.before-exam .button');
+  await client.until(id, `document.querySelectorAll('.in-exam .cell').length === 7`);
+  const title = await client.run(id, 'document.title');
+  for (const [number, option] of [
+    [1, 2],
+    [2, 1],
+    [5, 1],
+    [5, 3],
+  ]) {
+    await client.click(id, `${ARTICLE(number!)} .option:nth-of-type(${option})`);
+  }
+  await client.click(id, `${ARTICLE(2)} .mark`);
+  await photograph('exam-paper');
+  assert.equal(await client.run(id, 'document.title'), title);
+  assert.equal(
+    await client.run(id, `document.querySelectorAll('.in-exam a, [onclick], [onerror]').length`),
+    0,
+  );
+
+  // She leaves the paper, and the class, and finds her answers again.
+  await client.click(id, '.class-exam .close');
+  await client.until(id, says('确定要直接退出吗？'));
+  await client.click(id, '.in-exam [role=dialog] footer button:last-child');
+  await waitFor('kept answers', 5000, async () => classExam.examlist.length === 7);
+  await client.until(id, `document.querySelector('#examBtn').innerText.startsWith('测试已进行')`);
+  await client.run(id, 'location.reload()');
+  await client.until(id, `document.querySelectorAll('.in-exam .cell.done').length === 3`);
+
+  await client.click(id, '.in-exam .cell:nth-of-type(7)');
+  await client.until(id, IS_AT_END);
+  await client.click(id, `${ARTICLE(7)} .option:nth-of-type(2)`);
+  await photograph('exam-gaps');
+  await client.click(id, 'aside .button');
+  await client.until(id, says('还有3道题未作答，确认提交试卷吗？'));
+  await photograph('exam-question');
+  await client.click(id, '.in-exam [role=dialog] footer button:last-child');
+  await client.until(id, `document.querySelector('.after-exam .rank')?.innerText === 'A'`);
+  await photograph('exam-result');
+  await leaveClass(road, id);
+}
+
+async function readExam(road: Road) {
+  const { client, photograph } = road;
+  const id = await openClass(road);
+  await client.until(id, says('课后可以查看堂堂测结果'));
+  await client.click(id, '.class-exam .close');
+  await client.click(id, '.review');
+  await client.click(id, '.class-exam:nth-of-type(2) .cell:nth-of-type(6)');
+  await client.until(id, says('未作答'));
+  await client.until(id, IS_AT_END);
+  await client.click(id, `${ARTICLE(6)} .mark`);
+  await client.until(id, says('已添加错题本'));
+  await photograph('exam-review');
+  assert.deepEqual(classExam.collected, ['e6_1']);
+  await leaveClass(road, id);
+}
+
+async function collectExam(road: Road) {
+  const { client, photograph } = road;
+  beginExam();
+  const id = await openClass(road);
+  await client.click(id, '.before-exam .button');
+  await client.click(id, `${ARTICLE(1)} .option:nth-of-type(2)`);
+  classExam.fault = 'refusing';
+  classExam.status = 2;
+  await client.until(id, says('网络状态不佳，提交失败'));
+  await photograph('exam-not-collected');
+  classExam.fault = undefined;
+  await client.click(id, '.in-exam [role=dialog] footer button:last-child');
+  await client.until(id, `document.querySelector('.after-exam .rank')?.innerText === 'B'`);
+  await leaveClass(road, id);
+}
+
+async function failExam(road: Road) {
+  const { client } = road;
+  beginExam();
+  const id = await openClass(road);
+  for (const fault of ['refusing', 'nonsense', 'silent'] as const) {
+    classExam.fault = fault;
+    await client.until(id, `document.querySelector('.before-exam .button:enabled') !== null`);
+    await client.click(id, '.before-exam .button');
+    await client.until(id, `${says('提交失败，请重试')} && ${says('点击重试')}`, 15_000);
+  }
+  classExam.fault = undefined;
+  await client.click(id, '.before-exam .button');
+  await client.until(id, `document.querySelector('.in-exam') !== null`);
+  await leaveClass(road, id);
+}

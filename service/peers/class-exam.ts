@@ -1,0 +1,148 @@
+/** The exam of an older class: its paper, what the student has answered, and how it went. */
+import type { ExamQuestion } from '../../pages/playback/exam/paper';
+import type { Peer, ServiceAnswer } from '../server';
+
+const options = (...texts: string[]) =>
+  texts.map((content, at) => ({ select: String.fromCharCode(65 + at), content }));
+const word = (tid: string, title: string, choose: string, ...texts: string[]): ExamQuestion => ({
+  tid,
+  title,
+  topicType: choose.length > 1 ? 2 : 1,
+  subjectTypeName: choose.length > 1 ? '多选题' : '单选题',
+  question: { questionoptions: options(...texts), choose },
+  analysis: `The answer is <b>${choose}</b>.`,
+  pointList: [{ title: '动物' }, { title: '单词' }],
+});
+const gap = (at: number, choose: string, ...texts: string[]): ExamQuestion => ({
+  ...word('e6', '', choose, ...texts),
+  littleTid: `e6_${at}`,
+  topicType: 14,
+});
+
+/** Whoever writes questions may write anything. */
+const STRANGE = `<img src=x onerror="document.title='x'"><a href="https://x.example">Which</a> animal can <i>fly</i>?<div style="position:fixed;inset:0" onclick="document.title='x'"></div>`;
+
+const SUBJECT: ExamQuestion[] = [
+  word('e1', 'The monkey is eating a ____.', 'B', 'book', 'banana', 'bag'),
+  word('e2', STRANGE, 'A', 'bird', 'dog', 'fish'),
+  word('e3', 'How many legs does a spider have?', 'C', 'four', 'six', 'eight'),
+  word('e4', 'Where does the panda live?', 'A', 'in China', 'in the sea'),
+  word('e5', 'Which of these are animals?', 'AC', 'tiger', 'table', 'rabbit'),
+  {
+    tid: 'e6',
+    title: `<p>${'Today we are at the zoo. The lion is (1) ____, so it runs to the river. There it meets a (2) ____ with a very long neck. '.repeat(3)}</p>`,
+    topicType: 14,
+    subjectTypeName: '完形填空',
+    question: null,
+    hasquestionList: 1,
+    subquestionlist: [gap(1, 'A', 'thirsty', 'green'), gap(2, 'B', 'mouse', 'giraffe')],
+  },
+];
+const RIGHT = SUBJECT.flatMap(question => question.subquestionlist ?? [question]);
+
+const NEW = {
+  /** 0 not begun, 1 running, 2 the teacher has collected the papers. */
+  status: 1,
+  isHandedIn: false,
+  longTime: 0,
+  examlist: [] as { userAnswer: string; isSign: number }[],
+  collected: [] as string[],
+  fault: undefined as 'silent' | 'refusing' | 'nonsense' | undefined,
+};
+export const classExam = { ...NEW };
+export const beginExam = (): void => void Object.assign(classExam, NEW, { collected: [] });
+
+const FAULTS: Record<NonNullable<typeof classExam.fault>, ServiceAnswer> = {
+  silent: { hang: true },
+  refusing: { body: { errNo: 7, errMsg: '没有权限', data: null } },
+  nonsense: { body: { errNo: 0, data: { subject: 'x', testResult: 7 } } },
+};
+
+const keyOf = ({ littleTid, tid }: ExamQuestion) => littleTid ?? tid;
+
+function testResult() {
+  const cells = RIGHT.map((question, at) => {
+    const userAnswer = classExam.examlist[at]?.userAnswer ?? '';
+    const { tid, littleTid = '' } = question;
+    return { userAnswer, correct: Number(userAnswer === question.question?.choose), tid, littleTid };
+  });
+  const rightNum = cells.filter(({ correct }) => correct).length;
+  const rank = rightNum === cells.length ? 'S' : rightNum > 3 ? 'A' : rightNum > 0 ? 'B' : 'C';
+  return {
+    basicInfo: { rank, totalNum: cells.length, rightNum },
+    answerCardResult: cells,
+    collectionList: RIGHT.map(question => ({
+      isCollection: Number(classExam.collected.includes(keyOf(question))),
+    })),
+    scoreInfo: { score: rightNum },
+  };
+}
+
+const keep = (text: string) => Object.assign(classExam, JSON.parse(text));
+const paper = (subject: ExamQuestion[], ttcSwitch: 0 | 1) => ({
+  strData: JSON.stringify({ ttcSwitch }),
+  subject,
+  userOperation: { examList: [] as typeof classExam.examlist, longTime: classExam.longTime },
+  subjectInfomation: { examid: 'exam-1' },
+});
+
+/** By the names that the class page gives them. */
+const ANSWERS: Record<string, (request: Record<string, string> & { tidList?: string[] }) => unknown> = {
+  getClassExamInfo: () =>
+    classExam.isHandedIn ? { ...paper(SUBJECT, 0), testResult: testResult() } : paper(SUBJECT, 1),
+  getClassExamInfoV2({ tidList = [] }) {
+    const subject = SUBJECT.filter(({ tid }) => tidList.includes(tid));
+    const first = RIGHT.findIndex(({ tid }) => tid === tidList[0]);
+    const count = subject.flatMap(question => question.subquestionlist ?? [question]).length;
+    const part = paper(subject, 1);
+    part.userOperation.examList = classExam.examlist.slice(first, first + count);
+    return part;
+  },
+  getClassExamResult: () => ({ testResult: testResult() }),
+  syncClassExam: ({ synData }) => keep(synData!),
+  submitTestPaper({ answerInfo }) {
+    keep(answerInfo!);
+    classExam.isHandedIn = true;
+    return testResult();
+  },
+  exerciseNoteAdd: ({ tId }) => classExam.collected.push(tId!),
+  exerciseNoteDelete({ tIds }) {
+    const gone: string[] = JSON.parse(tIds!);
+    classExam.collected = classExam.collected.filter(tid => !gone.includes(tid));
+  },
+};
+
+const BEGUN_BEFORE = 65;
+
+export const peer: Peer = {
+  name: 'class-exam',
+  routes: [
+    {
+      method: 'GET',
+      path: '/student/api/class-exam',
+      answer: () => ({
+        body: {
+          errNo: 0,
+          data: {
+            status: classExam.status,
+            userStatus: classExam.isHandedIn ? 1 : classExam.examlist.length > 0 ? 0 : 2,
+            examId: 'exam-1',
+            startTime: Math.floor(Date.now() / 1000) - BEGUN_BEFORE,
+            exerciseNum: RIGHT.length,
+          },
+        },
+      }),
+    },
+    {
+      method: 'POST',
+      path: /^\/student\/api\/class-exam\/(\w+)$/,
+      answer(request, match) {
+        if (classExam.fault) return FAULTS[classExam.fault];
+        return { body: { errNo: 0, data: ANSWERS[match![1]!]?.(request.json()) ?? null } };
+      },
+    },
+  ],
+  control(change) {
+    Object.assign(classExam, change);
+  },
+};

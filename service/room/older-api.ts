@@ -1,0 +1,30 @@
+/** What an older class page is to the client's widgets: its own way to the service, and values that it names globally. */
+import {
+  type AwaitedRequest,
+  type ClassAnswer,
+  type ClassApi,
+  classPage,
+  type ToldRequest,
+} from '../../pages/playback/class-page';
+import type { RoomFacts } from '../room-facts';
+
+async function post(url: string, data: object): Promise<ClassAnswer> {
+  const body = JSON.stringify(data);
+  return (await fetch(`/student/api/class-exam/${url}`, { method: 'POST', body })).json();
+}
+
+export const classApi = ((request: ToldRequest | AwaitedRequest) =>
+  'params' in request
+    ? post(request.url, request.params).then(data => ({ data }))
+    : post(request.url, request.data).then(request.success, request.error)) as ClassApi;
+
+export function nameClassPage({ lessonId, courseId, liveRoomId }: RoomFacts): void {
+  Object.assign(classPage, {
+    lessonId,
+    courseId,
+    classId: liveRoomId,
+    timeOffset: 0,
+    checkSingleLogin: (whenAllowed: () => void) => whenAllowed(),
+    LESSON_STATUS_DATA: { examInfo: { status: 0, userStatus: 2, startTime: 0, isShow: false } },
+  });
+}
