@@ -44,6 +44,7 @@ export class WindowPlacer {
   private lastWork: Promise<void> = Promise.resolve();
   /** Minimised and not seen back since, or its page does not take its size. */
   private mustBeSeen = false;
+  private hasBegun = false;
   private fillsScreen = false;
   /** How often in a row page and engine did not agree. */
   private doubts = 0;
@@ -85,6 +86,9 @@ export class WindowPlacer {
 
   private async carryOut(host: Host, { bounds, mode, isSpread }: Wanted): Promise<void> {
     const isHidden = mode === 'hidden';
+    // The engine's window comes with a frame and a size of its own: it takes those of the client out of sight.
+    if (!this.hasBegun && !isHidden) await host.native.setShown(false);
+    this.hasBegun = true;
     if (host.mode === 'normal' && isSpread && !isHidden) {
       const spreading = this.makeReadyToSpread(host, bounds);
       inBackground(spreading);
