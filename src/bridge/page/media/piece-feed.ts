@@ -5,6 +5,9 @@
 import type { Piece } from './playlist';
 
 const KIND = 'video/mp2t; codecs="avc1.4d401f,mp4a.40.2"';
+/** Browsers that are some years old can't. */
+export const canPlayPieces = (): boolean => MediaSource.isTypeSupported(KIND);
+
 /** Seconds that are kept ready before and behind what is seen: a high clarity needs some 10 MB for them. */
 const AHEAD = 30;
 const BEHIND = 30;
