@@ -240,6 +240,8 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
   ended(window: ShellWindow): void {
     this.windows.splice(this.windows.indexOf(window), 1);
     this.setFocused(window, false);
+    // What the window said last may have come after another one had the focus already.
+    if (!this.focusedWindow) for (const other of this.windows) inBackground(other.readFocus());
     this.endPage(window.page);
     // Views may have been closed a moment before their window.
     const ended = Promise.all(this.ending);

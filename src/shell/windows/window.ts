@@ -144,7 +144,8 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     page.on('focus', () => this.stack.noteKeyboard(page));
   }
 
-  private async readFocus(): Promise<void> {
+  /** Asks the engine whether the window has the focus. */
+  async readFocus(): Promise<void> {
     if (this.isDestroyed) return;
     const { session } = await this.host;
     const { result } = await session.send('Runtime.evaluate', { expression: 'document.hasFocus()' });
