@@ -6,6 +6,7 @@ import { APPInitLog } from '../src/base/log/logger';
 import { withinLimit } from '../src/base/log/within-limit';
 import { appState, STATE } from '../src/base/store/state-hub';
 import { PROJECT_PATH } from '../src/config';
+import { switchTest } from '../src/devtools/environment/switch-test';
 import { windowAdapter } from '../src/home';
 import { home } from '../src/home/home-entry';
 import { crashReport } from '../src/monitoring/reports/crash-report';
@@ -74,6 +75,7 @@ const STEPS: readonly Step[] = [
   wait('home window', () => home.bootstrap()),
   mark('beforeClassCreated'),
   start('request chain', () => requestInterceptor.initIntercept()),
+  start('environment switch', () => switchTest.init()),
   start('gray switches, then local modules', () =>
     grayControl.whenReady().then(() => localLoadManager.init()),
   ),

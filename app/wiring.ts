@@ -5,10 +5,14 @@ import { v2ActionManager } from '../src/bridge/main/room/room-channels';
 import { ipcInit, isolatedInit } from '../src/bridge/main/start';
 import { appManager, connectClassroom, EV2AppInit, roomManager } from '../src/classroom';
 import { comingLessons } from '../src/courseware/coming-lessons';
+import { ActionWindow } from '../src/devtools/action-test/action-window';
+import { DebugWindow } from '../src/devtools/debug/debug-window';
+import { perfAnalysisManager } from '../src/devtools/performance/perf-log';
 import { connectDownloads } from '../src/downloads/neighbours';
-import { connectHomeWindow, windowAdapter } from '../src/home';
+import { bwManager, connectHomeWindow, windowAdapter } from '../src/home';
 import { startOfflineLessons } from '../src/home/offline-lessons';
 import { apmTool } from '../src/monitoring/senders/apm';
+import { systemAdapter } from '../src/monitoring/system/system';
 import { cdnRetryService } from '../src/network';
 import { checkUpdate } from '../src/update';
 import type { SignInServices } from './core-listeners';
@@ -37,3 +41,8 @@ connectHomeWindow({
 });
 
 connectClassroom({ pageChannels: v2ActionManager, serveOlderPages: ipcInit, checkUpdate });
+
+const action = new ActionWindow(isolatedInit);
+const debug = new DebugWindow(() => action.bootstrap());
+Object.assign(bwManager.window, { action, debug });
+systemAdapter.startAnalysis = () => perfAnalysisManager.start();

@@ -3,6 +3,7 @@ import { type ChildProcess, fork, type StdioOptions } from 'node:child_process';
 import { mkdir } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import type { HeldKey } from './input';
 import { PATIENCE } from './patience';
 import type { Command, Commands, PageSummary, Report, WindowSummary } from './protocol';
 import type { Scenes } from './scenes';
@@ -54,6 +55,7 @@ export class DrivenClient {
   crash = (page: number) => this.ask('crash', page);
   crashBrowser = () => this.ask('crashBrowser');
   close = (window: number) => this.ask('close', window);
+  press = (page: number, key: string, ...held: HeldKey[]) => this.ask('press', page, key, ...held);
 
   /** Brings the client into one of the situations of `scenes.ts`. */
   scene<K extends keyof Scenes>(

@@ -7,7 +7,7 @@ import { globalEventHub, IAppGlobalEventEnumV2 } from '../src/base/events/lifecy
 import { application, windows } from '../src/shell';
 import type { Page } from '../src/shell/types';
 import type { ShellWindow } from '../src/shell/windows/window';
-import { click, crash, crashBrowser, drag, typeText } from './input';
+import { click, crash, crashBrowser, drag, pressKey, typeText } from './input';
 import type { Command, Commands, PageSummary, Report } from './protocol';
 import { scenes } from './scenes';
 
@@ -42,6 +42,7 @@ const commands: { [K in keyof Commands]: (...args: Parameters<Commands[K]>) => u
     await click(page, await middleOf(page, selector));
     await typeText(page, text);
   },
+  press: (id, key, ...held) => pressKey(pageOf(id), key, ...held),
   drag: async (id, selector, target) => {
     const page = pageOf(id);
     const [from, to] = [await middleOf(page, selector), await middleOf(page, target)];

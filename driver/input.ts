@@ -58,9 +58,10 @@ const KEYS: Record<string, { code: number; text?: string }> = {
 };
 
 const MODIFIERS = { alt: 1, control: 2, meta: 4, shift: 8 };
+export type HeldKey = keyof typeof MODIFIERS;
 
 /** A key by its name, "Enter" or "a". */
-export async function pressKey(page: Page, name: string, ...held: (keyof typeof MODIFIERS)[]): Promise<void> {
+export async function pressKey(page: Page, name: string, ...held: HeldKey[]): Promise<void> {
   const known = KEYS[name];
   const modifiers = held.reduce((sum, modifier) => sum | MODIFIERS[modifier], 0);
   const text = known ? known.text : held.length === 0 ? name : undefined;

@@ -1,5 +1,6 @@
 /** What the driven client answers to whoever started it, over the channel between the two processes. */
 import type { Rectangle } from '../src/shell/types';
+import type { HeldKey } from './input';
 import type { Scenes } from './scenes';
 
 export interface PageSummary {
@@ -22,6 +23,8 @@ export interface Commands {
   /** Clicks the middle of the first element that matches, as a hand would: whatever lies above it gets the click. */
   click(page: number, selector: string): void;
   type(page: number, selector: string, text: string): void;
+  /** Presses "Z" or "Enter" where the keyboard is, with the other keys held. */
+  press(page: number, key: string, ...held: HeldKey[]): void;
   /** Carries the first element that matches to the middle of the other. */
   drag(page: number, selector: string, target: string): void;
   photograph(window: number, file: string): void;

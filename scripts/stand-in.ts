@@ -15,6 +15,7 @@ export async function startStandIn(
   const built = JSON.parse(await readFile(`${APP_ROOT}/config/appConfig/runtime.json`, 'utf8'));
   const config = {
     ...built,
+    envType: 'Test',
     appHost: service.origin,
     lorqUrl: `${service.origin}/lorq/list`,
     endpoints: allPlayedBy(service.origin),

@@ -20,7 +20,7 @@ export class ShellPageBridge {
     host.QCefClient?.addEventListener(channel, wrapped);
   }
 
-  async emitAction(channel: string, payload?: object): Promise<void> {
+  async emitAction(channel: string, payload?: unknown): Promise<void> {
     this.send(channel, payload);
   }
 
@@ -43,7 +43,7 @@ export class ShellPageBridge {
     this.listenerWrappedMap.delete(listener);
   }
 
-  private send(channel: string, payload?: object): void {
+  private send(channel: string, payload?: unknown): void {
     if (payload) console.log(channel, payload);
     host.QCefClient?.callMethod(channel, JSON.stringify(payload));
   }

@@ -12,6 +12,7 @@ import { aiClassSteps } from './ai-class';
 import { badHostSteps } from './bad-hosts';
 import { bridgeSteps } from './bridge';
 import { classroomSteps } from './classrooms';
+import { devtoolsSteps } from './devtools';
 import { homeSteps } from './home';
 import { installedSteps } from './installed';
 import { lessonSteps } from './lesson';
@@ -62,6 +63,7 @@ export const steps: Step[] = [
   ...installedSteps,
   ...badHostSteps,
   ...updateSteps,
+  ...devtoolsSteps,
 ];
 
 async function openOlderLaunchWindow(road: Road) {

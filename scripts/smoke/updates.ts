@@ -1,10 +1,11 @@
 /** A newer client is there: offered, skipped, failing in every way, installed. Each step starts a client anew. */
 import { strict as assert } from 'node:assert';
-import { chmod, mkdir, readFile, writeFile } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import { DrivenClient, waitFor } from '../../driver/client';
 import { updates } from '../../service/peers/updates';
 import type { Service } from '../../service/server';
+import { type Desktop, desktopThatNotes } from './noting-desktop';
 import { CLASSROOM, HOME_PAGE, type Road, type Step } from './road';
 
 const steps: Step[] = [
@@ -21,27 +22,6 @@ const OLDER_PAGE = '/static/update/';
 const UPDATE_PAGE = '/pages/update/';
 const REPORT = '/oskalui/switch/reported';
 const TEL = '13800138008';
-
-interface Desktop {
-  /** What the client had the desktop open. */
-  opened(): Promise<string[]>;
-  /** Whether the student says no to whatever opens. */
-  decline(on: boolean): Promise<void>;
-}
-
-/** In place of the system's own opener, whose applications nobody here could close. */
-async function desktopThatNotes(folder: string): Promise<Desktop> {
-  await mkdir(folder, { recursive: true });
-  const list = join(folder, 'opened');
-  const decline = async (on: boolean) => {
-    const opener = join(folder, 'xdg-open');
-    await writeFile(opener, `#!/bin/sh\necho "$1" >> '${list}'\nexit ${on ? 4 : 0}\n`);
-    await chmod(opener, 0o755);
-  };
-  await writeFile(list, '');
-  await decline(false);
-  return { decline, opened: async () => (await readFile(list, 'utf8')).split('\n').filter(Boolean) };
-}
 
 /** All steps have one student, who signs in at the first. */
 async function withClient(road: Road, go: (client: DrivenClient, desktop: Desktop) => Promise<unknown>) {

@@ -48,9 +48,8 @@ export const peer: Peer = {
   name: 'bridge',
   routes: [
     file('index.html', 'text/html'),
-    file('calls.js', 'text/javascript'),
-    file('page.js', 'text/javascript'),
     file('room-view.html', 'text/html'),
+    script('page'),
     script('room'),
     script('as-view'),
     {

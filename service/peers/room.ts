@@ -8,6 +8,7 @@ import { fenceQuestion } from '../courseware/lesson';
 import { pageCourseware } from '../courseware/packages';
 import { type LessonFacts, lessonFactsOf, type Said } from '../room-facts';
 import type { Peer, Route, ServiceAnswer, ServiceRequest } from '../server';
+import { liveRoomOf } from '../week';
 import { answers } from './answers';
 import { classServer } from './class';
 import { signedIn } from './home';
@@ -100,6 +101,17 @@ function takePhoto(_facts: LessonFacts, request: ServiceRequest): ServiceAnswer 
   return given({ pid, width: 484, height: 272, url: `${request.origin}/student/room/photos/${pid}` });
 }
 
+/** Testers enter by addresses that are new to every cache. */
+const testRoom: Route = {
+  method: 'GET',
+  path: /^\/static\/hy\/(mix-room-live|ai-room)\/enter-[0-9a-f]{8}-hycache\.html$/,
+  answer({ query }) {
+    const ids = new URLSearchParams(query);
+    if (!ids.get('liveRoomId')) ids.set('liveRoomId', liveRoomOf(ids.get('lessonId') ?? ''));
+    return { status: 302, headers: { location: `/student/room/enter?${ids}` } };
+  },
+};
+
 export const peer: Peer = {
   name: 'room',
   control(change) {
@@ -107,6 +119,7 @@ export const peer: Peer = {
   },
   routes: [
     ...['enter', 'class', 'older'].map(page),
+    testRoom,
     assetsOf('room', '/student/room'),
     { method: 'GET', path: '/common-ui.html', answer: overlayPage },
     assetsOf(OVERLAYS, ''),

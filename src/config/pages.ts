@@ -14,6 +14,8 @@ export const renderProtocol = {
   notFound: own('notFound'),
   switchConfig: own('switchConfig'),
   debug: own('debug'),
+  actionDebug: own('actionDebug'),
+  bvmTest: own('bvmTest'),
   audio: fixed('assets/test.mp3'),
   unSafe: own('unSafe'),
   beforeClassCocosDemo: own('beforeClassCocosDemo'),

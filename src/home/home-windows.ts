@@ -70,6 +70,7 @@ export class WindowAdapter {
   beforeClassWindow(): void {
     if (!this.bwManager) {
       this.home.bootstrap();
+      bwManager.window.debug?.bootstrap();
       return;
     }
     BwManagerLog.info('[新窗口管理]: 课前窗口');

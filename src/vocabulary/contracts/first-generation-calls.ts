@@ -1,11 +1,22 @@
-/**
- * Every method of the host object's first generation: [method, arguments, the event that answers].
- * `folder` is one in which the client lets pages work.
- */
-export const answeredCalls = (folder, isIsolated) => [
+/** Examples of all calls of the first host object: what tests run, and what the developers' pages offer. */
+import type { FILE_METHOD } from '../files';
+import type { DacetClientListenMethod, IsolatedMethod } from '../first-generation';
+import type { FileParams } from './first-generation';
+
+export type CallExample = readonly [
+  method: IsolatedMethod | 'GetAppDataTemDirectory ',
+  args: readonly unknown[],
+  /** The event that answers. */
+  answer?: DacetClientListenMethod,
+];
+
+const PICTURE = 'data:image/png;base64,aGVsbG8=';
+
+/** `folder` is one in which the client lets pages work. */
+export const answeredCalls = (folder: string, isIsolated = true): CallExample[] => [
   // Isolated pages know one method by a name without the blank, and get no answer to the other.
   [isIsolated ? 'GetAppDataTemDirectory' : 'GetAppDataTemDirectory ', [], 'RetGetAppDataTemDirectory'],
-  isIsolated ? ['TESTMETHOD', ['a', 1]] : ['TESTMETHOD', ['a', 1], 'TESTMETHOD'],
+  isIsolated ? ['TESTMETHOD', [1, 2]] : ['TESTMETHOD', [1, 2], 'TESTMETHOD'],
   ['IsSupportEyepro', [], 'RetIsSupportEyepro'],
   ['getOSVersion', [], 'RetOSVersion'],
   ['Max', [], 'RetMax'],
@@ -17,11 +28,11 @@ export const answeredCalls = (folder, isIsolated) => [
   ['FeStorageLocalData', ['{"type":"deletefile","name":"bridgePage"}'], 'PC_DeleteFileCB'],
   ['CacheSharedData', [{ data: { a: 1 }, config: { cover: true } }], 'ReCacheSharedData'],
   ['QuerySharedData', [], 'ReQuerySharedData'],
-  ['ScreenShot', [`${folder}/page.jpg`, 0, 0, 200, 100], 'RetScreenShot'],
+  ['ScreenShot', [`${folder}/page.jpg`, 94, 0, 200, 300], 'RetScreenShot'],
   ['StartUpload', [`${folder}/page.jpg`], 'RetUpload'],
   ['UploadFile', [`${folder}/page.jpg`, 'picture'], 'RetUploadFile'],
-  ['uploadPhotoToCDN', ['data:image/png;base64,aGVsbG8='], 'RetUploadPhotoToCDN'],
-  ['savePic', ['data:image/png;base64,aGVsbG8=', `${folder}/saved.png`], 'RetSavePic'],
+  ['uploadPhotoToCDN', [PICTURE], 'RetUploadPhotoToCDN'],
+  ['savePic', [PICTURE, `${folder}/saved.png`], 'RetSavePic'],
   ['DeletePic', [`${folder}/saved.png`], 'RetDeletePic'],
   ['startUpdate', [], 'UpdateDir'],
   ['GetTestAudioFile', [], 'RetTestAudioFile'],
@@ -40,13 +51,13 @@ export const answeredCalls = (folder, isIsolated) => [
 ];
 
 /** Nothing comes back, and the page stays. */
-export const silentCalls = [
+export const silentCalls: readonly CallExample[] = [
   ['EyeproMode', [1, 0, 255, 240, 200]],
   ['EyeproMode', [0]],
   ['onDragAreaMouse', []],
   ['setBrowserWindowResetZoom', []],
   ['SetMinSize', [{ width: 1070, height: 680 }]],
-  ['GetCourseInfo', ['{"lessonId":"1","courseId":"2"}']],
+  ['GetCourseInfo', ['{"courseId":1,"lessonId":2}']],
   ['RefreshCloudRules', []],
   ['qelLocalStorage', [[{ key: 'a', val: '1' }]]],
   ['upLoadHealthLog', ['{}']],
@@ -68,7 +79,7 @@ export const silentCalls = [
 ];
 
 /** They change what is shown, or take long: by hand only. */
-export const callsByHand = [
+export const callsByHand: readonly CallExample[] = [
   ['pingCheck', [], 'RetPingCheck'],
   ['Mini', [], 'RetMini'],
   ['Login', ['13800000000', 'u1', ''], 'SystemInfo'],
@@ -80,50 +91,28 @@ export const callsByHand = [
   ['OpenUrl', ['https://example.org'], 'RetOpenUrl'],
   ['offline', ['offline']],
   ['AppLoadFail', [{}]],
-  ['SetMaxSize', [{ width: 1500, height: 1000 }]],
+  ['SetMaxSize', ['{"width":1500,"height":1000}']],
   ['ErrorRefresh', []],
   ['ErrorExit', []],
   ['ExitStudentInfo', []],
   ['endUpdate', []],
 ];
 
-/** Calls that answer a promise or a function of their own: [what the page shows, the call]. */
-export const otherCalls = (client, folder) => {
-  const files = client.openContextBridge ? client.FileManager : new client.FileManager();
-  const file = (method, options) => [
-    `FileManager.${method}`,
-    () => new Promise(resolve => files[method](options, resolve)),
-  ];
-  const v3 = (method, params) => [`V3 ${method}`, () => client.invokeMethodV3(method, params)];
+/** One after the other: the later ones find what the earlier ones have written. */
+export const fileCalls = (folder: string): [FILE_METHOD | 'getPCPathConfig', Partial<FileParams>][] => {
   const path = `${folder}/text.json`;
   return [
-    file('getDir', { type: 'documents' }),
-    file('createDir', { path: `${folder}/new` }),
-    file('getPCPathConfig', {}),
-    file('writeFile', { path, content: 'text' }),
-    file('readFile', { path }),
-    file('exists', { path }),
-    file('listDir', { path: folder }),
-    file('deleteFile', { path }),
-    file('checkDiskSpace', { path: folder }),
-    file('getLectureTotalCache', { uid: 'u1' }),
-    file('removeLecture', { uid: 'u1', fileList: [] }),
-    v3('setLocalData', { key: 'a', value: 1 }),
-    v3('getLocalData', { key: 'a' }),
-    v3('delLocalData', { key: 'a' }),
-    v3('readFile', { filePath: path }),
-    v3('exerciseBookProgramList', {}),
-    [
-      'localData',
-      async () => {
-        client.localData.set('bridgePage.a', 1);
-        const [now, later] = [
-          client.localData.get('bridgePage.a'),
-          await client.localData.getAsync('bridgePage.a'),
-        ];
-        client.localData.del('bridgePage');
-        return { now, later, after: client.localData.get('bridgePage') };
-      },
-    ],
+    ['getDir', { type: 'documents' }],
+    ['createDir', { path: `${folder}/new`, config: {} }],
+    // The name that both kinds of pages know.
+    ['getPCPathConfig', {}],
+    ['writeFile', { path, content: 'hello world', config: { encoding: 'utf8' } }],
+    ['readFile', { path, config: { encoding: 'utf8' } }],
+    ['exists', { path, config: {} }],
+    ['listDir', { path: folder, config: { fullPath: true } }],
+    ['deleteFile', { path, config: {} }],
+    ['checkDiskSpace', { path: folder }],
+    ['getLectureTotalCache', { uid: 'u1' }],
+    ['removeLecture', { uid: 'u1', fileList: [] }],
   ];
 };

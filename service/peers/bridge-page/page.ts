@@ -1,14 +1,22 @@
-import { answeredCalls, callsByHand, otherCalls, silentCalls } from './calls.js';
+/** Calls everything that a page of the home window can ask, and shows what comes back. */
+import type { DacetClientApi } from '../../../src/bridge/page/api';
+import {
+  answeredCalls,
+  type CallExample,
+  callsByHand,
+  silentCalls,
+} from '../../../src/vocabulary/contracts/first-generation-calls';
+import { otherCalls } from './other-calls';
 
-const client = window.DacetClient;
-const table = document.querySelector('#calls');
+const { DacetClient: client } = globalThis as unknown as { DacetClient: DacetClientApi };
+const table = document.querySelector<HTMLTableElement>('#calls')!;
 const NOTHING = '没有回复';
 
 const giveUp = () => new Promise(resolve => setTimeout(resolve, 8000, NOTHING));
 
-function nextEvent(name) {
+function nextEvent<Payload>(name: string): Promise<Payload> {
   return new Promise(resolve => {
-    const listener = payload => {
+    const listener = (payload: Payload) => {
       client.removeEventListener(name, listener);
       resolve(payload);
     };
@@ -17,37 +25,38 @@ function nextEvent(name) {
 }
 
 /** Resolves with "answered", "silent" or, where no answer is awaited, "sent". */
-async function call(label, args, run) {
+async function call(label: string, args: readonly unknown[], run: () => Promise<unknown> | undefined) {
   const row = table.insertRow();
   for (const text of [label, JSON.stringify(args).slice(0, 120), '…']) row.insertCell().textContent = text;
   const started = performance.now();
   const answer = run();
   const value = answer ? await Promise.race([answer, giveUp()]) : undefined;
   const time = answer ? `${Math.round(performance.now() - started)} ms ` : '已发送';
-  row.lastChild.textContent = time + (answer ? `${JSON.stringify(value)}`.slice(0, 300) : '');
-  row.dataset.state = answer ? (value === NOTHING ? 'silent' : 'answered') : 'sent';
-  return row.dataset.state;
+  row.lastElementChild!.textContent = time + (answer ? `${JSON.stringify(value)}`.slice(0, 300) : '');
+  const state = answer ? (value === NOTHING ? 'silent' : 'answered') : 'sent';
+  row.dataset.state = state;
+  return state;
 }
 
-const callMethod = ([method, args, answerName]) =>
+const callMethod = ([method, args, answerName]: CallExample) =>
   call(method, args, () => {
     const answer = answerName && nextEvent(answerName);
     client.invokeMethod(method, ...args);
-    return answer;
+    return answer || undefined;
   });
 
 async function callAll() {
   table.replaceChildren();
-  const folder = nextEvent('RetAppDataTempDirectory');
+  const folder = nextEvent<{ path: string }>('RetAppDataTempDirectory');
   client.invokeMethod('GetAppDataTempDirectory');
   const { path } = await folder;
 
-  const states = [];
+  const states: string[] = [];
   for (const one of answeredCalls(path, client.openContextBridge)) states.push(await callMethod(one));
   for (const [label, run] of otherCalls(client, path)) states.push(await call(label, [], run));
   for (const one of silentCalls) states.push(await callMethod(one));
   const silent = states.filter(state => state === 'silent').length;
-  document.querySelector('#summary').textContent = `${states.length} 次调用，${silent} 次没有回复`;
+  document.querySelector('#summary')!.textContent = `${states.length} 次调用，${silent} 次没有回复`;
   return { calls: states.length, silent };
 }
 
@@ -56,7 +65,7 @@ for (const one of callsByHand) {
     textContent: one[0],
     onclick: () => callMethod(one),
   });
-  document.querySelector('nav').append(button);
+  document.querySelector('nav')!.append(button);
 }
-document.querySelector('#all').onclick = callAll;
-window.callAll = callAll;
+document.querySelector<HTMLButtonElement>('#all')!.onclick = () => void callAll();
+Object.assign(globalThis, { callAll });

@@ -1,0 +1,78 @@
+import JSON5 from 'json5';
+
+/** What is called, as the form has it. */
+export interface Action {
+  client: 'DacetClient' | 'Ev2Client';
+  method: string;
+  /** Of the host's method, of an event, or of a member of `method`. */
+  name: string;
+  params: string;
+  wantsAnswer: boolean;
+  /** With the name it makes the event that answers. */
+  prefix: string;
+}
+
+export const METHODS: Readonly<Record<Action['client'], readonly string[]>> = {
+  DacetClient: [
+    'invokeMethod',
+    'invokeMethodV2',
+    'addEventListener',
+    'removeEventListener',
+    'localData',
+    'FileManager',
+    'MediaDevices',
+    'LectureDownloadManager',
+    'BeforeClassBvManager',
+  ],
+  Ev2Client: ['addEventListener', 'removeEventListener'],
+};
+
+// biome-ignore lint/suspicious/noExplicitAny: any method of any object
+type Anything = any;
+type Show = (result: string) => void;
+
+/** An answer that comes later replaces what is shown. */
+export function runAction(action: Action, show: Show, scope: object = globalThis): void {
+  try {
+    const client = (scope as Record<string, Anything>)[action.client];
+    const { method } = action;
+    const showValue = (value: unknown) => show(JSON.stringify(value));
+    if (method.startsWith('invokeMethod')) invoke(client, action, show, showValue);
+    else if (method.endsWith('EventListener')) client[method](action.name, showValue);
+    else callMember(client[method], action, show, showValue);
+  } catch (error) {
+    console.log('error', error);
+  }
+}
+
+function invoke(
+  client: Anything,
+  { method, name, params, wantsAnswer, prefix }: Action,
+  show: Show,
+  showValue: (value: unknown) => void,
+): void {
+  const answers = wantsAnswer && prefix;
+  // Before the call: some answers come at once.
+  if (answers) client.addEventListener(prefix + name, showValue);
+  else show(`action: ${name} 没有回调函数或回调前缀，不返回结果`);
+  client[method](name, params);
+}
+
+function callMember(
+  owner: Anything,
+  { name, params, wantsAnswer }: Action,
+  show: Show,
+  showValue: (value: unknown) => void,
+): void {
+  if (typeof owner[name] !== 'function') {
+    show(String(owner[name] ?? ''));
+    return;
+  }
+  try {
+    const values = params.trim() ? [JSON5.parse(params)] : [];
+    if (wantsAnswer) owner[name](values[0], showValue);
+    else showValue(owner[name](...values));
+  } catch (error) {
+    console.log('error ---->', error);
+  }
+}

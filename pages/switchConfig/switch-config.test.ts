@@ -1,0 +1,47 @@
+import { expect, test } from 'vitest';
+import { formOf, settingsOf } from './settings';
+import { addressOf, PRESETS } from './test-rooms';
+
+const HOST = 'https://test.example';
+const ids = { courseId: '11', lessonId: '22' };
+
+test.each([
+  [
+    { ...ids, extra: PRESETS['回放(课中)'] },
+    'mix-room-live/enter-#-hycache.html?useSwitchTestTool=1&courseId=11&lessonId=22&isPlayback=1&liveStage=1',
+  ],
+  [
+    { ...ids, extra: PRESETS.清空 },
+    'mix-room-live/enter-#-hycache.html?useSwitchTestTool=1&courseId=11&lessonId=22&',
+  ],
+  [
+    { ...ids, liveRoomId: '33', extra: 'title=1' },
+    'ai-room/enter-#-hycache.html?useSwitchTestTool=1&ai=1&courseId=11&lessonId=22&liveRoomId=33&title=1',
+  ],
+])('the room of %j', (room, expected) => {
+  expect(addressOf(HOST, room)?.replace(/enter-[0-9a-f]{8}-/, 'enter-#-')).toBe(
+    `${HOST}/static/hy/${expected}`,
+  );
+});
+
+test.each([
+  { ...ids, courseId: '', extra: '' },
+  { ...ids, liveRoomId: '', extra: '' },
+])('there is no room for %j', room => {
+  expect(addressOf(HOST, room)).toBeUndefined();
+});
+
+test('switches are stored as numbers, whatever the file had, and an empty count is none', () => {
+  const form = formOf({ appHost: HOST, tips: '1', openProxy: true, xunjian: 0 });
+  expect(settingsOf(form)).toEqual({
+    appHost: HOST,
+    appMainHome: '',
+    tips: 1,
+    xunjian: 0,
+    streamDomain: '',
+    feLogCounter: 0,
+    openDevApi: 0,
+    openProxy: 1,
+    openPreview: 0,
+  });
+});

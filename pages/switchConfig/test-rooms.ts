@@ -1,0 +1,34 @@
+/** A test room, by the ids that its tester has typed. */
+export interface TestRoom {
+  courseId: string;
+  lessonId: string;
+  /** AI rooms have one. */
+  liveRoomId?: string;
+  /** More of the address's query. */
+  extra: string;
+}
+
+/** What the address of a mixed room may need beside the ids. */
+export const PRESETS = {
+  '回放(课中)': '&isPlayback=1&liveStage=1',
+  '回放(课前)': '&isPlayback=1&liveStage=2',
+  伴学: '&banxue=1&isPlayback=1',
+  清空: '',
+} as const;
+
+/** A page of this name is new to every cache. */
+const freshName = () =>
+  `enter-${Array.from(crypto.getRandomValues(new Uint8Array(8)), byte => (byte % 16).toString(16)).join('')}-hycache.html`;
+
+/** Nothing while an id is missing. Everything goes into the address as it was typed. */
+export function addressOf(
+  appHost: string,
+  { courseId, lessonId, liveRoomId, extra }: TestRoom,
+): string | undefined {
+  if (!courseId || !lessonId || liveRoomId === '') return undefined;
+  const isAI = liveRoomId !== undefined;
+  const folder = isAI ? 'ai-room' : 'mix-room-live';
+  const ids = `&courseId=${courseId}&lessonId=${lessonId}${isAI ? `&liveRoomId=${liveRoomId}` : ''}`;
+  const more = extra.startsWith('&') ? extra : `&${extra}`;
+  return `${appHost}/static/hy/${folder}/${freshName()}?useSwitchTestTool=1${isAI ? '&ai=1' : ''}${ids}${more}`;
+}

@@ -1,0 +1,189 @@
+/** The developers' windows, as a developer opens and uses them. The steps share a client of their own. */
+import { strict as assert } from 'node:assert';
+import { readFile, writeFile } from 'node:fs/promises';
+import { delimiter, join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import { DrivenClient, type WindowSummary, waitFor } from '../../driver/client';
+import { type Desktop, desktopThatNotes } from './noting-desktop';
+import { CLASSROOM, HOME_PAGE, type Road, type Step } from './road';
+
+const steps: Step[] = [
+  ['the debug window opens by its keys, about the window in front', openDebugWindow],
+  ['it takes a view out of the window and puts it back', moveViews],
+  ['it records what every process uses', recordPerformance],
+  ['any method of the host is called by hand', callByHand],
+  ['the pages for testing the host do what they say', useTestPages],
+  ['a tester changes the environment', switchEnvironment],
+  ['he enters a test room, and the debug window goes with him', enterTestRoom],
+  ["in a family's client it is locked, and there is no switch", lookAtFamilyClient],
+];
+
+/** Elsewhere the system's own opener would start an editor. */
+export const devtoolsSteps = process.platform === 'linux' ? steps : [];
+
+const DEBUG_PAGE = '/pages/debug/';
+const SWITCH_PAGE = '/pages/switchConfig/';
+const TEST_PAGE = 'vedozeroz://dist-render/render/pages/';
+
+let client: DrivenClient;
+let desktop: Desktop;
+let config: string;
+
+const says = (text: string) => `document.body.innerText.includes(${JSON.stringify(text)})`;
+const button = (text: string) =>
+  `[...document.querySelectorAll('button')].find(({ innerText }) => innerText === '${text}')`;
+const press = (page: number, text: string) => client.run(page, `${button(text)}.click()`);
+const windowOf = async (address: string): Promise<WindowSummary | undefined> =>
+  (await client.windows()).find(({ url }) => url.includes(address));
+
+async function startClient(road: Road, name: string, envType: string) {
+  const folder = join(road.home, name);
+  desktop = await desktopThatNotes(folder);
+  config = join(folder, 'runtime.json');
+  const found = JSON.parse(await readFile(road.env.VELMORA_RUNTIME_CONFIG!, 'utf8'));
+  await writeFile(config, JSON.stringify({ ...found, envType }));
+  const own = { XDG_CONFIG_HOME: folder, PATH: folder + delimiter + process.env.PATH };
+  client = new DrivenClient({ env: { ...road.env, ...own, VELMORA_RUNTIME_CONFIG: config } });
+  const home = await client.page(HOME_PAGE);
+  await client.type(home.id, '[name=tel]', '13800138009');
+  await client.type(home.id, '[name=code]', '2468');
+  await client.click(home.id, 'form .button');
+  await client.announced('LOGIN');
+  return home.id;
+}
+
+async function openDebugWindow(road: Road) {
+  const home = await startClient(road, 'developer', 'Test');
+  await client.press(home, 'Z', 'control', 'shift');
+  const { id } = await client.page(DEBUG_PAGE);
+  await client.until(id, says(`当前激活BW ID: ${home} PID: `));
+  await client.until(id, says(`URL: ${road.service.origin}${HOME_PAGE}`));
+  await road.photograph('debug-window', client);
+}
+
+async function moveViews({ photograph }: Road) {
+  const home = (await client.page(HOME_PAGE)).id;
+  const { id } = await client.page(DEBUG_PAGE);
+  const opened = `DacetClient.BeforeClassBvManager.loadURLByCommonBV('${TEST_PAGE}bvmTest/index.html#a')`;
+  await client.run(home, `${opened}.then(({ errNo }) => errNo)`);
+  const view = await client.page('/bvmTest/');
+  await client.run(view.id, 'globalThis.mark = 1');
+  await client.until(id, says('/bvmTest/index.html'));
+  const isShown = async () => (await windowOf(HOME_PAGE))!.views.some(({ id }) => id === view.id);
+  assert(await isShown());
+  await photograph('debug-views', client);
+  await press(id, '移除');
+  await waitFor('the window without the view', 5000, async () => !(await isShown()));
+  await client.until(id, says('Removed BrowserView List: 1'));
+  await press(id, '恢复');
+  await waitFor('the view in its window', 5000, isShown);
+  assert.equal(await client.run(view.id, 'mark'), 1, 'the same page');
+}
+
+async function recordPerformance() {
+  const { id } = await client.page(DEBUG_PAGE);
+  await press(id, '开始收集性能日志');
+  await delay(4500);
+  await press(id, '停止收集性能日志');
+  const file = await waitFor('the opened log', 5000, async () =>
+    (await desktop.opened()).find(path => path.endsWith('performance_analysis.log')),
+  );
+  const lines = (await readFile(file, 'utf8'))
+    .trim()
+    .split('\n')
+    .map(line => JSON.parse(line));
+  assert.deepEqual(
+    lines.map(({ type }) => type),
+    ['DATA', 'DATA', 'CONFIG'],
+  );
+  assert(
+    lines[1].metrics.some(
+      ({ type, memory }: { type: string; memory: { workingSetSize: number } }) =>
+        type && memory.workingSetSize > 1000,
+    ),
+  );
+  return `${lines[1].metrics.length} processes`;
+}
+
+async function callByHand({ photograph }: Road) {
+  await press((await client.page(DEBUG_PAGE)).id, '打开action调试界面');
+  const { id } = await client.page('/actionDebug/');
+  await client.type(id, '[name=name]', 'IsSupportEyepro');
+  await client.press(id, 'Tab');
+  await client.click(id, 'button.main');
+  await client.until(id, `document.querySelector('[name=result]').value.includes('"IsSupport":true')`);
+  await photograph('action-test', client);
+  await client.close(id);
+}
+
+async function useTestPages({ photograph }: Road) {
+  const home = (await client.page(HOME_PAGE)).id;
+  const view = await client.page('/bvmTest/');
+  await client.until(view.id, says('BVName'));
+  await press(view.id, '关闭自己CloseBV');
+  await waitFor('the home page alone', 5000, async () => (await windowOf(HOME_PAGE))!.views.length === 0);
+  await client.run(
+    home,
+    `void DacetClient.BeforeClassBvManager.loadURLByCommonBV('${TEST_PAGE}dacetClientAction/index.html')`,
+  );
+  const { id } = await client.page('/dacetClientAction/');
+  await client.run(
+    id,
+    `globalThis.said = []; const { log } = console; console.log = (...values) => { said.push(JSON.stringify(values)); log(...values); }`,
+  );
+  await press(id, '获取系统版本');
+  await press(id, 'checkDiskSpace');
+  await client.until(id, `said.some(text => text.includes('RetOSVersion')) && said.length > 1`);
+  await photograph('host-calls', client);
+  await client.run(home, 'void DacetClient.BeforeClassBvManager.closeTopBV()');
+}
+
+async function switchEnvironment({ photograph }: Road) {
+  const home = (await client.page(HOME_PAGE)).id;
+  const before = JSON.parse(await readFile(config, 'utf8'));
+  await client.press(home, 'K', 'control', 'shift');
+  const { id } = await client.page(SWITCH_PAGE);
+  await client.until(id, `document.querySelector('[name=appHost]').value === '${before.appHost}'`);
+  await client.click(id, '[name=xunjian]');
+  await client.click(id, 'button.main');
+  await client.until(id, says('环境配置同步成功'));
+  await photograph('environment-switch', client);
+  const { xunjian, feLogCounter, endpoints } = JSON.parse(await readFile(config, 'utf8'));
+  assert.deepEqual(
+    { xunjian, feLogCounter, endpoints },
+    { xunjian: 1, feLogCounter: 0, endpoints: before.endpoints },
+  );
+}
+
+async function enterTestRoom({ photograph }: Road) {
+  const { id } = await client.page(SWITCH_PAGE);
+  await client.close((await client.page(DEBUG_PAGE)).id);
+  await client.type(id, '.mix-room [placeholder=courseId]', '310');
+  await client.type(id, '.mix-room [placeholder=lessonId]', '8106');
+  await client.click(id, '.mix-room .ids button');
+  const room = await client.page(CLASSROOM, 30_000);
+  await client.until(room.id, says('林老师'));
+  await client.press(room.id, 'Z', 'control', 'shift');
+  const debug = await client.page(DEBUG_PAGE);
+  await client.until(debug.id, says('name：room'));
+  await photograph('debug-in-class', client);
+  await client.run(room.id, 'void EV2Client.invokeMethod.exitClassRoom()');
+  await client.announced('CLASS_EXIT');
+  const home = await client.page(HOME_PAGE);
+  await client.click(home.id, 'nav .section');
+  await client.until(debug.id, says(`当前激活BW ID: ${home.id} `));
+  await client.quit();
+}
+
+async function lookAtFamilyClient(road: Road) {
+  const home = await startClient(road, 'family', 'Release');
+  await client.press(home, 'K', 'control', 'shift');
+  await client.press(home, 'Z', 'control', 'shift');
+  const { id } = await client.page(DEBUG_PAGE);
+  await client.type(id, '[type=password]', 'guess');
+  assert.equal(await client.run(id, `document.querySelectorAll('button').length`), 0);
+  await road.photograph('debug-locked', client);
+  assert.equal(await windowOf(SWITCH_PAGE), undefined);
+  await waitFor('the end of the debug window', 15_000, async () => !(await windowOf(DEBUG_PAGE)));
+  await client.quit();
+}

@@ -1,0 +1,38 @@
+import type { DacetClientApi } from '../../../src/bridge/page/api';
+import { fileCalls } from '../../../src/vocabulary/contracts/first-generation-calls';
+
+/** Calls that answer a promise or a function of their own: [what the page shows, the call]. */
+export function otherCalls(
+  client: DacetClientApi,
+  folder: string,
+): [label: string, run: () => Promise<unknown>][] {
+  const files = client.openContextBridge ? client.FileManager : new client.FileManager();
+  const v3 = (method: Parameters<typeof client.invokeMethodV3>[0], params: object) =>
+    [`V3 ${method}`, () => client.invokeMethodV3(method, params)] as [string, () => Promise<unknown>];
+  return [
+    ...fileCalls(folder).map(
+      ([method, options]) =>
+        [`FileManager.${method}`, () => new Promise(resolve => files[method](options, resolve))] as [
+          string,
+          () => Promise<unknown>,
+        ],
+    ),
+    v3('setLocalData', { key: 'a', value: 1 }),
+    v3('getLocalData', { key: 'a' }),
+    v3('delLocalData', { key: 'a' }),
+    v3('readFile', { filePath: `${folder}/text.json` }),
+    v3('exerciseBookProgramList', {}),
+    [
+      'localData',
+      async () => {
+        client.localData.set('bridgePage.a', 1);
+        const [now, later] = [
+          client.localData.get('bridgePage.a'),
+          await client.localData.getAsync('bridgePage.a'),
+        ];
+        client.localData.del('bridgePage');
+        return { now, later, after: client.localData.get('bridgePage') };
+      },
+    ],
+  ];
+}

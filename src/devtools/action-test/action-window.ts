@@ -1,0 +1,23 @@
+import { join } from 'node:path';
+import { renderProtocol, STATIC_PATH, studentAppConfig } from '../../config';
+import { bridgeScript } from '../../windows/bridge-scripts';
+import { WindowController } from '../../windows/window-controller';
+
+/** Calls any method of the first host object by hand. */
+export class ActionWindow extends WindowController {
+  /** `serveCalls` has the main process answer pages of this kind; with the older windows nobody else needs that. */
+  constructor(private readonly serveCalls: () => void) {
+    super('actionWindow');
+  }
+
+  bootstrap(): void {
+    if (this.isOpen) return;
+    this.serveCalls();
+    const icon = join(STATIC_PATH, studentAppConfig._get('icon'));
+    this._create(
+      { title: 'v1 action test', icon, frame: true, movable: true, resizable: true },
+      { isolation: true, bridge: bridgeScript('home-isolated') },
+    );
+    this._loadURL(renderProtocol.actionDebug);
+  }
+}

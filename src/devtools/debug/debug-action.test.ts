@@ -1,0 +1,79 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import {
+  type FakePage,
+  FakeView,
+  FakeWindow,
+  resetFakeShell,
+  sendFromPage,
+} from '../../../test/support/fake-shell';
+import { DebugAction } from './debug-action';
+
+vi.mock('../../shell', async () => (await import('../../../test/support/fake-shell')).fakeShell);
+
+const PAGE = 'vedozeroz://dist-render/render/pages/debug/index.html';
+
+let target: FakeWindow | null;
+let debug: FakeWindow;
+let view: FakeView;
+let stop: () => void;
+const openActionTest = vi.fn();
+
+async function ask(operation: string, value?: unknown, page: FakePage = debug.page) {
+  sendFromPage(page, `debug:${operation}`, [JSON.stringify(value)]);
+  await new Promise(resolve => setTimeout(resolve));
+  return page.sent.at(-1);
+}
+
+beforeEach(() => {
+  resetFakeShell();
+  target = new FakeWindow();
+  target.page.url = 'https://www.velmora.example/home';
+  debug = new FakeWindow();
+  debug.page.url = PAGE;
+  view = new FakeView();
+  target.addView(view);
+  stop = new DebugAction(() => target, openActionTest).serve(debug);
+});
+
+test('the page learns which window and views there are, on the channel that it names', async () => {
+  expect(await ask('getCurrentBw', { __callback__: 'a' })).toMatchObject([
+    'a',
+    { id: target!.id, url: target!.page.url },
+  ]);
+  expect(await ask('getCurrentBv', { __callback__: 'b' })).toMatchObject(['b', [{ id: view.id }]]);
+  target = null;
+  expect(await ask('getCurrentBw', { __callback__: 'a' })).toEqual(['a', {}]);
+  expect(await ask('getCurrentBv', { __callback__: 'b' })).toEqual(['b', []]);
+});
+
+test('a view that was taken out can be put back, unless it has ended meanwhile', async () => {
+  await ask('removeBv', { id: view.id });
+  expect(target!.views).toEqual([]);
+  await ask('addBv', { id: view.id });
+  expect(target!.views).toEqual([view]);
+  await ask('removeBv', { id: view.id });
+  view.destroy();
+  await ask('addBv', { id: view.id });
+  expect(target!.views).toEqual([]);
+});
+
+test("no other of the client's pages can use the tools, and nobody once the window has closed", async () => {
+  const other = new FakeWindow();
+  other.page.url = PAGE;
+  await ask('openPath', 'actionDebug', other.page);
+  await ask('removeBv', { id: view.id }, other.page);
+  stop();
+  await ask('openPath', 'actionDebug');
+  expect(openActionTest).not.toHaveBeenCalled();
+  expect(target!.views).toEqual([view]);
+});
+
+test.each([
+  ['openPath', 'constructor'],
+  ['collect_perf', { type: 'toString' }],
+  ['setBounds', { id: 0 }],
+  ['setTop', null],
+])('%s with %j does nothing, and the next request is answered', async (operation, value) => {
+  await ask(operation, value);
+  expect(await ask('getCurrentBv', { __callback__: 'b' })).toMatchObject(['b', [{ id: view.id }]]);
+});

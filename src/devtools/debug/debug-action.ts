@@ -1,0 +1,113 @@
+import { join } from 'node:path';
+import { inBackground } from '../../base/log/background';
+import {
+  APP_DATA_PATH,
+  APP_EXE_PATH,
+  APP_LOG_PATH,
+  APP_USER_DATA_PATH,
+  RUNTIME_CONFIG_PATH,
+  runtimeConfig,
+} from '../../config';
+import { desktop } from '../../shell';
+import type { Page, Unsubscribe, View, Window } from '../../shell/types';
+import {
+  type CollectionCommand,
+  type DebugPlace,
+  debugMessages,
+  type TargetViewInfo,
+  type TargetWindowInfo,
+} from '../../vocabulary/contracts/devtools';
+import { BrowserViewManager } from '../../windows/room/browser-view-manager';
+import { recordTrace } from '../performance/content-tracing';
+import { perfAnalysisManager } from '../performance/perf-log';
+import { servePage } from '../serve-page';
+
+const COLLECTION: Readonly<Record<CollectionCommand, () => unknown>> = {
+  start: () => perfAnalysisManager.start(),
+  stop: () => perfAnalysisManager.stop(),
+  export: () => perfAnalysisManager.openLog(),
+  startContentTracing: () => inBackground('content tracing', recordTrace()),
+};
+
+/** What the debug window's page can do to the window that it is about. */
+export class DebugAction {
+  /** Views that were taken out, by the id of their page: they live on and can be put back. */
+  private readonly cacheBV = new Map<number, View>();
+  private readonly places: Readonly<Record<DebugPlace, () => unknown>>;
+
+  constructor(
+    private readonly target: () => Window | null,
+    openActionTest: () => void,
+  ) {
+    this.places = {
+      log: () => desktop.showItemInFolder(APP_LOG_PATH),
+      config: () => desktop.showItemInFolder(APP_EXE_PATH),
+      runtime: () => open(RUNTIME_CONFIG_PATH),
+      lorqPath: () => open(join(APP_USER_DATA_PATH, 'preload')),
+      store: () => open(join(APP_DATA_PATH, runtimeConfig.appName, 'config.json')),
+      actionDebug: openActionTest,
+    };
+  }
+
+  /** For the debug window; the function returned ends it. */
+  serve(window: Window): Unsubscribe {
+    const stop = servePage(window, debugMessages, {
+      'debug:getCurrentBw': () => this.describeWindow(),
+      'debug:getCurrentBv': () => Promise.all((this.target()?.views ?? []).map(describeView)),
+      'debug:toggleBwDevTool': () => toggleDevTools(this.target()?.page),
+      'debug:toggleBvDevTool': ({ id }) => toggleDevTools(this.view(id)?.page),
+      'debug:setTop': ({ id }) => this.withView(id, (view, target) => target.raiseView(view)),
+      'debug:setBounds': ({ id, bounds }) => this.view(id)?.setBounds(bounds),
+      'debug:removeBv': ({ id }) =>
+        this.withView(id, (view, target) => {
+          this.cacheBV.set(id, view);
+          target.removeView(view);
+        }),
+      'debug:addBv': ({ id }) => {
+        const view = this.cacheBV.get(id);
+        if (view && !view.isDestroyed) this.target()?.addView(view);
+      },
+      'debug:openPath': place => void (Object.hasOwn(this.places, place) && this.places[place]()),
+      'debug:closeSelf': () => window.close(),
+      'debug:collect_perf': ({ type }) => void (Object.hasOwn(COLLECTION, type) && COLLECTION[type]()),
+    });
+    return () => {
+      stop();
+      this.cacheBV.clear();
+    };
+  }
+
+  private async describeWindow(): Promise<Partial<TargetWindowInfo>> {
+    const page = this.target()?.page;
+    if (!page) return {};
+    const { id, title, url } = page;
+    return { id, pid: await page.getOSProcessId(), title, url, envType: runtimeConfig.envType };
+  }
+
+  private view(id: number): View | undefined {
+    return this.target()?.views.find(view => view.id === id);
+  }
+
+  private withView(id: number, act: (view: View, target: Window) => void): void {
+    const [view, target] = [this.view(id), this.target()];
+    if (view && target) act(view, target);
+  }
+}
+
+async function describeView({ id, page }: View): Promise<TargetViewInfo> {
+  const alias = BrowserViewManager.getBrowserViewAliasById(id);
+  return { id, pid: await page.getOSProcessId(), url: page.url, name: page.title, alias };
+}
+
+function toggleDevTools(page?: Page): void {
+  if (page?.isDevToolsOpen()) page.closeDevTools();
+  else page?.openDevTools();
+}
+
+/** Answers nothing: it may take as long as the application that opens. */
+function open(path: string): void {
+  const opened = desktop.openPath(path).then(error => {
+    if (error) throw new Error(error);
+  });
+  inBackground(`opening ${path}`, opened);
+}

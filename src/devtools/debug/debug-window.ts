@@ -1,0 +1,62 @@
+import { join } from 'node:path';
+import { inBackground } from '../../base/log/background';
+import { renderProtocol, STATIC_PATH, studentAppConfig } from '../../config';
+import { desktop } from '../../shell';
+import type { Unsubscribe, Window } from '../../shell/types';
+import { bridgeScript } from '../../windows/bridge-scripts';
+import { WindowController } from '../../windows/window-controller';
+import { DebugAction } from './debug-action';
+
+const SIZE = { width: 400, height: 600, minWidth: 400, minHeight: 600 };
+
+/** A look into the running client: it lies beside the window that had the keyboard, and is about that one. */
+export class DebugWindow extends WindowController {
+  private focusBw: Window | null = null;
+  private isOpening = false;
+  private shortcut: Unsubscribe | undefined;
+  private readonly debugAction: DebugAction;
+
+  constructor(openActionTest: () => void) {
+    super('debug');
+    this.debugAction = new DebugAction(() => this.target, openActionTest);
+  }
+
+  /** In every build: the page is locked where families use it. */
+  bootstrap(): void {
+    this.shortcut ??= desktop.registerShortcut('CommandOrControl+Shift+Z', () =>
+      inBackground('debug window', this.instance()),
+    );
+  }
+
+  async instance(): Promise<void> {
+    const focused = this._getFocusedWindow();
+    if (!focused || this.isOpen || this.isOpening) return;
+    this.focusBw = focused;
+    this.isOpening = true;
+    try {
+      this.open(await desktop.primaryDisplay().then(({ workArea }) => workArea.width));
+    } finally {
+      this.isOpening = false;
+    }
+  }
+
+  private open(screenWidth: number): void {
+    const place = { ...SIZE, x: screenWidth - SIZE.width, y: 0 };
+    const look = { title: '调试工具', icon: join(STATIC_PATH, studentAppConfig._get('icon')) };
+    const window = this._create(
+      { ...place, ...look, frame: true, movable: true, resizable: true },
+      { isolation: true, bridge: bridgeScript('shell-page') },
+    );
+    window.once('closed', this.debugAction.serve(window));
+    this._listener();
+    this._loadURL(renderProtocol.debug);
+  }
+
+  /** When that window has gone, the tools are about the next one that has the keyboard. */
+  private get target(): Window | null {
+    if (this.focusBw?.isDestroyed) this.focusBw = null;
+    const focused = this._getFocusedWindow();
+    if (focused !== this.BW) this.focusBw ??= focused;
+    return this.focusBw;
+  }
+}

@@ -1,0 +1,80 @@
+import { readFileSync } from 'node:fs';
+import { writeWholeSync } from '../../base/store/whole-files';
+import { appManager } from '../../classroom';
+import { RUNTIME_CONFIG_PATH, renderProtocol, runtimeConfig } from '../../config';
+import { readRuntimeConfig } from '../../config/runtime';
+import { desktop } from '../../shell';
+import type { Window } from '../../shell/types';
+import { IEntryEnum } from '../../vocabulary';
+import type { Told } from '../../vocabulary/contracts/channel';
+import {
+  type EnvironmentPushes,
+  environmentMessages,
+  type SwitchSettings,
+} from '../../vocabulary/contracts/devtools';
+import { bridgeScript } from '../../windows/bridge-scripts';
+import { baseSafeConfig } from '../../windows/page-settings';
+import { SuperWindow } from '../../windows/super-window';
+import { servePage } from '../serve-page';
+
+/** Testers point the client at another environment, from its next start on, and enter test rooms. */
+export class SwitchTest {
+  private switchWindow: Window | undefined;
+
+  /** Families' clients don't have it. */
+  init(): void {
+    if (runtimeConfig.envType === 'Release') return;
+    console.log('[环境切换] - 注册切换环境快捷键 Ctrl+Shift+K | Command+Shift+K');
+    desktop.registerShortcut('CommandOrControl+Shift+K', () => this.openWindow());
+  }
+
+  openWindow(): void {
+    if (this.switchWindow && !this.switchWindow.isDestroyed) {
+      console.log('[环境切换] - 窗口已打开，不在重复打开');
+      return;
+    }
+    const window = SuperWindow.createWindow({
+      width: 595,
+      height: 640,
+      title: '环境配置',
+      settings: { ...baseSafeConfig, transparent: true, bridge: bridgeScript('shell-page') },
+    });
+    this.switchWindow = window;
+    const page: Told<EnvironmentPushes> = window.page;
+    window.page.on('did-finish-load', () => page.send('INIT_DATA', readConfig()));
+    const stop = servePage(window, environmentMessages, {
+      SET_CONFIG: settings => {
+        if (saveAppConfig(settings)) page.send('IS_UPDATA');
+      },
+      TestGoClassRoom: async room => {
+        await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [room]);
+      },
+    });
+    window.once('closed', stop);
+    window.page.loadURL(renderProtocol.switchConfig).catch(error => console.log('[环境切换]', error));
+  }
+}
+
+export const switchTest = new SwitchTest();
+
+/** Without the keys in it. */
+function readConfig(): object | null {
+  try {
+    return readRuntimeConfig();
+  } catch {
+    return null;
+  }
+}
+
+/** The running client keeps the configuration with which it has started. */
+export function saveAppConfig(settings: SwitchSettings): boolean {
+  console.log(`[环境切换] - 保存配置数据到${RUNTIME_CONFIG_PATH}`);
+  try {
+    const config = { ...JSON.parse(readFileSync(RUNTIME_CONFIG_PATH, 'utf8')), ...settings };
+    writeWholeSync(RUNTIME_CONFIG_PATH, JSON.stringify(config, null, 2));
+    return true;
+  } catch (error) {
+    console.log('[环境切换] - 保存配置数据异常 - ', error);
+    return false;
+  }
+}

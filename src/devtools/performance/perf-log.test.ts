@@ -1,0 +1,83 @@
+import { existsSync, mkdtempSync, readFileSync, truncateSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { fakeShell } from '../../../test/support/fake-shell';
+import { appState, STATE } from '../../base/store/state-hub';
+import type { ProcessMetric } from '../../shell/types';
+import { PerfAnalysisManager } from './perf-log';
+
+vi.mock('../../shell', async () => (await import('../../../test/support/fake-shell')).fakeShell);
+
+const METRIC = { pid: 7, type: 'Tab', cpu: 12.5, workingSet: 900, peakWorkingSet: 1000, privateBytes: 1 };
+const LIMIT = 20_971_520;
+
+let file: string;
+let quit: () => void;
+let measure: () => Promise<ProcessMetric[]>;
+const openPath = vi.fn(async () => '');
+const lines = () =>
+  readFileSync(file, 'utf8')
+    .split('\n')
+    .filter(Boolean)
+    .map(line => JSON.parse(line));
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  file = join(mkdtempSync(join(tmpdir(), 'velmora-performance-')), 'performance.log');
+  measure = async () => [METRIC];
+  const on = (_event: string, listener: () => void) => (quit = listener);
+  Object.assign(fakeShell.application, { on, metrics: () => measure() });
+  Object.assign(fakeShell.desktop, { openPath });
+});
+afterEach(() => void vi.useRealTimers());
+
+test('a run writes a line every two seconds, and last which courseware ran where', async () => {
+  const manager = new PerfAnalysisManager(file);
+  expect([manager.start(), manager.start()]).toEqual([true, false]);
+  await vi.advanceTimersByTimeAsync(4100);
+  appState.setState(STATE.PERFORMANCE.PID_SOURCETYPE_MAP, new Map([[7, '106']]));
+  manager.stop();
+  const [first, second, last] = lines();
+  expect([first.type, second.type]).toEqual(['DATA', 'DATA']);
+  expect(first.metrics).toEqual([
+    {
+      pid: 7,
+      type: 'Tab',
+      cpu: { percentCPUUsage: 12.5 },
+      memory: { workingSetSize: 900, peakWorkingSetSize: 1000 },
+    },
+  ]);
+  expect(last).toMatchObject({ type: 'CONFIG', configStatus: 'available', config: [[7, '106']] });
+  expect(openPath).toHaveBeenCalledWith(file);
+});
+
+test('a measurement that is still under way when the client quits adds nothing after the last line', async () => {
+  appState.setState(STATE.PERFORMANCE.PID_SOURCETYPE_MAP, new Map());
+  let answer = (_metrics: ProcessMetric[]) => {};
+  measure = () => new Promise(resolve => (answer = resolve));
+  const manager = new PerfAnalysisManager(file);
+  manager.start();
+  await vi.advanceTimersByTimeAsync(2100);
+  quit();
+  answer([METRIC]);
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(lines()).toMatchObject([{ type: 'CONFIG', configStatus: 'empty', config: null }]);
+});
+
+test.each([
+  [LIMIT, true],
+  [LIMIT + 1, false],
+])('a log of %i bytes is kept: %s', (size, isKept) => {
+  writeFileSync(file, '');
+  truncateSync(file, size);
+  const manager = new PerfAnalysisManager(file);
+  manager.start();
+  expect(readFileSync(file).length === size).toBe(isKept);
+  manager.stop();
+});
+
+test('without a log there is nothing to open', async () => {
+  expect(await new PerfAnalysisManager(file).openLog()).toBe(false);
+  expect(existsSync(file)).toBe(false);
+});

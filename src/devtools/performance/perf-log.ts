@@ -1,0 +1,136 @@
+import { statSync } from 'node:fs';
+import { join } from 'node:path';
+import { FileOperation } from '../../base/files/line-files';
+import { appState, STATE } from '../../base/store/state-hub';
+import { dateFormat } from '../../base/tools/dates';
+import { APP_USER_LOCAL_DATA_PATH } from '../../config';
+import { application, desktop } from '../../shell';
+import type { ProcessMetric } from '../../shell/types';
+
+const INTERVAL_MS = 2000;
+/** A file larger than this is begun anew when the next run starts (bytes). */
+const MAX_FILE_SIZE = 20 * 1024 * 1024;
+/** Longer lists of processes are counted, not printed. */
+const PRINTED_PROCESSES = 10;
+
+type SourceTypes = ReadonlyMap<number, string>;
+
+/**
+ * Writes what every process of the client uses into a file, a line every two seconds. The last line of a run tells which
+ * courseware ran in which process.
+ */
+export class PerfAnalysisManager {
+  private file: FileOperation | undefined;
+  private timer: NodeJS.Timeout | undefined;
+  private hasQuitHandler = false;
+
+  constructor(private readonly logFile = join(APP_USER_LOCAL_DATA_PATH, 'performance_analysis.log')) {}
+
+  isActive(): boolean {
+    return this.file !== undefined;
+  }
+
+  /** Whether a run has begun. */
+  start(): boolean {
+    if (this.isActive()) {
+      console.warn('Performance analysis is already running');
+      return false;
+    }
+    try {
+      console.log('[PerfAnalysisManager] Starting performance analysis');
+      printSourceTypes('start');
+      this.file = this.openFile();
+      this.timer = setInterval(() => void this.collect(), INTERVAL_MS);
+      if (!this.hasQuitHandler) application.on('before-quit', () => this.isActive() && this.stop());
+      this.hasQuitHandler = true;
+      console.log('Performance analysis started successfully');
+      return true;
+    } catch (error) {
+      console.error('Failed to start performance analysis:', error);
+      this.file = undefined;
+      return false;
+    }
+  }
+
+  /** The desktop opens the file then. */
+  stop(): void {
+    const { file } = this;
+    if (!file) {
+      console.warn('Performance analysis is not running');
+      return;
+    }
+    console.log('[PerfAnalysisManager] Stopping performance analysis');
+    printSourceTypes('stop');
+    clearInterval(this.timer);
+    this.file = undefined;
+    try {
+      const line = configLine(appState.getState(STATE.PERFORMANCE.PID_SOURCETYPE_MAP));
+      console.log('Performance analysis config status:', line.configStatus);
+      file.write(`${JSON.stringify(line)}\n`);
+      console.log('Performance analysis stopped successfully');
+    } catch (error) {
+      console.error('Error stopping performance analysis:', error);
+    }
+    void this.openLog();
+  }
+
+  /** Whether there is a file, and the desktop has opened it. */
+  async openLog(): Promise<boolean> {
+    const { logFile } = this;
+    if (!statSync(logFile, { throwIfNoEntry: false })) {
+      console.warn('Performance analysis log file does not exist:', logFile);
+      return false;
+    }
+    const error = await desktop.openPath(logFile);
+    if (error) console.error('Failed to open performance analysis log file:', error);
+    else console.log('Performance analysis log file opened:', logFile);
+    return !error;
+  }
+
+  private openFile(): FileOperation {
+    const size = statSync(this.logFile, { throwIfNoEntry: false })?.size ?? 0;
+    if (size > MAX_FILE_SIZE) console.log('Old log file removed due to size limit');
+    return new FileOperation(this.logFile, size > MAX_FILE_SIZE);
+  }
+
+  private async collect(): Promise<void> {
+    const { file } = this;
+    try {
+      const line = `${JSON.stringify(dataLine(await application.metrics()))}\n`;
+      // The run may have ended meanwhile, and its last line is written.
+      if (file === this.file) file?.write(line);
+    } catch (error) {
+      console.error('Error collecting performance metrics:', error);
+    }
+  }
+}
+
+export const perfAnalysisManager = new PerfAnalysisManager();
+
+const dataLine = (metrics: readonly ProcessMetric[]) => ({
+  timestamp: dateFormat(),
+  pid: process.pid,
+  metrics: metrics.map(({ pid, type, cpu, workingSet, peakWorkingSet }) => ({
+    pid,
+    type,
+    cpu: { percentCPUUsage: cpu },
+    memory: { workingSetSize: workingSet, peakWorkingSetSize: peakWorkingSet },
+  })),
+  type: 'DATA',
+});
+
+const configLine = (sourceTypes: SourceTypes) => ({
+  timestamp: dateFormat(),
+  pid: process.pid,
+  config: sourceTypes.size > 0 ? [...sourceTypes] : null,
+  configStatus: sourceTypes.size > 0 ? 'available' : 'empty',
+  type: 'CONFIG',
+});
+
+function printSourceTypes(moment: 'start' | 'stop'): void {
+  const sourceTypes: SourceTypes = appState.getState(STATE.PERFORMANCE.PID_SOURCETYPE_MAP);
+  const { size } = sourceTypes;
+  console.log(`[PerfAnalysisManager] Current PID mappings at ${moment}: ${size} entries`);
+  if (size === 0 || size >= PRINTED_PROCESSES) return;
+  console.log(`[PerfAnalysisManager] PID mappings at ${moment}: ${JSON.stringify([...sourceTypes])}`);
+}

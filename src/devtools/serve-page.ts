@@ -1,0 +1,41 @@
+import { IpcLog } from '../base/log/logger';
+import { type Handlers, serve } from '../network/serve-channels';
+import { logRefusal } from '../network/trusted-senders';
+import { messages } from '../shell';
+import type { MessageEvent, Unsubscribe, Window } from '../shell/types';
+import type { Channel, Given, Gotten } from '../vocabulary/contracts/channel';
+
+type Messages = Readonly<Record<string, Channel<'message'>>>;
+type Answers<Table extends Messages> = {
+  readonly [Name in keyof Table]: (
+    ...given: Given<Table[Name]>
+  ) => Gotten<Table[Name]> | Promise<Gotten<Table[Name]>>;
+};
+
+/** Serves the channels to the page of one window: others of the client's pages lie beside strangers all day. */
+export function servePage<Table extends Messages>(
+  { page }: Window,
+  table: Table,
+  answers: Answers<Table>,
+): Unsubscribe {
+  const handlers = Object.keys(table).map(channel => [
+    channel,
+    async (event: MessageEvent, [json]: [string?]) => {
+      if (event.page !== page) return logRefusal(channel, event);
+      try {
+        const value = JSON.parse(json ?? '{}');
+        const given = await answers[channel]!(...([value] as Given<Table[string]>));
+        if (value.__callback__) event.reply(value.__callback__, given);
+      } catch (error) {
+        logFailure(channel, error as Error);
+      }
+    },
+  ]);
+  return serve(messages, table, Object.fromEntries(handlers) as Handlers<Table>);
+}
+
+function logFailure(channel: string, { name, stack, message }: Error): void {
+  IpcLog.error(
+    `channel: ${channel}发生错误，\n错误原因: ${name},\n错误堆栈: ${stack},\n错误信息: ${message}, `,
+  );
+}

@@ -1,0 +1,78 @@
+/** Between the developers' windows and the main process. Each channel serves the page of its own window alone. */
+import { askedBy, prefixed } from './channel';
+
+const { message } = askedBy('client');
+
+/** Names the channel on which its page waits for the answer. */
+interface Question {
+  __callback__?: string;
+}
+/** A view, by the id of its page. */
+interface OfView {
+  id: number;
+}
+
+/** What the debug window opens by name. */
+export type DebugPlace = 'log' | 'config' | 'runtime' | 'lorqPath' | 'store' | 'actionDebug';
+export type CollectionCommand = 'start' | 'stop' | 'export' | 'startContentTracing';
+
+/** The value travels as JSON text, alone in a list. */
+export const debugMessages = prefixed('debug:', {
+  /** Without a window the answer is an empty record. */
+  getCurrentBw: message<(question: Question) => Partial<TargetWindowInfo>>(),
+  getCurrentBv: message<(question: Question) => TargetViewInfo[]>(),
+  toggleBwDevTool: message<() => void>(),
+  toggleBvDevTool: message<(view: OfView) => void>(),
+  setTop: message<(view: OfView) => void>(),
+  setBounds: message<(view: OfView & { bounds: Record<'x' | 'y' | 'width' | 'height', number> }) => void>(),
+  removeBv: message<(view: OfView) => void>(),
+  addBv: message<(view: OfView) => void>(),
+  openPath: message<(place: DebugPlace) => void>(),
+  closeSelf: message<() => void>(),
+  collect_perf: message<(command: { type: CollectionCommand }) => void>(),
+});
+
+/** The window that the debug tools are about. */
+export interface TargetWindowInfo {
+  id: number;
+  pid: number;
+  title: string;
+  url: string;
+  /** Test builds are not locked. */
+  envType?: string;
+}
+
+export interface TargetViewInfo {
+  id: number;
+  pid: number;
+  url: string;
+  name: string;
+  /** The name by which pages know the view. */
+  alias?: string;
+}
+
+/** What of the configuration testers change, as the file keeps it. */
+export interface SwitchSettings {
+  appHost: string;
+  appMainHome: string;
+  tips: 0 | 1;
+  xunjian: 0 | 1;
+  streamDomain: string;
+  feLogCounter: number;
+  openDevApi: 0 | 1;
+  openProxy: 0 | 1;
+  openPreview: 0 | 1;
+}
+
+/** As above. */
+export const environmentMessages = {
+  SET_CONFIG: message<(settings: SwitchSettings) => void>(),
+  TestGoClassRoom: message<(room: { enter: string }) => void>(),
+};
+
+export interface EnvironmentPushes {
+  /** The configuration file's record; null when it can't be read. */
+  INIT_DATA(config: object | null): void;
+  /** The settings have been saved. */
+  IS_UPDATA(): void;
+}
