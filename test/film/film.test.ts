@@ -59,6 +59,7 @@ const empty = (lesson: string, name: string) => truncateSync(join(lesson, name),
 
 test.for<[string, number, (lesson: string) => void, unknown[]]>([
   ['a whole film plays to its last second', 76, () => {}, [...BEGUN, 'onCompleted 80']],
+  ['a seek to the very end ends the film too', 80, () => {}, [...BEGUN, 'onCompleted 80']],
   [
     'a piece that ends too soon is left where it ends, the next one is not moved up',
     63,

@@ -40,8 +40,8 @@ type Handler = (...args: unknown[]) => void;
 
 /** A page that isn't seen draws no frames, and its player has begun all the same (ms). */
 const FIRST_FRAME_LIMIT = 250;
-/** A seek to the very end would end the lesson (s). */
-const BEFORE_END = 0.05;
+/** A seek goes no nearer to the end (s): behind the last picture the browser waits for ever. */
+const BEFORE_END = 0.5;
 
 export class PlayerEngine {
   private readonly renderers: readonly FrameRenderer[];
