@@ -16,6 +16,9 @@ interface Sdk {
 /** By folder of `sdk`: each has an `index.ts` and a README whose example runs. */
 export const SDKS: Readonly<Record<string, Sdk>> = {
   'page-bridge': { name: 'qel-page-bridge', version: '1.0.0', global: 'QelPageBridge' },
+  hybrid: { name: 'qel-hybrid-sdk', version: '1.0.0', global: 'QelHybridSdk' },
+  page: { name: 'qel-page-sdk', version: '1.0.0', global: 'QelPageSdk' },
+  'older-page': { name: 'qel-page-sdk', version: '0.0.21-beta.1', global: 'HybridSdkCommon' },
 };
 
 const root = fileURLToPath(new URL('..', import.meta.url));

@@ -35,6 +35,10 @@ export class Events<E extends { [K in keyof E]: unknown[] }> {
     this.remove(event, entry => !listener || entry.listener === listener);
   }
 
+  has(event: keyof E): boolean {
+    return this.entries.has(event);
+  }
+
   removeAll(): void {
     for (const event of this.entries.keys()) this.off(event);
   }

@@ -1,0 +1,86 @@
+/** Dialogs, sharing, payment, and people to write to. */
+import type { Data, Handler } from '../native/reply';
+import { ask, check, has, hasData, hasHandler, hear, order, sendChecked, tell, type With } from './action';
+
+const NO_CALLBACK = 'callback is not function';
+
+export const toast = tell<With<'text'>>('toast', has('text', 'toast text is undefined', false));
+
+export interface DialogOptions {
+  description?: string;
+  /** The text of a single button. */
+  neutralText?: string;
+  negativeText?: string;
+  positiveText?: string;
+  cancelOutside?: unknown;
+}
+
+export function showDialog(options: DialogOptions, handler?: Handler): void {
+  const { description, neutralText, negativeText, positiveText, cancelOutside } = options;
+  const buttons = neutralText ? { neutralText } : { negativeText, positiveText };
+  sendChecked('showDialog', [], { description, ...buttons, cancelOutside }, handler);
+}
+
+const doNothing = () => {};
+/** Asks the student to sign in again; with `needCallBack` 1 the reply's `res` is 1 when he has. */
+export function reLoginDialog(data: With<'needCallBack', 0 | 1>, handler?: Handler): void {
+  const needsHandler = data?.needCallBack === 1;
+  const checks = [
+    check(() => needsHandler || data?.needCallBack === 0, 'errstr is undefined'),
+    check(() => !needsHandler || typeof handler === 'function', 'errstr is undefined'),
+  ];
+  sendChecked('reLoginDialog', checks, data, handler ?? doNothing);
+}
+
+/** Apps tell `is_share` by its text. */
+export function share(data: Data, handler?: Handler): void {
+  const isShare = data?.is_share === 'true';
+  if (data && !data.is_cache && !isShare) data.is_share = 'false';
+  const action = data?.is_cache ? 'showCacheActivityShare' : isShare ? 'show_share' : 'share';
+  sendChecked(action, [hasData('share param is undefined')], data, handler);
+}
+
+export const showCalendar = (data: Data = {}, handler?: Handler) =>
+  sendChecked('AddToCalendarWebAction', [hasData('calendarWeb data is required', false)], data, handler);
+export const interceptSaveAddress = (data: Data = {}) =>
+  sendChecked('afterSaveAddressAction', [hasData('parameter is undefined!', false)], data);
+
+export const commentReply = ask<With<'atNickname'>>(
+  'commentReply',
+  has('atNickname', 'atNickname is undefined'),
+  hasHandler(NO_CALLBACK),
+);
+export const teacherCommentDetail = tell<With<'url' | 'msgId'>>(
+  'teacherMessageDetail',
+  check(data => data?.url && data.msgId, 'url or msgId is undefined'),
+);
+export const chatWithRobot = tell<With<'url' | 'fr'>>(
+  'openRobotChat',
+  has('url', 'chat url is undefined', false),
+  has('fr', 'chat fr is undefined', false),
+);
+
+export const commonPay = ask(
+  'liveCommonFePayPay',
+  hasData('options is undefined', false),
+  hasHandler(NO_CALLBACK, false),
+);
+export const rechargeCoin = ({ studyCoin }: { studyCoin: unknown }) =>
+  sendChecked('liveFePayRecharge', [has('studyCoin', 'studyCoin is undefined', false)], { studyCoin });
+/** `ablePayZero`: the course may cost nothing. */
+export const redirectToPayPage = (options: { useFePayUrl: unknown; ablePayZero?: unknown }) =>
+  sendChecked(
+    options.ablePayZero ? 'payLiveCourse' : 'payLiveCourseWith',
+    [has('useFePayUrl', 'useFePayUrl is undefined')],
+    { useFePayUrl: options.useFePayUrl },
+  );
+
+export const showRealNameAlert = hear('liveShowRealNameAlert', hasHandler(NO_CALLBACK, false));
+export const saveUserInformation = ask(
+  'liveSavePhoneToContact',
+  hasData('liveSavePhoneToContact data is required', false),
+);
+export const gotoBindPhone = hear('goBindPhone', hasHandler(NO_CALLBACK));
+export const callPhoneKeyboard = tell<With<'phone'>>('dial', has('phone', 'phone is undefined'));
+export const photoQuestion = order('openCamera');
+export const photoUpload = ask<Data | undefined>('cameraUpload', hasHandler('callback is not a function'));

@@ -1,0 +1,137 @@
+/** What the app tells the page, under the names that the app gives it. */
+import { Events } from '../../src/vocabulary/emitter';
+import { isIPad, isIPhone, isMobile } from '../native/device';
+import { page } from '../native/page';
+
+export const keySet = {
+  VIEW_LAYOUT: 'viewLayout',
+  NATIVE_EXIT: 'nativeExit',
+  UPDATE_DATA: 'updateData',
+  VOLUMN_MONITORING: 'volumnMonitoring',
+  GET_WAVETIME: 'getWavetime',
+  RESULT_CALLBACK: 'resultCallback',
+  APP_WILL_BECOME_ACTIVE: 'appWillBecomeActive',
+  APP_DID_BECOME_ACTIVE: 'appDidBecomeActive',
+  APP_ON_PAUSE: 'appOnPause',
+  APP_WILL_RESIGN_ACTIVE: 'appWillResignActive',
+  APP_PAGE_DISTORY: 'liveVcDidDisappeared',
+  VISIT_KEYBOARD: 'visitKeyboard',
+  LIVE_COURSE_ANSWER_RESULT: 'liveCourseAnswerResult',
+  UPDATE_REFRESH: 'update_refresh',
+  ORDER_LIST_PAGE_REFRESH: 'orderListPageRefresh',
+  METHOD_NOT_FOUND: 'MethodNotFound',
+} as const;
+
+export const customKeySet = {
+  PAGE_ENTER: 'PAGE_ENTER',
+  PAGE_LEAVE: 'PAGE_LEAVE',
+  PAGE_DESTORY: 'PAGE_DESTORY',
+} as const;
+
+// biome-ignore lint/suspicious/noExplicitAny: every event has its own data
+type Listener = (...data: any[]) => void;
+interface EventSource {
+  addEventListener(name: string, listener: Listener): void;
+  removeEventListener(name: string, listener: Listener): void;
+}
+
+const events = new Events<Record<string, unknown[]>>();
+
+export const HybridEventBus = {
+  listen(name: string, handler: Listener): void {
+    events.on(name, handler);
+    console.log('listen:', name, events);
+  },
+  /** False when nobody listens. */
+  trigger(name: string, ...data: unknown[]): false | undefined {
+    console.log('trigger:', name, events);
+    return events.emit(name, ...data) ? undefined : false;
+  },
+  remove(name: string, handler?: Listener): false | undefined {
+    console.log('remove:', name);
+    if (!events.has(name)) return false;
+    if (handler) events.off(name, handler);
+    return undefined;
+  },
+};
+
+const listenTo =
+  (...names: string[]) =>
+  (handler: Listener) => {
+    for (const name of names) HybridEventBus.listen(name, handler);
+    return {
+      remove() {
+        for (const name of names) HybridEventBus.remove(name, handler);
+      },
+    };
+  };
+
+export const listenNativeExit = listenTo(keySet.NATIVE_EXIT);
+export const listenUpdateData = listenTo(keySet.UPDATE_DATA);
+export const listenVolumnMonitoring = listenTo(keySet.VOLUMN_MONITORING);
+export const listenGetWavetime = listenTo(keySet.GET_WAVETIME);
+export const listenResultCallback = listenTo(keySet.RESULT_CALLBACK);
+export const listenLiveCourseAnswerResult = listenTo(keySet.LIVE_COURSE_ANSWER_RESULT);
+export const listenUpdateRefresh = listenTo(keySet.UPDATE_REFRESH);
+export const listenVisitKeyboard = listenTo(keySet.VIEW_LAYOUT, keySet.VISIT_KEYBOARD);
+export const listenPageEnter = listenTo(customKeySet.PAGE_ENTER);
+export const listenPageLeave = listenTo(customKeySet.PAGE_LEAVE);
+export const listenPageDestory = listenTo(customKeySet.PAGE_DESTORY);
+
+/** What passes the client's events on to the bus: one for each name, however many listen. */
+const forwarders = new Map<string, Listener>();
+const client = () => page.DacetClient as EventSource | undefined;
+
+/** `isLocal`: the page tells the event itself. */
+export function on(name: string, handler: Listener, isLocal = false): void {
+  if (!name || typeof handler !== 'function') return;
+  HybridEventBus.listen(name, handler);
+  if (isLocal) return;
+  const forward = (data: unknown) => void HybridEventBus.trigger(name, data);
+  if (isMobile) page[name] = forward;
+  else if (client() && !forwarders.has(name)) {
+    forwarders.set(name, forward);
+    client()!.addEventListener(name, forward);
+  }
+}
+
+/** On a phone the app then finds nobody under that name, whoever else listens. */
+export function off(name: string, handler: Listener, isLocal = false): void {
+  if (!name || typeof handler !== 'function') return;
+  HybridEventBus.remove(name, handler);
+  if (isLocal) return;
+  if (isMobile) delete page[name];
+  const forward = forwarders.get(name);
+  if (!forward || events.has(name)) return;
+  forwarders.delete(name);
+  client()?.removeEventListener(name, forward);
+}
+
+/** Apps tell in their own words that a page is seen again, covered or left. iPhones and iPads tell some of it twice. */
+function eventOf(action: string): string | undefined {
+  const isApple = isIPhone || isIPad;
+  switch (action) {
+    case keySet.APP_WILL_BECOME_ACTIVE:
+      return isApple ? customKeySet.PAGE_ENTER : undefined;
+    case keySet.APP_DID_BECOME_ACTIVE:
+      return customKeySet.PAGE_ENTER;
+    case keySet.APP_WILL_RESIGN_ACTIVE:
+      return isApple ? customKeySet.PAGE_LEAVE : undefined;
+    case keySet.APP_ON_PAUSE:
+      return customKeySet.PAGE_LEAVE;
+    case keySet.APP_PAGE_DISTORY:
+      return customKeySet.PAGE_DESTORY;
+    default:
+      return action;
+  }
+}
+
+page.NATIVE_CALLBACK = (message: { action_type?: string; data?: unknown }): void => {
+  console.log('NATIVE_CALLBACK', message);
+  if (!message?.action_type) {
+    console.log('action_type is undefined');
+    return;
+  }
+  const event = eventOf(message.action_type);
+  if (event) HybridEventBus.trigger(event, message.data || '');
+};

@@ -1,0 +1,114 @@
+/** Sounds, films and exercises. */
+import { page } from '../native/page';
+import { type Data, type Handler, HybridStatus } from '../native/reply';
+import {
+  ask,
+  type Choice,
+  check,
+  choose,
+  hasData,
+  order,
+  send,
+  sendChecked,
+  tell,
+  type With,
+} from './action';
+import { createHybridCallback } from './transport';
+
+export const startRecord = tell('TKEvaluatingRecordStart');
+export const endRecord = tell('TKEvaluatingRecordEnd');
+export const pauseAudioQel = order('QelPausePlayAudio');
+export const stopAudioQel = order('QelStopPlayAudio');
+
+// biome-ignore lint/suspicious/noExplicitAny: every action has its own reply
+type Reply = any;
+
+/** A handler that says after each reply whether more may come. */
+function lasting(hear: (reply: Reply, name?: string) => boolean): Handler {
+  let isAwaited = false;
+  const handler: Handler = (reply, name) => {
+    isAwaited = hear(reply, name);
+  };
+  handler.remove = name => {
+    if (!isAwaited) delete page[name];
+  };
+  return handler;
+}
+
+/** Replies 1 and 2 are followed by others, 3 and 4 are the last. */
+export function playAudioQel(data?: Data, handler?: Handler): void {
+  let isAwaited = false;
+  const hear = lasting(reply => {
+    console.log('playAudioQel', reply);
+    const code = Number.parseInt(reply?.code, 10) || 0;
+    if (code < 1 || code > 4) return isAwaited;
+    isAwaited = code <= 2;
+    handler?.(reply);
+    return isAwaited;
+  });
+  send('QelPlayAudio', data, hear);
+}
+
+export interface AudioRequest {
+  data: With<'srcName'>;
+  success?: Handler;
+  error?: Handler;
+  complete?: Handler;
+  notFound?: Handler;
+  interrupt?: Handler;
+}
+
+/** The page's sounds that play now, by the names under which their replies come. */
+const playing: string[] = [];
+
+export function playAudio({ data, success, error, complete, notFound, interrupt }: AudioRequest): void {
+  const handlers = new Map([
+    [HybridStatus.COMPLETE, complete],
+    [HybridStatus.ERROR, error],
+    [HybridStatus.NOT_FOUND, notFound],
+    [HybridStatus.SUCCESS, success],
+    [HybridStatus.INTERRUPT, interrupt],
+  ] as const);
+  const hear = lasting((reply, name) => {
+    const isAwaited = followSound(reply?.code, name);
+    const handler = handlers.get(reply?.code);
+    if (typeof handler === 'function') handler(reply);
+    return isAwaited;
+  });
+  const isHeard = [success, complete, error].some(handler => typeof handler === 'function');
+  const namesSound = check(
+    given => typeof given?.srcName === 'string' && given.srcName.trim(),
+    'srcName is undefined',
+  );
+  sendChecked('playAudio', [namesSound], data, isHeard ? hear : undefined);
+}
+
+/** Answers whether the sound has more to tell. One that begins interrupts the one before it. */
+function followSound(code: number | undefined, name = ''): boolean {
+  if (code === HybridStatus.SUCCESS) {
+    playing.push(name);
+    return true;
+  }
+  if (code === HybridStatus.INTERRUPT && playing.length > 0) {
+    const [interrupted] = playing.splice(Math.max(playing.length - 2, 0), 1);
+    delete page[interrupted!];
+    return true;
+  }
+  playing.length = 0;
+  return false;
+}
+
+export const stopAudio = ({ data, success, notFound }: Partial<Choice> = {}) =>
+  sendChecked('closeWebAudio', [], data?.srcName ? data : {}, createHybridCallback(success, notFound));
+
+const PLAYERS: Readonly<Record<string, string>> = {
+  hint: 'playVideoHint',
+  live: 'playLiveVideo',
+  pure: 'playPureVideo',
+};
+export const playVideo = (data: Data) =>
+  sendChecked(PLAYERS[String(data?.type)] ?? 'playVideo', [hasData('param is undefined!', false)], data);
+
+export const exerciseFinish = choose('webExerciseFinish');
+export const liveCourseAnswerResult = ask('liveCourseAnswerResult');
+export const submitTestSuccess = tell('submitTestSuccess');

@@ -1,0 +1,30 @@
+import { isMobile, UNKNOWN_PRODUCT } from '../native/device';
+import { frameTransport } from '../native/frame-transport';
+import { isLocalOrigin } from '../native/page';
+import { askParent } from '../native/parent-relay';
+import { type Handler, HybridStatus, readCall, type Transport } from '../native/reply';
+import { production } from './environment';
+
+export const reportNobody = () => console.error('hybrid is undefined');
+
+/** Sends a named action to whoever shows the page; missing in a plain browser. */
+export const hybrid: Transport | undefined = chooseTransport();
+
+function chooseTransport(): Transport | undefined {
+  if (isLocalOrigin) console.log('本地环境，createHybrid');
+  else if (!isMobile) return production === UNKNOWN_PRODUCT ? undefined : relay;
+  return frameTransport({ nameReply: (_action, id, count) => `__cb__${id}__${count}` });
+}
+
+function relay(...[action, ...call]: Parameters<Transport>): void {
+  if (!askParent(action, ...readCall(...call))) reportNobody();
+}
+
+/** Nothing where neither is a function: then no reply is asked for. */
+export function createHybridCallback(success?: Handler, notFound?: Handler): Handler | undefined {
+  if (typeof success !== 'function' && typeof notFound !== 'function') return undefined;
+  return reply => {
+    const handler = reply?.code === HybridStatus.NOT_FOUND ? notFound : success;
+    if (typeof handler === 'function') handler(reply);
+  };
+}

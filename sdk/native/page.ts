@@ -1,0 +1,11 @@
+/** The page's globals by name: the app around a page calls them, and so do other copies of these packages. */
+export const page = globalThis as unknown as Record<string, unknown>;
+
+/** The app's own servers have names; whoever develops a page serves it himself, and plays the app. */
+export const isLocalOrigin = /localhost|127.0.0.1/.test(location.origin);
+
+export const uniqueId = (): string =>
+  'xxxxxxxx_xxxx_4xxx_yxxx_xxxxxxxxxxxx'.replace(/[xy]/g, letter => {
+    const digit = Math.floor(Math.random() * 16);
+    return (letter === 'x' ? digit : 8 + (digit % 4)).toString(16);
+  });

@@ -1,0 +1,29 @@
+/** How the app around a page is asked, and how it answers. */
+
+/** The member `code` of a reply. */
+export const HybridStatus = {
+  SUCCESS: 200,
+  ERROR: 500,
+  COMPLETE: 202,
+  NOT_FOUND: 404,
+  INTERRUPT: 403,
+} as const;
+
+export type Data = Record<string, unknown>;
+
+/** Gets the reply. One with `remove` may get more than one, and that says when the name it is called by goes. */
+export interface Handler {
+  // biome-ignore lint/suspicious/noExplicitAny: every action has its own reply
+  (reply: any, ...more: any[]): unknown;
+  remove?: (name: string) => unknown;
+}
+
+export type Transport = (action: string, data?: Data | Handler, handler?: Handler) => void;
+
+/** A function in the place of the data is the handler. */
+export function readCall<Options extends object>(
+  data?: Options | Handler,
+  handler?: Handler,
+): [data: Options | undefined, handler: Handler | undefined] {
+  return typeof data === 'function' ? [undefined, data as Handler] : [data, handler];
+}

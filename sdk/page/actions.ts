@@ -1,0 +1,107 @@
+/** One function for each thing that the app around a page can do. */
+import { type Data, type Handler, readCall } from '../native/reply';
+import { createClassNames, type WindowOptions } from './class-names';
+import type { Core } from './core';
+import type { Edition } from './edition';
+import { type Answer, judge, type Outcome } from './result';
+
+export interface WindowConfig extends Data {
+  shareCallBack?: Handler;
+  dialogCallback?: Handler;
+}
+
+export function createActions(edition: Edition, core: Core) {
+  const { call, jsBridgeInfo, postMessageHybrid } = core;
+  const classNames = createClassNames(edition, core);
+
+  const act =
+    <Options extends object = Data>(action: string, complete = (options: Options): object => options) =>
+    (...given: [options?: Options | Handler, answer?: Handler]) => {
+      const [options, answer] = readCall(...given);
+      const whole = complete(options ?? ({} as Options)) as Data;
+      return call(action, edition.prepare[action]?.(whole) ?? whole, answer);
+    };
+  /** There is nothing to say but who wants to know. */
+  const hear = (action: string) => (answer?: Handler) => call(action, undefined, answer);
+
+  const openWindow = act<WindowOptions>('core_openWindow', classNames.ofWindow);
+  const openUrl = act<WindowOptions>('core_openUrl', classNames.ofAddress);
+  const goBack = act('core_exit', options => ({ backWindow: 0, ...options }));
+  const share = act('core_share');
+  const login = act('core_login');
+  const showDialog = act('core_showDialog');
+  const getCommonParameters = hear('core_commonData');
+
+  /** The handlers hear of the window's buttons, for as long as the page is there. */
+  function windowConfig(...given: [options?: WindowConfig | Handler, answer?: Handler]) {
+    const [{ shareCallBack, dialogCallback = leaveWindow, ...options } = {}, answer] = readCall(...given);
+    return new Promise<Outcome['value']>((resolve, reject) => {
+      const settle = (reply: Answer) => {
+        const { isGood, value } = judge(reply);
+        if (isGood) resolve(value);
+        else reject(value);
+        answer?.(value);
+      };
+      const hearWindow: Handler = (reply: Answer) => {
+        const data = reply?.data;
+        const handler = data?.result >= 0 ? shareCallBack : data?.res ? dialogCallback : undefined;
+        const isPressed = data?.result >= 0 || data?.res;
+        if (!isPressed || !edition.keepsWindowOpen) settle(edition.keepsWindowOpen ? (data ?? {}) : reply);
+        if (isPressed) handler?.(data);
+      };
+      hearWindow.remove = () => {};
+      postMessageHybrid('core_windowConfig', options, hearWindow);
+    });
+  }
+
+  /** What the question before leaving does in the older edition, where the page says nothing else. */
+  const leaveWindow = edition.keepsWindowOpen ? () => void goBack({ backWindow: 1 }) : undefined;
+
+  function openBrowser(...given: [options?: Data | Handler, answer?: Handler]) {
+    return edition.judgesHybrid
+      ? act('core_openBrowser')(...given)
+      : postMessageHybrid('core_openBrowser', given[0]);
+  }
+
+  function commonPay(...given: [options?: Data | Handler, answer?: Handler]): Promise<Outcome['value']> {
+    const [options, answer] = readCall(...given);
+    const canPay = !edition.checksPayment || (jsBridgeInfo.jsBridge_vcnum ?? 0) >= 210;
+    if (canPay) return call('core_FIRE', options, answer);
+    const refusal = { code: 404, errcode: 404 };
+    answer?.(refusal);
+    return Promise.reject(refusal);
+  }
+
+  return {
+    openWindow,
+    core_openWindow: openWindow,
+    openUrl,
+    core_openUrl: openUrl,
+    windowConfig,
+    openBrowser,
+    goBack,
+    core_goBack: goBack,
+    share,
+    core_share: share,
+    login,
+    core_login: login,
+    checkLogin: hear('core_isLogin'),
+    nativeLog: act('core_nlog'),
+    fetchImg: act('core_fetchImg'),
+    dial: act('core_dial'),
+    downloader: act('core_downloader'),
+    copyText: act('core_copyToClipboard'),
+    imgBrowser: act('core_showImgBrowser'),
+    showDialog,
+    core_showDialog: showDialog,
+    netType: hear('core_netStatus'),
+    getCommonParameters,
+    core_getCommonParameters: getCommonParameters,
+    isAppInstalled: act('core_isAppInstalled'),
+    removeNativeLoading: hear('core_removeLoading'),
+    commonPay,
+    setStorage: act('core_storage'),
+    getStorage: act('core_getStorage'),
+    showDebuger: hear('core_showDebuger'),
+  };
+}

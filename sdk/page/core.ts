@@ -1,0 +1,160 @@
+/** The way to the app around the page: messages where it takes them, else addresses or the page around this one. */
+import { frameTransport } from '../native/frame-transport';
+import { isLocalOrigin, page } from '../native/page';
+import { askParent } from '../native/parent-relay';
+import { type Data, type Handler, readCall, type Transport } from '../native/reply';
+import type { Edition } from './edition';
+import { appPostBox, isOldAndroid, readBridgeInfo } from './environment';
+import { type Answer, judge, type Outcome, type Result } from './result';
+
+/** The page global by which apps answer; copies of this SDK on one page may share it. */
+interface JsBridge {
+  callbackPool: Record<string, Handler | undefined>;
+  /** Of the next answer key. */
+  ack_no: number;
+  invoke(action: string, params?: Data, answer?: Handler): string | undefined;
+  callback(answer: Answer): void;
+  param(message: object): string;
+}
+
+/** Answers of it come again under its own name, when one of the window's buttons is pressed. */
+const WINDOW_CONFIG = 'core_windowConfig';
+
+export type Core = ReturnType<typeof createCore>;
+
+export function createCore(edition: Edition) {
+  const jsBridgeInfo = edition.completeInfo(readBridgeInfo());
+  const isOld = isOldAndroid(jsBridgeInfo);
+  const trace = (...what: unknown[]) => {
+    if (edition.isTalkative) console.log(...what);
+  };
+  const iframeHybrid = chooseTransport(edition, trace);
+  const bridge = installBridge();
+
+  function installBridge(): JsBridge {
+    const earlier = edition.keepsBridge && (page.__jsBridge as JsBridge | undefined);
+    const own = Object.assign(earlier || { callbackPool: {}, ack_no: 1 }, { invoke, callback, param });
+    page.__jsBridge = own;
+    return own;
+  }
+
+  function invoke(action: string, params?: Data, answer?: Handler): string | undefined {
+    const message: Data = { action, param: params ?? edition.noParams };
+    const key = answer && `cbk_${bridge.ack_no++}`;
+    if (key) {
+      message.callbackKey = key;
+      bridge.callbackPool[key] = answer;
+      if (action === WINDOW_CONFIG) bridge.callbackPool[action] = answer;
+    }
+    const postBox = appPostBox();
+    if (postBox) postBox.postMessage(bridge.param(message));
+    else iframeHybrid(action, params, asAnswer(answer));
+    return key;
+  }
+
+  function callback(answer: Answer): void {
+    const key = answer.callbackKey ?? '';
+    const handler = bridge.callbackPool[key];
+    if (!handler) {
+      console.error('没有找到callbackKey');
+      return;
+    }
+    delete answer.callbackKey;
+    if (edition.movesErrcode) {
+      answer.__callbackKey__ = key;
+      if (answer.errcode) answer.code = answer.errcode;
+      delete answer.errcode;
+    }
+    handler(answer);
+    if (edition.keepsAnswers) return;
+    if (handler.remove) handler.remove(key);
+    else delete bridge.callbackPool[key];
+  }
+
+  function asAnswer(handler: Handler | undefined): Handler | undefined {
+    if (!handler || !edition.wrapsOthers) return handler;
+    return sameLife(handler, data => handler({ code: 200, data }));
+  }
+
+  function postMessageHybrid(action: string, ...call: [params?: Data | Handler, answer?: Handler]) {
+    const [params, answer] = readCall(...call);
+    if (isOld) {
+      iframeHybrid(action, params, asAnswer(answer));
+      return undefined;
+    }
+    // Some apps answer by the action's name.
+    if (answer) page[action] = answer;
+    return bridge.invoke(action, params, answer);
+  }
+
+  /** Sends an action and judges its answer, which `answer` gets as well. */
+  function call(action: string, ...given: [params?: Data | Handler, answer?: Handler]): Result {
+    const isCore = action.startsWith('core_');
+    const [params, answer] = readCall(...given);
+    let key: string | undefined;
+    const result = new Promise<Outcome['value']>((resolve, reject) => {
+      const settle = sameLife(answer, reply => {
+        const { isGood, value } = isCore ? judge(reply) : { isGood: true, value: reply };
+        if (isGood) resolve(value);
+        else reject(value);
+        answer?.(value);
+      });
+      if (isCore) key = postMessageHybrid(action, params, settle);
+      else iframeHybrid(action, params, settle);
+    });
+    // Who has an answer function needn't look at the result too.
+    if (answer) result.catch(() => {});
+    return Object.assign(result, {
+      _action_name: action,
+      _action_params: params,
+      _action_callback: answer,
+      _action_callback_key: key,
+    });
+  }
+
+  /** Ends the waiting for an answer under this key or name. */
+  function removeCallback(key: string): void {
+    delete page[key];
+    if (!(key in page)) delete bridge.callbackPool[key];
+  }
+
+  return { jsBridgeInfo, iframeHybrid, postMessageHybrid, call, removeCallback, trace };
+}
+
+const param = (message: object): string => {
+  try {
+    return JSON.stringify(message);
+  } catch {
+    return '';
+  }
+};
+
+/** Waits for as many answers as the other one does. */
+function sameLife(other: Handler | undefined, handler: Handler): Handler {
+  if (other?.remove) handler.remove = name => other.remove?.(name);
+  return handler;
+}
+
+function chooseTransport(edition: Edition, trace: (text: string) => void): Transport {
+  if (isLocalOrigin) trace('本地环境，createHybrid');
+  if (isLocalOrigin || edition.isInApp) {
+    return frameTransport({
+      nameReply: (action, id, count) => `__cb__${action}__${id}__${count}`,
+      readAnswer: edition.wrapsOthers ? readServedAnswer : undefined,
+    });
+  }
+  if (!edition.isInClient) return () => {};
+  return (action, ...call) => {
+    const isHeard = askParent(action, ...readCall(...call));
+    if (!isHeard && edition.needsParent) throw new Error('parent.h5PluginAction is not a function');
+  };
+}
+
+/** A development server answers with a page that holds JSON. */
+function readServedAnswer(frame: HTMLIFrameElement): unknown {
+  try {
+    return JSON.parse(frame.contentDocument?.body.firstElementChild?.textContent || '{}');
+  } catch {
+    return {};
+  }
+}

@@ -1,0 +1,103 @@
+/** What the user agent tells of the app around the page, and of its bridge. */
+import { isAndroid, isIPad, isIPhone, isMobile, UNKNOWN_PRODUCT } from '../native/device';
+import { page } from '../native/page';
+
+const userAgent = navigator.userAgent;
+const contains = (text: string) => userAgent.toLowerCase().includes(text);
+
+export interface BridgeInfo {
+  jsBridge_isNewJsBridge?: string | boolean;
+  isNewJsBridge?: boolean;
+  /** "2.3.4", and 234 */
+  jsBridge_vc?: string;
+  jsBridge_vcnum?: number;
+  jsBridge_os_version?: string;
+}
+
+const TOLD = ['jsBridge_isNewJsBridge', 'jsBridge_vc', 'jsBridge_os_version'] as const;
+
+export function readBridgeInfo(): BridgeInfo {
+  const info: BridgeInfo = {};
+  for (const token of userAgent.split(' ')) {
+    const name = TOLD.find(one => token.includes(`${one}/`));
+    if (name) info[name] = token.split('/')[1];
+  }
+  if (info.jsBridge_vc) info.jsBridge_vcnum = Number(info.jsBridge_vc.replaceAll('.', ''));
+  return info;
+}
+
+/** Its web views speak to the app by addresses alone. */
+export function isOldAndroid({ jsBridge_os_version }: BridgeInfo): boolean {
+  const version = jsBridge_os_version ? Number(jsBridge_os_version.slice(0, 3)) : 10;
+  return isAndroid && version < 4.2;
+}
+
+interface PostBox {
+  postMessage(text: string): void;
+}
+
+/** Where the app takes messages, if it does. */
+export function appPostBox(): PostBox | undefined {
+  const { webkit, QELJSBridge } = page as {
+    QELJSBridge?: PostBox;
+    webkit?: { messageHandlers?: { QELJSBridge?: PostBox } };
+  };
+  return QELJSBridge ?? webkit?.messageHandlers?.QELJSBridge;
+}
+
+interface App {
+  token: string;
+  plat: string;
+  /** The classes in which the app shows pages. */
+  classNames: { ios: string; android?: string };
+}
+
+/** The apps for phones, by the name of the check that each has. */
+export const APPS = {
+  isInVelmora: {
+    token: 'velmora_vc',
+    plat: 'VELMORA',
+    classNames: { ios: 'VelmoraWebViewController', android: 'VelmoraWebActivity' },
+  },
+  isInQelApp: {
+    token: 'qelapp_vc',
+    plat: 'QELAPP',
+    classNames: { ios: 'QelWebViewController', android: 'QelWebActivity' },
+  },
+  isInVrell: { token: 'vrell_vc', plat: 'VRELL', classNames: { ios: 'WebViewController' } },
+} satisfies Record<string, App>;
+
+export const appAround = (): App | undefined => Object.values(APPS).find(({ token }) => contains(token));
+
+function getPlat(): string {
+  const app = appAround();
+  if (app) return app.plat;
+  if (contains('jsbridge_vc')) return 'commonAPP';
+  if (contains('v_elmora_vc')) return 'EXE';
+  if (contains('micromessenger')) return 'Wechat';
+  if (/android|webos|iphone|ipod|blackberry/i.test(userAgent)) return 'WAP';
+  return contains('xcx') ? 'XCX' : 'PC';
+}
+
+const appChecks = Object.fromEntries(
+  Object.entries(APPS).map(([name, { token }]) => [name, () => contains(token)]),
+) as Record<keyof typeof APPS, () => boolean>;
+
+export const terminalCheck = {
+  isProduction: () => (contains('elmora') ? 'elmora' : contains('elapp') ? 'elapp' : UNKNOWN_PRODUCT),
+  getSystem: () => (isAndroid ? 'android' : isIPhone ? 'iphone' : isIPad ? 'ipad' : 'windows'),
+  getPlat,
+  isInApp: () => isMobile && (appAround() !== undefined || getPlat() === 'commonAPP'),
+  isInCommonApp: () => getPlat() === 'commonAPP',
+  isInEXEApp: () => getPlat() === 'EXE',
+  isInWeixin: () => contains('micromessenger'),
+  isInQQ: () => contains('qq/'),
+  isInWeibo: () => contains('weibo'),
+  isInMobile: () => isMobile,
+  isInIos: () => isIPhone || isIPad,
+  isInXCX: () => contains('xcx'),
+  isAndroid: () => isAndroid,
+  isIPhone: () => isIPhone,
+  isIPad: () => isIPad,
+  ...appChecks,
+};

@@ -1,0 +1,52 @@
+/** Requests of a page that no app sends for it. */
+
+export interface HttpRequest {
+  method?: string;
+  url: string;
+  baseURL?: string;
+  headers?: Record<string, string>;
+  data?: unknown;
+  withCredentials?: boolean;
+}
+
+export interface HttpResponse {
+  status: number;
+  statusText: string;
+  headers: Record<string, string>;
+  // biome-ignore lint/suspicious/noExplicitAny: every address has its own answer
+  data: any;
+}
+
+/** Rejects where the network or the server refuses; the error then has the `response`, if there was one. */
+export async function http(request: HttpRequest): Promise<HttpResponse> {
+  const { method = 'get', url, baseURL, data, withCredentials } = request;
+  const address = baseURL && !/^([a-z][a-z\d+.-]*:)?\/\//i.test(url) ? joined(baseURL, url) : url;
+  const isJson = typeof data === 'object' && data !== null && isRecord(data);
+  const hasBody = data !== undefined && !/^(get|head)$/i.test(method);
+  const answer = await fetch(address, {
+    method: method.toUpperCase(),
+    headers: { ...(hasBody && isJson && { 'content-type': 'application/json' }), ...request.headers },
+    credentials: withCredentials ? 'include' : 'same-origin',
+    body: hasBody ? ((isJson ? JSON.stringify(data) : data) as BodyInit) : undefined,
+  });
+  const response = {
+    status: answer.status,
+    statusText: answer.statusText,
+    headers: Object.fromEntries(answer.headers),
+    data: parsed(await answer.text()),
+  };
+  if (answer.ok) return response;
+  throw Object.assign(new Error(`Request failed with status code ${answer.status}`), { response });
+}
+
+const joined = (base: string, path: string) => `${base.replace(/\/+$/, '')}/${path.replace(/^\/+/, '')}`;
+/** Forms, files and texts go as they are. */
+const isRecord = (data: object) => Array.isArray(data) || Object.getPrototypeOf(data) === Object.prototype;
+
+function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return text;
+  }
+}

@@ -1,0 +1,102 @@
+/** What the app tells of the page's life. Copies of this SDK on one page share their listeners. */
+import { page } from '../native/page';
+import type { Core } from './core';
+import type { Edition } from './edition';
+
+export const ActionType = {
+  PageEnter: 'onPageActive',
+  PageLeave: 'onPagePause',
+  PageDestroy: 'onPageDestroy',
+  AppEnterBackground: 'onEnterBackground',
+  AppEnterForeground: 'onEnterForeground',
+  PagePullFresh: 'pullRefresh',
+} as const;
+
+// biome-ignore lint/suspicious/noExplicitAny: every event has its own data
+type Listener = (...values: any[]) => void;
+interface NativeMessage {
+  action_type: string;
+  data?: unknown;
+}
+type NativeCallback = ((message: NativeMessage) => void) & { writable?: false };
+
+export function createPageEvents(edition: Edition, { postMessageHybrid }: Core) {
+  page.callbackList ??= {};
+  const lists = page.callbackList as Record<string, Listener[] | undefined>;
+
+  function listen(type: string, listener: Listener): void {
+    lists[type] ??= [];
+    lists[type].push(listener);
+  }
+
+  /** False when nobody listens. */
+  function trigger(type: string, ...values: unknown[]): false | undefined {
+    const listeners = lists[type];
+    if (!listeners?.length) return false;
+    // One may remove itself or others meanwhile.
+    for (const listener of [...listeners]) if (listeners.includes(listener)) listener(...values);
+    return undefined;
+  }
+
+  function remove(type: string, listener?: Listener): false | undefined {
+    const listeners = lists[type];
+    if (!listeners) return false;
+    for (let at = listeners.length - 1; at >= 0; at--)
+      if (listeners[at] === listener) listeners.splice(at, 1);
+    return undefined;
+  }
+
+  function onNativeCallback(type: string, listener: Listener = () => {}) {
+    if (!edition.chainsNativeCallback) extraTypes().push(type);
+    listen(type, listener);
+    return { remove: () => void remove(type, listener) };
+  }
+  const on = (type: string) => (listener?: Listener) => onNativeCallback(type, listener);
+
+  installNativeCallback(edition, trigger);
+  return {
+    listen,
+    trigger,
+    remove,
+    onNativeCallback,
+    onPageEnter: on(ActionType.PageEnter),
+    onPageLeave: on(ActionType.PageLeave),
+    onPageDestroy: on(ActionType.PageDestroy),
+    onPagePullFresh: (listener?: Listener) => ({
+      ...onNativeCallback(ActionType.PagePullFresh, listener),
+      /** The app takes its sign of loading away. */
+      pullRefreshFinish: () => void postMessageHybrid('pullRefreshFinish'),
+    }),
+  };
+}
+
+/** What the older edition hears of beside its own types. */
+function extraTypes(): string[] {
+  page.extroActionTypePool ??= [];
+  return page.extroActionTypePool as string[];
+}
+
+function installNativeCallback(
+  edition: Edition,
+  trigger: (type: string, data: unknown) => false | undefined,
+) {
+  if (!edition.chainsNativeCallback) {
+    const extras = extraTypes();
+    const known: readonly string[] = Object.values(ActionType);
+    const dispatch: NativeCallback = ({ action_type: type, data }) => {
+      if (known.includes(type) || extras.includes(type)) trigger(type, data);
+      else console.log(`unknown action_type: ${type}`);
+    };
+    // A newer copy on the page doesn't let itself be replaced.
+    Reflect.set(page, 'NATIVE_CALLBACK', dispatch);
+    return;
+  }
+  const earlier = page.NATIVE_CALLBACK as NativeCallback | undefined;
+  const dispatch: NativeCallback = message => {
+    const isHeard = trigger(message.action_type, message.data) !== false;
+    if (!isHeard && earlier?.writable !== false) earlier?.(message);
+  };
+  dispatch.writable = false;
+  Reflect.defineProperty(page, 'callbackList', { value: page.callbackList, writable: false });
+  Reflect.defineProperty(page, 'NATIVE_CALLBACK', { value: dispatch, writable: false });
+}

@@ -1,0 +1,56 @@
+import { cacheUrl, wantsCache } from '../native/cache-url';
+import type { Data, Handler } from '../native/reply';
+import { createActions } from './actions';
+import { createCore } from './core';
+import type { Edition } from './edition';
+import { terminalCheck } from './environment';
+import { ActionType, createPageEvents } from './page-events';
+import { createRequests } from './requests';
+import { createSound } from './sound';
+
+/** Apps cover a page that loads; one that forgets to say that it is there is shown after this time (ms). */
+const LOADING_TIME = 3000;
+
+export function createPageSdk(edition: Edition) {
+  const core = createCore(edition);
+  const { jsBridgeInfo, iframeHybrid, postMessageHybrid, call, removeCallback } = core;
+  const canUseCommon = (wanted?: number | string) => edition.canUseCommon(jsBridgeInfo, wanted);
+  const actions = createActions(edition, core);
+  const { listen, trigger, remove, ...listeners } = createPageEvents(edition, core);
+  const audio = createSound(edition, core);
+
+  /** By its name an action goes the way of messages, or that of addresses. */
+  function hybrid(action: string, params?: Data | Handler, answer?: Handler) {
+    if (edition.judgesHybrid) return call(action, params, answer);
+    const send = action.startsWith('core_') ? postMessageHybrid : iframeHybrid;
+    send(action, params, answer);
+    return undefined;
+  }
+
+  const isShown = edition.judgesHybrid ? canUseCommon : () => jsBridgeInfo.isNewJsBridge;
+  if (edition.isInApp) {
+    setTimeout(() => {
+      if (isShown()) actions.removeNativeLoading().catch(() => {});
+    }, LOADING_TIME);
+  }
+
+  return {
+    ActionType,
+    jsBridgeInfo,
+    canUseCommon,
+    postMessageHybrid,
+    iframeHybrid,
+    hybrid,
+    removeCallback,
+    terminalCheck,
+    listen,
+    trigger,
+    remove,
+    ...listeners,
+    ...actions,
+    audio,
+    core_audio: audio,
+    ...createRequests(edition, core),
+    transformCacheUrl: (url: string) => (wantsCache(location.search) ? cacheUrl(url) : url),
+  };
+}

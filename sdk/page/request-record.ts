@@ -1,0 +1,81 @@
+/** Requests that the app sends for the page leave a record in the page, for consoles that developers open there. */
+import { page } from '../native/page';
+import type { Data } from '../native/reply';
+
+interface Recorded {
+  id: string;
+  timeline: { feBeforeActionInvoke: number; feAfterActionCallback?: number };
+  /** Without the query. */
+  url: string;
+  method: string;
+  status: number;
+  header?: unknown;
+  getData?: Record<string, string>;
+  postData?: unknown;
+}
+
+interface NetworkConsole {
+  getUniqueID(): string;
+  updateRequest(id: string, facts: Data): void;
+}
+
+export interface AppRequest {
+  type?: string;
+  url?: string;
+  headers?: Record<string, string>;
+  params?: unknown;
+}
+
+const records = () => page.__nativeProxyRequests__ as Record<string, Recorded> | undefined;
+const clock = () => {
+  const { timeOrigin } = performance;
+  return timeOrigin ? timeOrigin + performance.now() : Date.now();
+};
+
+/** Answers what is to be called with the request's end. */
+export function recordRequest(key: string | undefined, request: AppRequest): (value: Data) => void {
+  const { type = '', url = '', headers, params } = request;
+  const startTime = clock();
+  const viewer = page.qelNativeProxyNetwork as NetworkConsole | undefined;
+  const id = viewer?.getUniqueID();
+  if (id !== undefined) {
+    viewer?.updateRequest(id, { readyState: 1, responseType: 'json', startTime, status: 0 });
+  }
+  const method = type.toLowerCase();
+  const begun = { id: String(startTime), timeline: { feBeforeActionInvoke: startTime } };
+  const list = records();
+  if (list && key) list[key] = { ...begun, url: type ? url : '', method: type ? method : '', status: 0 };
+
+  return value => {
+    const endTime = clock();
+    const [address = '', query = ''] = splitOnce(url, '?');
+    const facts = {
+      url: address,
+      header: headers,
+      getData: Object.fromEntries(new URLSearchParams(query)),
+      postData: params,
+    };
+    if (id !== undefined) {
+      const times = { costTime: endTime - startTime, endTime, startTime };
+      const state = { readyState: 4, responseType: 'json', status: 200 };
+      viewer?.updateRequest(id, {
+        ...facts,
+        ...times,
+        ...state,
+        method: `P:${type.toUpperCase()}`,
+        response: value,
+      });
+    }
+    const answerKey = value?.__callbackKey__;
+    const done = records();
+    if (!done || typeof answerKey !== 'string') return;
+    const timeline = { feBeforeActionInvoke: startTime, feAfterActionCallback: endTime };
+    const status = value.errorTips || value.errCode ? 600 : 200;
+    done[answerKey] = { id: answerKey, timeline, ...facts, method, status };
+  };
+}
+
+function splitOnce(text: string, mark: string): [string, string] {
+  const at = text.indexOf(mark);
+  return at < 0 ? [text, ''] : [text.slice(0, at), text.slice(at + 1)];
+}

@@ -1,0 +1,36 @@
+import { type Data, type Handler, HybridStatus } from '../native/reply';
+import type { Core } from './core';
+import type { Edition } from './edition';
+import { type Answer, judge } from './result';
+
+export interface SoundRequest {
+  data?: Data & { srcName?: string; url?: string };
+  success?: Handler;
+  error?: Handler;
+  complete?: Handler;
+  notFound?: Handler;
+  interrupt?: Handler;
+}
+
+const DEFAULTS = { playStatus: 1, url: '', loop: 0, interrupt: 1 };
+
+/** The app tells again and again how a sound goes. */
+export const createSound =
+  (edition: Edition, { postMessageHybrid }: Core) =>
+  ({ data, success, error, complete, notFound, interrupt }: SoundRequest): void => {
+    const { srcName, ...given } = { ...DEFAULTS, ...data };
+    const handlers = new Map<number, Handler | undefined>([
+      [HybridStatus.SUCCESS, success],
+      [HybridStatus.COMPLETE, complete],
+      [HybridStatus.INTERRUPT, interrupt],
+    ]);
+    const hear: Handler = (answer: Answer) => {
+      const { value } = judge(answer);
+      const code = value?.code;
+      const handler = handlers.has(code) ? handlers.get(code) : error;
+      handler?.(value);
+      if ((edition.readsOwnCode ? answer?.code : code) === HybridStatus.NOT_FOUND) notFound?.(value);
+    };
+    hear.remove = () => {};
+    postMessageHybrid('core_audioDisplay', srcName === undefined ? given : { ...given, url: srcName }, hear);
+  };

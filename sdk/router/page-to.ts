@@ -1,0 +1,44 @@
+/** Opens a page of the service: in an app as a window of its own, elsewhere in the place of this one. */
+import type { Handler } from '../native/reply';
+import { MAIN_ORIGIN, PAGES } from './settings';
+import { pageKey, pagePath, type Target, type Windows } from './target';
+
+export interface Destination extends Target {
+  origin?: string;
+  pathPrefix?: string;
+  /** In the place of module, page and params. */
+  url?: string;
+}
+
+interface Surroundings extends Windows {
+  isInApp: boolean;
+  /** The app has the pages' addresses itself. */
+  knowsPages: boolean;
+}
+
+const PAGE_KEY = /^qel:\/\/([^/]+)\/page\/([\w-]+)(.*)$/;
+
+function addressOf({ origin = MAIN_ORIGIN, pathPrefix = PAGES, ...to }: Destination): string {
+  return origin + pagePath(to, pathPrefix);
+}
+
+const navigate = (to: Destination): void => {
+  location.href = typeof to.url === 'string' ? to.url : addressOf(to);
+};
+
+export const createPageTo =
+  ({ isInApp, knowsPages, core_openWindow, core_openUrl }: Surroundings) =>
+  (to: Destination, answer?: Handler, fallback: (to: Destination) => void = navigate) => {
+    const { url, ...others } = to;
+    const key = typeof url === 'string' ? PAGE_KEY.exec(url) : undefined;
+    const target = key ? { ...others, module: key[1], page: key[2], params: key[3] } : to;
+    if (!isInApp) {
+      fallback(target);
+      return undefined;
+    }
+    if (typeof url === 'string' && !key) return core_openWindow({ ...others, pageUrl: url }, answer);
+    const { module: _module, page: _page, params: _params, ...options } = target;
+    return knowsPages
+      ? core_openUrl({ ...options, pageKey: pageKey(target) }, answer)
+      : core_openWindow({ ...options, pageUrl: addressOf(target) }, answer);
+  };

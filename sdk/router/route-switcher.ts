@@ -1,0 +1,98 @@
+/** The router of the older page SDK. Beside opening pages it can fetch the table of the service's routes. */
+import type { Handler } from '../native/reply';
+import { MAIN_HOST, PAGES, PLATFORM, ROUTE_TABLES } from './settings';
+import { pageKey, pagePath, type Target, type Windows } from './target';
+
+const BETWEEN_FETCHES = 60_000;
+/** A table may be as old as this (ms) when it comes from a cache on the way. */
+const FRESHNESS = 100_000;
+
+export interface RouteTarget extends Target {
+  prefix?: string;
+}
+
+interface Needs extends Windows {
+  bridge: { jsBridge_vcnum?: number };
+  get(url: string): Promise<{ status: number; data: unknown }>;
+}
+
+type Environment = { type: 'online' | 'tips' | 'unknow' } | { type: 'docker'; name: string };
+
+export class RouteSwitcher {
+  isRouteConfigReturned = false;
+  routeMap: unknown;
+  readonly initTimestamp = Date.now();
+  /** Apps before version 210 don't know the pages: they are given addresses. */
+  readonly isParsingUrlByOwn: boolean;
+
+  constructor(private readonly needs: Needs) {
+    console.log('router', this.initTimestamp);
+    console.log('switchConfig', needs.bridge);
+    this.isParsingUrlByOwn = (needs.bridge.jsBridge_vcnum ?? 210) < 210;
+  }
+
+  /** The app may keep what it is given: for pages that it knows, the caller's own record goes to it. */
+  readonly pageTo = (to: RouteTarget, answer?: Handler): Promise<unknown> => {
+    if (this.isParsingUrlByOwn) {
+      const { module: _module, page: _page, params: _params, prefix: _prefix, ...options } = to;
+      const copy = JSON.parse(JSON.stringify(options));
+      return this.needs.core_openWindow({ pageUrl: this.parsingRoute(to), ...copy }, answer);
+    }
+    to.pageKey = pageKey(to);
+    delete to.module;
+    delete to.page;
+    delete to.params;
+    return this.needs.core_openUrl(to, answer);
+  };
+
+  parsingRoute({ prefix = PAGES, ...to }: RouteTarget): string {
+    return pagePath(to, prefix);
+  }
+
+  /** Now and every minute, for as long as the page is there. */
+  pollingRoutesConfig(configUrl: string | null): void {
+    if (!configUrl) {
+      console.log('no address: the route table can not be fetched');
+      return;
+    }
+    const fetchTable = () =>
+      this.storeRoutesMap(configUrl).catch(error => console.error('the route table did not come', error));
+    void fetchTable();
+    setInterval(fetchTable, BETWEEN_FETCHES);
+  }
+
+  /** Where it fails the table stays as it was. */
+  async storeRoutesMap(url: string): Promise<void> {
+    const { status, data } = await this.needs.get(url);
+    if (/^[45]/.test(String(status))) {
+      throw new Error(`get vosk route failed with status: ${status}, data: ${JSON.stringify(data)} `);
+    }
+    this.routeMap = data || {};
+    this.isRouteConfigReturned = true;
+    console.log('routes after ms:', Date.now() - this.initTimestamp);
+  }
+
+  getStoredRoutes(): unknown {
+    return this.routeMap;
+  }
+
+  detectEnv(): Environment {
+    const { host, search } = location;
+    if (host === MAIN_HOST) {
+      const isTips = new URLSearchParams(search).has('__tips__') || /(^|;\s*)__tips__=/.test(document.cookie);
+      return { type: isTips ? 'tips' : 'online' };
+    }
+    const name = /([\w-]+)-docker/.exec(host)?.[1];
+    return name ? { type: 'docker', name } : { type: 'unknow' };
+  }
+
+  getRouteConfUrl(): string | null {
+    const environment = this.detectEnv();
+    if (environment.type === 'unknow') return null;
+    const folder =
+      environment.type === 'docker'
+        ? ROUTE_TABLES.docker(environment.name)
+        : ROUTE_TABLES[environment.type]();
+    return `${folder}${PLATFORM}.json?t=${Math.floor(Date.now() / FRESHNESS)}`;
+  }
+}

@@ -1,0 +1,167 @@
+/** Pages that carry an SDK, in the installed browser: on a phone, in a page that relays, and with nobody around them. */
+import { execFile } from 'node:child_process';
+import { readFileSync } from 'node:fs';
+import { createServer, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { promisify } from 'node:util';
+import { build } from 'esbuild';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { PATIENCE } from '../../driver/patience';
+import { buildSdk, SDKS } from '../../scripts/sdks';
+import { browserBinary, findBrowser } from '../../src/shell/engine/find-browser';
+import { newFolder } from '../support/real-shell';
+
+const folder = newFolder();
+const pages = new Map<string, string>();
+let server: Server;
+
+beforeAll(async () => {
+  await Promise.all([
+    ...Object.keys(SDKS).map(name => buildSdk(name, join(folder, name))),
+    build({
+      entryPoints: [fileURLToPath(new URL('./phone.ts', import.meta.url))],
+      outfile: join(folder, 'phone.js'),
+      bundle: true,
+    }),
+  ]);
+  server = createServer(({ url = '' }, answer) => {
+    const page = pages.get(url.split('?')[0]!);
+    answer.setHeader('content-type', `${page ? 'text/html' : 'text/javascript'}; charset=utf-8`);
+    if (page) answer.end(page);
+    else if (url.endsWith('.js')) answer.end(readFileSync(join(folder, url)));
+    else answer.writeHead(404).end();
+  });
+  await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve));
+});
+afterAll(() => void server.close());
+
+const PHONE = 'Mozilla/5.0 (Linux; Android 12) velmora_vc/300';
+const HOSTS = {
+  'an app that takes messages': `${PHONE} jsBridge_isNewJsBridge/1 jsBridge_vc/2.3.4 jsBridge_os_version/12.0`,
+  'an app that sees addresses': PHONE,
+  'a page that relays': 'Mozilla/5.0 (Windows NT 6.1; WOW64) V_elmora_vc/273 V_elmora_vcname/6.7.0',
+  'a plain browser': 'Mozilla/5.0 (Windows NT 10.0) Chrome/120.0',
+};
+type Host = keyof typeof HOSTS;
+
+interface Seen {
+  title: string;
+  asked: unknown[];
+  failures: string[];
+}
+
+const RELAY = `
+  window.asked = [];
+  window.h5PluginAction = (action, { hybrid_sdk_framekey: key, ...data } = {}, done) => {
+    asked.push(['relay', action, data]);
+    if (done) setTimeout(() => done({ isLogin: 1, data: { name: 'Lin' } }));
+  };`;
+const WATCH = `
+  window.asked = [];
+  window.failures = [];
+  onerror = message => void failures.push(String(message));
+  onunhandledrejection = ({ reason }) => void failures.push(String(reason));`;
+/** Long after the page has loaded, in its own time. */
+const REPORT = `setTimeout(() => {
+  const page = window.frames[0]?.failures ? window.frames[0] : window;
+  document.body.textContent = JSON.stringify({ title: page.document.title, asked, failures: page.failures });
+}, 4000);`;
+const script = (code: string) => `<script>${code}</script>`;
+
+/** Shows the page to that host, and answers what came of it. */
+async function show(host: Host, name: string, body: string): Promise<Seen> {
+  const isRelayed = host === 'a page that relays';
+  const watched = `${script(WATCH)}<script src="/phone.js"></script>${body}`;
+  pages.set(`/${name}/page.html`, isRelayed ? watched : `<body>${watched}${script(REPORT)}`);
+  pages.set(
+    `/${name}/around.html`,
+    `<body>${script(RELAY)}<iframe src="page.html"></iframe>${script(REPORT)}`,
+  );
+  // On a local address the SDKs ask the developer's own server.
+  const { port } = server.address() as AddressInfo;
+  const address = `http://pages.velmora.example:${port}/${name}/${isRelayed ? 'around' : 'page'}.html`;
+  const { stdout } = await promisify(execFile)(
+    browserBinary(findBrowser()!),
+    [
+      '--headless',
+      '--no-sandbox',
+      '--disable-gpu',
+      `--user-data-dir=${newFolder()}`,
+      '--host-resolver-rules=MAP *.velmora.example 127.0.0.1',
+      '--virtual-time-budget=10000',
+      `--user-agent=${HOSTS[host]}`,
+      '--dump-dom',
+      address,
+    ],
+    { timeout: 30_000 * PATIENCE },
+  );
+  const text = /<body>(\{.*\})<\/body>/s.exec(stdout)?.[1];
+  if (!text) throw new Error(`the page has told nothing: ${stdout}`);
+  return JSON.parse(text.replaceAll('&lt;', '<').replaceAll('&gt;', '>').replaceAll('&amp;', '&'));
+}
+
+const exampleOf = (name: string) =>
+  /```html\n(.*?)```/s.exec(
+    readFileSync(new URL(`../../sdk/${name}/README.md`, import.meta.url), 'utf8'),
+  )![1]!;
+
+const NOBODY = { title: 'No app around this page', asked: [] };
+const TOAST = ['toast', { text: 'Welcome back' }];
+/** The page says that it is there. */
+const SHOWN = ['message', 'core_removeLoading'];
+
+test.for<[string, Host, Omit<Seen, 'failures'>]>([
+  ['page-bridge', 'a plain browser', { title: 'Not in the client', asked: [] }],
+  ['hybrid', 'a plain browser', NOBODY],
+  [
+    'hybrid',
+    'an app that sees addresses',
+    {
+      title: 'Lin',
+      asked: [
+        ['address', ...TOAST],
+        ['address', 'getuserinfo', {}],
+      ],
+    },
+  ],
+  [
+    'hybrid',
+    'a page that relays',
+    {
+      title: 'Lin',
+      asked: [
+        ['relay', ...TOAST],
+        ['relay', 'getuserinfo', {}],
+      ],
+    },
+  ],
+  ['page', 'a plain browser', NOBODY],
+  [
+    'page',
+    'an app that takes messages',
+    {
+      title: 'Signed in',
+      asked: [
+        ['message', 'core_isLogin', {}],
+        [...SHOWN, {}],
+      ],
+    },
+  ],
+  ['page', 'an app that sees addresses', { title: 'Signed in', asked: [['address', 'core_isLogin', {}]] }],
+  ['older-page', 'a plain browser', NOBODY],
+  [
+    'older-page',
+    'an app that takes messages',
+    {
+      title: 'Signed in',
+      asked: [
+        ['message', 'core_isLogin', null],
+        [...SHOWN, null],
+      ],
+    },
+  ],
+])('the example of %s does what it says in %s', async ([name, host, expected]) => {
+  expect(await show(host, name, exampleOf(name))).toMatchObject({ ...expected, failures: [] });
+});

@@ -1,0 +1,40 @@
+/**
+ * Plays the app on a phone that shows the page: it takes messages, sees which addresses hidden frames ask for, and
+ * answers by the page's globals.
+ */
+interface Shown {
+  asked: unknown[];
+  QELJSBridge?: { postMessage(text: string): void };
+  __jsBridge?: { callback(answer: object): void };
+  [reply: string]: unknown;
+}
+const shown = globalThis as unknown as Shown;
+const KNOWN: Record<string, object> = {
+  core_isLogin: { isLogin: 1 },
+  core_getStorage: { callResult: false },
+  getuserinfo: { name: 'Lin' },
+};
+const answerTo = (action: string) => (action in KNOWN ? { code: 200, data: KNOWN[action] } : { code: 404 });
+/** Apps that know no messages answer such actions with the data alone. */
+const replyTo = (action: string) => (action.startsWith('core_') ? KNOWN[action] : answerTo(action));
+
+if (navigator.userAgent.includes('jsBridge_vc')) {
+  shown.QELJSBridge = {
+    postMessage(text) {
+      const { action, param, callbackKey } = JSON.parse(text);
+      shown.asked.push(['message', action, param]);
+      if (callbackKey) setTimeout(() => shown.__jsBridge?.callback({ callbackKey, ...answerTo(action) }));
+    },
+  };
+}
+
+new MutationObserver(changes => {
+  for (const node of changes.flatMap(({ addedNodes }) => [...addedNodes])) {
+    const [, action, query] =
+      /^pemrahybrid:\/\/(\w+)\?(.*)/.exec((node as HTMLIFrameElement).src ?? '') ?? [];
+    if (!action) continue;
+    const { data, __callback__ } = Object.fromEntries(new URLSearchParams(query));
+    shown.asked.push(['address', action, JSON.parse(data!)]);
+    if (__callback__) setTimeout(() => (shown[__callback__] as (reply: unknown) => void)(replyTo(action)));
+  }
+}).observe(document.documentElement, { childList: true });
