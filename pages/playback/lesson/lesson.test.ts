@@ -1,0 +1,199 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+
+await vi.hoisted(async () => {
+  const { stubPage } = await import('../../../test/support/page-globals');
+  stubPage();
+});
+const { ChatReplay } = await import('./chat-replay');
+const { exerciseAt, exercisesOf } = await import('./exercises');
+const { choose, elapsedTime, isRight, moved, snapped } = await import('./live-exercise');
+const { formatTime, marksOf, secondAt } = await import('./progress-bar');
+const { VodPlayerPage } = await import('./vod-player-page');
+const { qel_image_src } = await import('../image-address');
+
+const PROGRESS = 'vod_player_record_list';
+const stored = (key: string) => JSON.parse(localStorage.getItem(key) ?? '{}');
+const LENGTH = 2700;
+const ROOMS = [
+  { liveRoomId: 1, liveStage: 1, path: '/main.m3u8' },
+  { liveRoomId: 3, liveStage: 3, path: '/after.m3u8' },
+  { liveRoomId: 2, liveStage: 2, path: '/before.m3u8' },
+];
+
+beforeEach(() => {
+  for (const key of [PROGRESS, 'last_live_room_id_list', 'VOLUM_SIZE']) localStorage.removeItem(key);
+});
+
+function openLesson({ record = { files: ROOMS } as object, address = {} } = {}) {
+  const asked: unknown[][] = [];
+  let events: Record<string, (...values: unknown[]) => void> = {};
+  const tell =
+    (name: string) =>
+    (...values: unknown[]) =>
+      void asked.push([name, ...values]);
+  const player = {
+    createPlayer: (options: { events: typeof events }) => {
+      events = options.events;
+    },
+    reStart: ({ url, pos }: { url: string; pos: number }) => asked.push(['start', url, pos]),
+    ...Object.fromEntries(
+      ['play', 'pause', 'seek', 'setVolum', 'setPlaySpeed'].map(name => [name, tell(name)]),
+    ),
+  };
+  const page = new VodPlayerPage({
+    player: player as never,
+    bus: { emit: () => {} },
+    address: { lessonId: '7', lessonVideo: '/a.m3u8', liveRoomId: null, signtime: null, ...address },
+    record,
+    whenPictureSaved: () => {},
+  });
+  page.init({});
+  const starts = () => asked.filter(([name]) => name === 'start').map(([, ...place]) => place);
+  const play = (...seconds: number[]) => {
+    events.playStart!();
+    events.getMaxDulation!(LENGTH);
+    for (const second of seconds) events.timeUpdate!(second);
+  };
+  return { page, asked, events, starts, play };
+}
+
+test('the lecturer comes first, then the tutor after him, and then the lesson is over', () => {
+  const { page, events, starts, play } = openLesson();
+  expect(page.state.playbackInfo.map(({ liveRoomId }) => liveRoomId)).toEqual([2, 1, 3]);
+  play(2000);
+  events.playStop!();
+  play(LENGTH - 3);
+  events.playStop!();
+  expect(starts()).toEqual([
+    ['/main.m3u8', 0],
+    ['/after.m3u8', 0],
+  ]);
+  play(LENGTH);
+  events.playStop!();
+  expect(page.state).toMatchObject({ isShowStopToast: true, isPlayerStop: true, isPlay: false });
+  expect(stored(PROGRESS)).toEqual({});
+  page.playVideo();
+  expect(starts().at(-1)).toEqual(['/after.m3u8', 0]);
+});
+
+test.each<[string, object, object, unknown[]]>([
+  ['the room of the address', { address: { liveRoomId: '2' } }, { '7last': 3 }, ['/before.m3u8', 0]],
+  ['the room of the last time', {}, { '7last': 3 }, ['/after.m3u8', 40]],
+  ['not one that has gone', {}, { '7last': 9 }, ['/main.m3u8', 0]],
+  ['the first that was stored', { record: { files: ROOMS.slice(1) } }, {}, ['/after.m3u8', 40]],
+  ['the only one', { record: { path: '/one.m3u8' } }, { '7last': 3 }, ['/one.m3u8', 15]],
+  ['the second of the address', { address: { signtime: '20' } }, { '7last': 3 }, ['/after.m3u8', 20]],
+])('it begins with %s', (_what, options, last, start) => {
+  localStorage.setItem('last_live_room_id_list', JSON.stringify(last));
+  const played = { 71: 14, 73: 40, 70: 15 };
+  const records = Object.entries(played).map(([id, second]) => [id, { played: second, totalTime: LENGTH }]);
+  localStorage.setItem(PROGRESS, JSON.stringify(Object.fromEntries(records)));
+  expect(openLesson(options).starts()).toEqual([start]);
+});
+
+test('the place is kept from the fifteenth second on, also in a long list that loses its oldest lesson', () => {
+  const others = Array.from({ length: 21 }, (_, at) => [`x${at}`, { played: 50, totalTime: LENGTH }]);
+  localStorage.setItem(PROGRESS, JSON.stringify(Object.fromEntries([['71', { played: 30 }], ...others])));
+  const { starts, play } = openLesson();
+  expect(starts()).toEqual([['/main.m3u8', 30]]);
+  play(14);
+  expect(stored(PROGRESS)['71']).toEqual({ played: 30 });
+  play(15);
+  expect(stored(PROGRESS)['71']).toEqual({ played: 15, totalTime: LENGTH });
+  expect(Object.keys(stored(PROGRESS))).not.toContain('x0');
+});
+
+test('arrows add up, and the lesson is asked for no second that it lacks', () => {
+  const { page, asked, play } = openLesson();
+  play(LENGTH - 5);
+  for (const step of [10, 15, -15]) page.keyboardSeek(step);
+  expect(asked.filter(([name]) => name === 'seek').map(([, second]) => second)).toEqual([2700, 2700, 2700]);
+  page.keyboardSeek(-15);
+  expect(asked.at(-1)).toEqual(['seek', 2690]);
+});
+
+test.each([
+  ['/a.m3u8', '系统出现异常，请刷新重试', '刷新', '该文件被损坏，请删除该文件并重新缓存', ''],
+  ['https://a/b', '视频播放失败，请刷新重试', '刷新', '视频播放失败，请刷新重试', '刷新'],
+])('a failure of %s says what helps', (lessonVideo, stalled, button, broken, otherButton) => {
+  const { page, events } = openLesson({ address: { lessonVideo } });
+  const said = () => [page.state.failedDesc, page.state.failedBtn];
+  events.networkError!();
+  expect(said()).toEqual([stalled, button]);
+  events.abnormalHandler!({ code: 5 }, 10_001);
+  expect(said()).toEqual([stalled, button]);
+  events.abnormalHandler!({ code: 10_001 }, 10_001);
+  expect(said()).toEqual([broken, otherButton]);
+});
+
+test('lines come on their second, at any speed, once; what lies between two places is left out', async () => {
+  const line = (videoTime: number) => ({ videoTime, content: String(videoTime) });
+  const minutes = [
+    [0, 1, 2, 58, 59],
+    [60, 61],
+  ].map(seconds => seconds.map(line));
+  const ask = vi.fn(async (second: number) => {
+    const minute = Math.floor(second / 60);
+    if (minute > 1) throw new Error('no network');
+    return { errNo: 0, data: { dataList: [{ time: minute * 60, msgList: minutes[minute] }] } };
+  });
+  const chat = new ChatReplay(ask as never);
+  const shown = () => chat.state.msgList.map(({ content }) => Number(content));
+  await Promise.resolve();
+  for (const second of [0, 0, 2, 57]) chat.follow(second);
+  expect(shown()).toEqual([0, 1, 2]);
+  chat.follow(59);
+  chat.follow(60);
+  await vi.waitFor(() => expect(chat.follow(61)).toBe(true));
+  expect(shown()).toEqual([0, 1, 2, 58, 59, 60, 61]);
+  for (const second of [120, 121, 122]) chat.follow(second);
+  await vi.waitFor(() => expect(chat.state.isMissing).toBe(true));
+  expect(ask.mock.calls.map(([second]) => second)).toEqual([0, 60, 120]);
+});
+
+test('a question has its time, and letters count in any order', () => {
+  const given = (startTime: number, endTime: number) => ({
+    startTime,
+    endTime,
+    options: 'A,B',
+    answer: 'B,A',
+  });
+  const list = exercisesOf([given(5, 5), given(-1, 4), given(10, 20), given(15, 30)] as never);
+  expect(list.map(({ answer }) => answer)).toEqual(['BA', 'BA']);
+  expect([9, 10, 15, 19, 20, 30].map(second => exerciseAt(list, second))).toEqual([-1, 0, 0, 0, 1, -1]);
+  expect([isRight('AC', 'C,A'), isRight('A', 'A,C')]).toEqual([true, false]);
+  const options = ['A', 'B', 'C'];
+  expect(choose(['C'], 'A', options, true)).toEqual(['A', 'C']);
+  expect(choose(['A'], 'B', options, false)).toEqual(['B']);
+  expect(choose(['B'], 'B', options, false)).toEqual([]);
+});
+
+test('a card stays in its room', () => {
+  const [card, room] = [
+    { width: 100, height: 50 },
+    { width: 400, height: 300 },
+  ];
+  const by = { x: -5, y: 5 };
+  expect(moved({ left: 0, bottom: 0 }, by, card, room)).toEqual({ left: 0, bottom: 0 });
+  expect(moved({ left: 20, bottom: 20 }, by, card, room)).toEqual({ left: 15, bottom: 15 });
+  expect(snapped({ left: 310, bottom: 260 }, card, room)).toEqual({ left: 294, bottom: 244 });
+  expect(snapped({ left: -4, bottom: -4 }, card, room)).toEqual({ left: 0, bottom: 0 });
+});
+
+test('times, places and marks on the progress bar', () => {
+  expect([65, 3599, 6000].map(formatTime)).toEqual(['01:05', '59:59', '100:00']);
+  expect([65, 3600].map(elapsedTime)).toEqual(['01:05', '00:00']);
+  expect([3, 105, 996].map(place => secondAt(place, 1000, 2000))).toEqual([0, 200, undefined]);
+  const starts = [30, 100, 150, 151, 280].map(startTime => ({ startTime }));
+  expect(marksOf(starts as never).map(({ startTime }) => startTime)).toEqual([30, 151, 280]);
+});
+
+test.each([
+  ['qa_1', /test.*\/qa_1\.jpg$/],
+  ['qel12_a', /img12\..*\/qel12_a\.jpg$/],
+  ['QEL12_a', /\/\/img\..*\/QEL12_a\.jpg$/],
+  ['a.PNG', /^a\.PNG$/],
+  ['', /^$/],
+])('the picture %s has an address', (id, address) => {
+  expect(qel_image_src(id)).toMatch(address);
+});
