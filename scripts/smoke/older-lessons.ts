@@ -1,9 +1,10 @@
 /** Lessons of former years, from the home page and without a network. Begins and ends on the home page. */
 import { strict as assert } from 'node:assert';
+import { readFile } from 'node:fs/promises';
 import { waitFor } from '../../driver/client';
 import { olderLessons } from '../../service/peers/older-lessons';
 import { entryAllowed, isHome, noteEntry } from './classrooms';
-import { HOME_PAGE, OFFLINE_HOME, type Road, type Step } from './road';
+import { HOME_PAGE, OFFLINE_HOME, type Road, type Step, storedFiles } from './road';
 
 export const olderLessonSteps: Step[] = [
   ["last spring's lesson plays, with its chat on its second", playLesson],
@@ -64,12 +65,19 @@ async function answerQuestion({ client, photograph }: Road) {
   await client.click(id, '.result .close');
 }
 
+async function isNoted(road: Road): Promise<boolean> {
+  const logs = (await storedFiles(road)).filter(path => path.endsWith('.log'));
+  const texts = await Promise.all(logs.map(path => readFile(path, 'utf8')));
+  return texts.some(text => text.includes('inclass'));
+}
+
 async function comeBack(road: Road) {
   const { client } = road;
   const { id } = await client.page(ONE_PART);
   const second = Number(await client.run(id, SECOND));
   await leave(road, id);
   await isHome(road);
+  await waitFor('the note how long she has watched', 5000, () => isNoted(road));
   const again = await openOlderLesson(road, 1, ONE_PART);
   const found = Number(await client.until(again, `document.querySelector('video')?.videoWidth && ${SECOND}`));
   assert(Math.abs(found - second) < 4, `left at ${second}, found at ${found}`);

@@ -2,6 +2,7 @@
 import { PLACES } from '../../pages/places';
 import { builtFile } from '../built-pages';
 import type { Peer, Route, ServiceAnswer, ServiceRequest } from '../server';
+import { wavOf } from '../wav';
 import { signedIn } from './home';
 
 /** What is wrong with the answers about a lesson; its film plays all the same. */
@@ -103,6 +104,11 @@ const EXERCISES = [
   { options: 'A,B', answer: 'B', courseCredit: 2, startTime: 60, endTime: 70, errorRed: 1, type: 0 },
 ];
 
+const COIN = [
+  { pitch: 988, seconds: 0.08 },
+  { pitch: 1319, seconds: 0.3 },
+];
+
 const about = (path: string, answer: (request: ServiceRequest) => unknown): Route => ({
   method: 'POST',
   path,
@@ -130,6 +136,17 @@ export const peer: Peer = {
         const name = match![1]!;
         return builtFile(`../app/${PLACES['playback/lesson']}`, name.includes('/') ? name : `${name}.html`);
       },
+    },
+    {
+      method: 'POST',
+      path: '/student/api/submit-exercise',
+      answer: request =>
+        signedIn(request) ? { body: { errNo: 0 } } : { body: { errNo: 3, errMsg: '请先登录' } },
+    },
+    {
+      method: 'GET',
+      path: '/static/win-common/widget/components/credit-icon/resource/coin.mp3',
+      answer: () => ({ headers: { 'content-type': 'audio/wav' }, body: wavOf(COIN) }),
     },
     about('/chat/ajax/videomessage', ({ query }) => {
       const minute = Math.floor(Number(query.get('playTime')) / 60);

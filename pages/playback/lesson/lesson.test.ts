@@ -42,7 +42,7 @@ function openLesson({ record = { files: ROOMS } as object, address = {} } = {}) 
   };
   const page = new VodPlayerPage({
     player: player as never,
-    bus: { emit: () => {} },
+    bus: { emit: () => true },
     address: { lessonId: '7', lessonVideo: '/a.m3u8', liveRoomId: null, signtime: null, ...address },
     record,
     whenPictureSaved: () => {},
