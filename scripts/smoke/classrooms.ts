@@ -15,7 +15,7 @@ export const classroomSteps: Step[] = [
   ['a room whose page is lost is there again by itself', loseRoomPage],
   ['he says that he leaves, and is home', leaveByPage],
   ['he enters an AI class; the cross of its window asks him first, as its button does', enterAiClass],
-  ['in an older classroom he answers a question, and leaves', enterOlderClass],
+  ['he enters an older classroom and leaves it', enterOlderClass],
   ['a room that does not open says so and lets him go', findRoomClosed],
   ['a classroom that fails behind its entrance opens at the next try', openClassAgain],
   ['a room that is drawn late takes that back', findRoomLate],
@@ -157,13 +157,6 @@ async function enterOlderClass(road: Road) {
   await photograph('older-class');
   const { headers } = await requested(service, '/student/room/older');
   assert.equal(headers.pragma, 'no-cache', 'no room of yesterday');
-  await client.click(id, '.option:nth-of-type(2)');
-  await client.click(id, '.card > .button');
-  const { body } = await requested(service, '/student/api/submit-exercise');
-  assert.deepEqual(JSON.parse(body).exerciseList, [{ exerciseId: '88', result: 'B' }]);
-  await client.until(id, `document.querySelector('.credit-score.shown') !== null`);
-  await photograph('older-class-answer');
-  await client.click(id, '.result .close');
   await client.click(id, 'header .leave');
   await client.click(id, '.question .leave');
   await isHome(road);

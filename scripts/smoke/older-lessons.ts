@@ -110,8 +110,7 @@ async function playWithoutAnswers(road: Road) {
     olderLessons.fault = fault;
     const id = await openOlderLesson(road, 2, THREE_PARTS);
     await client.until(id, isAfter(2));
-    if (fault === 'refusing')
-      await client.until(id, `document.body.innerText.includes('聊天记录暂时看不到')`);
+    if (fault !== 'silent') await client.until(id, `document.body.innerText.includes('聊天记录暂时看不到')`);
     await photograph(`older-${fault}`);
     await leave(road, id);
     await isHome(road);

@@ -2,10 +2,12 @@
 import { strict as assert } from 'node:assert';
 import { waitFor } from '../../driver/client';
 import { beginExam, classExam } from '../../service/peers/class-exam';
+import { olderLessons } from '../../service/peers/older-lessons';
 import { enter, isHome } from './classrooms';
-import type { Road, Step } from './road';
+import { type Road, requested, type Step } from './road';
 
 export const olderWidgetSteps: Step[] = [
+  ['the teacher of an older class asks a question, and pays for the answer', answerQuestion],
   ['an older class holds an exam: answered, marked, left and handed in', answerExam],
   ['afterwards she reads what was right', readExam],
   ['the teacher collects a paper that is not finished', collectExam],
@@ -26,6 +28,22 @@ async function leaveClass(road: Road, id: number): Promise<void> {
   await road.client.click(id, 'header .leave');
   await road.client.click(id, '.question .leave');
   await isHome(road);
+}
+
+async function answerQuestion(road: Road) {
+  const { client, photograph, service } = road;
+  olderLessons.isAsking = true;
+  const id = await openClass(road);
+  await client.click(id, '.card .option:nth-of-type(2)');
+  olderLessons.isAsking = false;
+  await photograph('class-question');
+  await client.click(id, '.card > .button');
+  const { body } = await requested(service, '/student/api/class-exam/submitExercise');
+  assert.deepEqual(JSON.parse(body).exerciseList, [{ exerciseId: '88', result: 'B' }]);
+  await client.until(id, `document.querySelector('.credit-score.shown') !== null`);
+  await photograph('class-answer');
+  await client.click(id, '.result .close');
+  await leaveClass(road, id);
 }
 
 async function answerExam(road: Road) {

@@ -5,8 +5,12 @@ import type { Peer, Route, ServiceAnswer, ServiceRequest } from '../server';
 import { wavOf } from '../wav';
 import { signedIn } from './home';
 
-/** What is wrong with the answers about a lesson; its film plays all the same. */
-export const olderLessons = { fault: undefined as 'silent' | 'refusing' | 'nonsense' | undefined };
+/** `fault` is what is wrong with the answers about a lesson; its film plays all the same. */
+export const olderLessons = {
+  fault: undefined as 'silent' | 'refusing' | 'nonsense' | undefined,
+  /** The teacher of an older class that is held today asks something as the student comes in. */
+  isAsking: false,
+};
 
 const FAULTS: Record<NonNullable<typeof olderLessons.fault>, ServiceAnswer> = {
   silent: { hang: true },
@@ -104,6 +108,14 @@ const EXERCISES = [
   { options: 'A,B', answer: 'B', courseCredit: 2, startTime: 60, endTime: 70, errorRed: 1, type: 0 },
 ];
 
+const QUESTION = {
+  exerciseId: 88,
+  answer: 'B',
+  type: 0,
+  options: ['A', 'B', 'C'],
+  courseCredit: 2,
+  examId: 9,
+};
 const COIN = [
   { pitch: 988, seconds: 0.08 },
   { pitch: 1319, seconds: 0.3 },
@@ -138,10 +150,9 @@ export const peer: Peer = {
       },
     },
     {
-      method: 'POST',
-      path: '/student/api/submit-exercise',
-      answer: request =>
-        signedIn(request) ? { body: { errNo: 0 } } : { body: { errNo: 3, errMsg: '请先登录' } },
+      method: 'GET',
+      path: '/student/api/class-question',
+      answer: () => ({ body: { errNo: 0, data: olderLessons.isAsking ? QUESTION : undefined } }),
     },
     {
       method: 'GET',

@@ -28,8 +28,10 @@ const LONGEST_STEP = 3;
 const minuteOf = (second: number) => Math.floor(second / 60);
 
 /** Whatever a service answers, the lesson plays on. */
-const messagesOf = ({ msgList }: Minute) =>
-  Array.isArray(msgList) ? msgList.filter(message => typeof message?.content === 'string') : [];
+function messagesOf({ msgList = [] }: Minute): ChatMessage[] {
+  if (!Array.isArray(msgList)) throw new Error('no list of messages');
+  return msgList.filter(message => typeof message?.content === 'string');
+}
 
 export class ChatReplay {
   readonly state = reactive({ msgList: [] as ChatMessage[], isMissing: false });
