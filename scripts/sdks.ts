@@ -15,6 +15,7 @@ interface Sdk {
 
 /** By folder of `sdk`: each has an `index.ts` and a README whose example runs. */
 export const SDKS: Readonly<Record<string, Sdk>> = {
+  analytics: { name: 'qel-analytics', version: '0.1.30', global: 'QelAnalytics' },
   'page-bridge': { name: 'qel-page-bridge', version: '1.0.0', global: 'QelPageBridge' },
   hybrid: { name: 'qel-hybrid-sdk', version: '1.0.0', global: 'QelHybridSdk' },
   page: { name: 'qel-page-sdk', version: '1.0.0', global: 'QelPageSdk' },

@@ -1,61 +1,19 @@
-/** Counts what pages are used for: one record an event, sent to the service's collector. */
-export type Fields = Record<string, unknown>;
-interface Settings {
-  /** The project that the records belong to. */
-  zpID: string;
-  plat: string;
-  /** Without a collector records wait. */
-  logUrl?: string;
-  debug?: boolean;
-  env: 'development' | 'production' | 'gray';
+/**
+ * Counts what pages are used for. There is one instance a page: it starts by itself where the page names its project in
+ * `__bd_zpID`, and else when the page calls `config` and `init`.
+ */
+import { page } from './page-globals';
+import { qelStats } from './stats';
+
+export const stats = new qelStats({ hybrid() {}, postMessageHybrid() {} });
+
+const { __bd_zpID: zpID, __bd_env: env } = page;
+if (zpID) {
+  stats.configAuto({ zpID, debug: env === 'development', env });
+  stats.init(true);
 }
 
-export class Analytics {
-  private readonly common: Fields = { paid: '-1', sdkType: 'h5' };
-  private waiting: Fields[] = [];
-  private collector: string | undefined;
-
-  constructor(private readonly send = askForImage) {}
-
-  login(id: unknown): void {
-    this.common.paid = id;
-  }
-
-  config({ zpID, plat, logUrl }: Settings): void {
-    Object.assign(this.common, { zpID, plat });
-    this.collector = logUrl;
-  }
-
-  /** From now on records go out. */
-  init(): void {
-    const records = this.waiting;
-    this.waiting = [];
-    for (const record of records) this.deliver(record);
-  }
-
-  global(fields: Fields): void {
-    Object.assign(this.common, fields);
-  }
-
-  track(name: string, params: Fields = {}): void {
-    this.deliver({ ...this.common, name: name.trim(), ...params, t: Date.now() });
-  }
-
-  private deliver(record: Fields): void {
-    if (!this.collector) {
-      this.waiting.push(record);
-      return;
-    }
-    const address = new URL(this.collector);
-    for (const [field, value] of Object.entries(record)) {
-      if (value === undefined || value === null || value === '') continue;
-      address.searchParams.set(field, typeof value === 'object' ? JSON.stringify(value) : String(value));
-    }
-    this.send(address.href);
-  }
-}
-
-/** A picture is asked for across origins without a question to the collector first; its answer is not read. */
-function askForImage(address: string): void {
-  new Image().src = address;
-}
+export { statsConsole } from './console';
+export type { Fields } from './records';
+export type { StatsConfig, StatsEnv, StatsHosts } from './settings';
+export type { qelStats };

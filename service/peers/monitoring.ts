@@ -1,5 +1,6 @@
 /** Where the client's reports, logs and recordings go, and what tells it the time and whether it is online. */
 import { AwsV4Signer } from 'aws4fetch';
+import { MISBEHAVIOUR, type Misbehaviour } from '../misbehaviour';
 import type { Peer, ServiceAnswer, ServiceRequest } from '../server';
 
 const credentials = {
@@ -10,7 +11,7 @@ const credentials = {
 
 type Collector = 'batch' | 'metric' | 'apm' | 'crash' | 'token' | 'record' | 'storage';
 /** How each answers; one that is not named here answers well. */
-type Behaviour = Partial<Record<Collector, 'hang' | 'fail' | 'garbage'>>;
+type Behaviour = Partial<Record<Collector, Misbehaviour>>;
 let behaviour: Behaviour = {};
 
 /** What has been put into storage, by path. */
@@ -24,12 +25,8 @@ const takes = (collector: Collector, method: string, path: string | RegExp, answ
 type Answerer = (request: ServiceRequest) => ServiceAnswer | Promise<ServiceAnswer>;
 
 function misbehaviour(collector: Collector): ServiceAnswer | undefined {
-  const answers: Record<string, ServiceAnswer> = {
-    hang: { hang: true },
-    fail: { status: 500, body: 'the collector is broken' },
-    garbage: { body: '\u0000{"errNo": 0, ]<html>' },
-  };
-  return answers[behaviour[collector] ?? ''];
+  const kind = behaviour[collector];
+  return kind && MISBEHAVIOUR[kind];
 }
 
 export const peer: Peer = {

@@ -1,0 +1,60 @@
+/** The package's lines in the page's developer console, for whoever looks for a missing record. */
+import type { Fields } from './records';
+
+class StatsConsole {
+  /** What was sent while `debug` was on. */
+  readonly logsCache: Fields[] = [];
+  private isOn = false;
+
+  switch(isOn: boolean): void {
+    this.isOn = isOn;
+  }
+
+  group(title: string): void {
+    if (this.isOn) console.group(`_QM_ ${title}`);
+  }
+
+  groupEnd(): void {
+    if (this.isOn) console.groupEnd();
+  }
+
+  log = (...words: unknown[]): void => this.write('_QM_LOG_', words);
+  error = (...words: unknown[]): void => this.write('_QM_ERR_', words);
+
+  pushRecord(record: Fields): void {
+    this.logsCache.push(record);
+  }
+
+  clearRecords(): void {
+    this.logsCache.length = 0;
+  }
+
+  groupRecords(): void {
+    console.log('_QM_RECORDS_GROUP_');
+    console.group('已打点位');
+    this.logsCache.forEach(({ name, lnc, pageUUID }, place) => {
+      console.log(place, name, lnc, pageUUID);
+    });
+    console.groupEnd();
+  }
+
+  tableRecords(): void {
+    console.log('_QM_RECORDS_TABLE_');
+    console.table(this.logsCache, ['name', 'lnc', 'pageUUID']);
+  }
+
+  private write(tag: string, words: unknown[]): void {
+    if (this.isOn) console.log(tag, ...words);
+  }
+}
+
+export const statsConsole = new StatsConsole();
+
+/** Counting events may fail in every way, and the page goes on as if nothing had happened. */
+export function attempt(failure: string, work: () => void): void {
+  try {
+    work();
+  } catch (error) {
+    statsConsole.error(failure, error);
+  }
+}

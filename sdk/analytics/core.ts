@@ -1,0 +1,87 @@
+import { statsConsole } from './console';
+import { StatsLogger } from './logger';
+import { isAutomatic } from './page-globals';
+import type { WebPlatform } from './platform/web-platform';
+import { ReadyGate } from './ready-gate';
+import type { Fields } from './records';
+import { Composer } from './rules/composer';
+import { DataPoolManager } from './rules/data-pool';
+import type { StatsConfig } from './settings';
+
+/** A record that the page itself sends. */
+interface Tracked {
+  name: string;
+  params: Fields;
+  /** Ties it to a tester's run. */
+  gid: string;
+}
+
+/** Where what pages tell and what rules find become records. */
+export class StatsCore {
+  readonly config: StatsConfig = { debug: true, buildInTraking: true };
+  readonly dataPoolManager = new DataPoolManager();
+  readonly logger: StatsLogger;
+  readonly composer: Composer;
+  /** Opens when the common fields are known; no record goes out before. */
+  private readonly gate = new ReadyGate();
+  private isSuspended = false;
+  private held: Tracked[] = [];
+
+  constructor(readonly platform: WebPlatform) {
+    this.logger = new StatsLogger(this.config, platform);
+    this.composer = new Composer({
+      config: this.config,
+      platform,
+      pool: this.dataPoolManager,
+      statsGate: this.gate,
+      send: record => this.logger.send(record),
+    });
+  }
+
+  /** Fills in what the page's browser tells, and fetches the project's rules. */
+  init(): void {
+    const { family, version, screenWidth, screenHeight, networkType, browser } =
+      this.platform.getSystemInfo();
+    this.dataPoolManager.setGlobal({
+      sv: version,
+      s: `${screenWidth}*${screenHeight}`,
+      fr: family,
+      l: networkType,
+      i: this.platform.getCUID(),
+      av: browser,
+    });
+    if (this.config.zpID) void this.composer.update();
+    // A page that is followed by itself may get another collector along with its rules.
+    if (!isAutomatic()) this.gate.init();
+  }
+
+  track({ name, ...rest }: Tracked): void {
+    this.deliver({ name: name.trim(), ...rest });
+  }
+
+  stop(): void {
+    this.isSuspended = true;
+    this.composer.stop();
+  }
+
+  start(): void {
+    this.isSuspended = false;
+    this.composer.start();
+    for (const tracked of this.held.splice(0)) this.deliver(tracked);
+  }
+
+  private deliver(tracked: Tracked): void {
+    if (this.isSuspended) {
+      this.held.push(tracked);
+      return;
+    }
+    const { name, params, gid } = tracked;
+    this.gate.ready(() => {
+      const { global, route } = this.dataPoolManager;
+      const record: Fields = { ...global, name, ...params, t: Date.now(), gid };
+      if (global.sdkType && global.sdkType !== 'general') record.pageUUID = route;
+      statsConsole.log('手动打点', record);
+      this.logger.send(record);
+    });
+  }
+}

@@ -1,0 +1,65 @@
+/** Apps that show a page can take its records along with their own. */
+import { statsConsole } from '../console';
+import { type Fields, hasValue, isRecord } from '../records';
+
+type Answer = (answer: unknown) => void;
+type Ask = (action: string, params: Fields, answer: Answer) => unknown;
+
+/** The way to the app around the page. Without an app nobody answers. */
+export interface NativeChannel {
+  hybrid: Ask;
+  postMessageHybrid: Ask;
+}
+
+const LOG_ACTION = 'qelTrackerStatisticsAction';
+
+/** The app adds its own. */
+const NATIVE_DROPPED_FIELDS = new Set(
+  (
+    'name time act tag sid seq ts ht paid un eventAction operator appVer sysVer display model network ' +
+    'v i fr sz c aid av l_ad l'
+  ).split(' '),
+);
+
+export class NativeLog {
+  /** The app has said that it takes records. */
+  canLogWithAppFlag = false;
+
+  constructor(private readonly channel: NativeChannel) {}
+
+  /** Never answers where no app does. */
+  canLogWithApp(): Promise<boolean> {
+    statsConsole.log('try canlogWithApp call');
+    return new Promise(resolve => {
+      const answer = (said: unknown) => {
+        this.canLogWithAppFlag = isRecord(said) && Boolean(said.isSuc);
+        resolve(this.canLogWithAppFlag);
+      };
+      try {
+        // With an operation of this name the answer is kept: the app may change its mind.
+        this.channel.hybrid(LOG_ACTION, {}, Object.assign(answer, { remove() {} }));
+      } catch (error) {
+        console.error('canLogWithApp调用失败', error);
+      }
+    });
+  }
+
+  send(record: Fields): Promise<void> {
+    const rest = Object.entries(record).filter(
+      ([name, value]) => !(NATIVE_DROPPED_FIELDS.has(name) && hasValue(value)),
+    );
+    const message = {
+      event: record.name,
+      actionType: record.act || 'view',
+      params: Object.fromEntries(rest),
+    };
+    statsConsole.log('h5随端', message);
+    return new Promise(resolve => {
+      try {
+        this.channel.hybrid(LOG_ACTION, message, () => resolve());
+      } catch (error) {
+        console.error('h5随端上报失败', error);
+      }
+    });
+  }
+}

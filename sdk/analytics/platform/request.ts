@@ -1,0 +1,57 @@
+import { type Fields, hasValue, isRecord } from '../records';
+
+export interface RequestOptions {
+  url: string;
+  baseUrl?: string;
+  method?: 'get' | 'post';
+  data?: unknown;
+  headers?: Record<string, string>;
+}
+
+/** Answers JSON as what it says and anything else as text; any status but a good one is a failure. */
+export async function sendRequest(options: RequestOptions): Promise<unknown> {
+  const { url, baseUrl = '', method = 'get', data, headers = {} } = options;
+  const isGet = method === 'get';
+  const response = await fetch(baseUrl + (isGet ? withQuery(url, data) : url), {
+    method: method.toUpperCase(),
+    headers: { ...typeOf(data, headers), ...headers },
+    body: isGet ? undefined : isRecord(data) ? JSON.stringify(data) : (data as BodyInit),
+    credentials: 'omit',
+  });
+  const text = await response.text();
+  if (!response.ok) throw new Error(`${response.status} ${url}`);
+  return parsed(text) ?? text;
+}
+
+/** What the text says as JSON; nothing when it is none. */
+export function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+/** Fields without a value are left out; a list is written as its items with commas. */
+export function queryOf(fields: Fields, outer?: string): string {
+  return Object.entries(fields)
+    .filter(([, value]) => hasValue(value))
+    .map(([field, value]) => {
+      const name = outer ? `${outer}[${field}]` : field;
+      return isRecord(value)
+        ? queryOf(value, name)
+        : `${encodeURIComponent(name)}=${encodeURIComponent(String(value))}`;
+    })
+    .filter(Boolean)
+    .join('&');
+}
+
+function withQuery(url: string, data: unknown): string {
+  if (!hasValue(data)) return url;
+  return `${url}${url.includes('?') ? '&' : '?'}${isRecord(data) ? queryOf(data) : data}`;
+}
+
+function typeOf(data: unknown, headers: Record<string, string>): Record<string, string> {
+  if (Object.keys(headers).some(name => name.toLowerCase() === 'content-type')) return {};
+  return { 'Content-Type': isRecord(data) ? 'application/json' : 'application/x-www-form-urlencoded' };
+}

@@ -1,0 +1,57 @@
+/** What the user agent tells of device, system, browser and network, in the words of the service's statistics. */
+
+const FAMILIES: readonly [family: string, token: RegExp][] = [
+  ['android', /Android|Adr/],
+  ['ipad', /iPad/],
+  ['iphone', /iPhone/],
+  ['windows', /Windows/],
+  ['mac', /Mac/],
+];
+
+export const deviceFamily = (userAgent: string): string =>
+  FAMILIES.find(([, token]) => token.test(userAgent))?.[0] ?? 'others';
+
+export function systemVersion(userAgent: string): string {
+  const after = (token: RegExp) => token.exec(userAgent)?.[1]?.replace(/_/g, '.') ?? 'unknown';
+  if (/\bMac/.test(userAgent)) {
+    if (userAgent.includes('iPhone')) return after(/iPhone OS ([\d_.]+)/);
+    if (userAgent.includes('iPad')) return after(/iPad.*?OS ([\d_.]+)/);
+    return after(/Mac OS X ([\d_.]+)/);
+  }
+  if (userAgent.includes('Android')) return after(/Android ([\d.]+)/);
+  if (userAgent.includes('Windows')) {
+    return `${after(/Windows NT (\d+)/)}_${/win64|x64|wow64/i.test(userAgent) ? 64 : 32}bit`;
+  }
+  return 'other';
+}
+
+/** The first that fits: browsers also name those that they want to be taken for. */
+const KERNELS: readonly [name: string, version: RegExp, unless?: RegExp][] = [
+  ['edge', /Edge\/(\d+)/],
+  ['ie', /(?:MSIE |rv:)(\d+)/, /Firefox/],
+  ['chrome', /(?:Chrome|CriOS)\/(\d+)/],
+  ['safari', /Safari\/(\d+)/, /chrome/i],
+  ['firefox', /Firefox\/(\d+)/],
+];
+
+export function browserKernel(userAgent: string): string {
+  for (const [name, version, unless] of KERNELS) {
+    const found = version.exec(userAgent);
+    if (found && !unless?.test(userAgent)) return `${name}_${found[1]}`;
+  }
+  return 'other';
+}
+
+const NETWORKS: Readonly<Record<string, string>> = {
+  wifi: 'wifi',
+  '5g': '5g',
+  '4g': '4g',
+  '3g': '3g',
+  '3gnet': '3g',
+  '2g': '2g',
+};
+
+export function networkType(userAgent: string): string {
+  const value = /NetType\/(\w+)/.exec(userAgent)?.[1] ?? '';
+  return NETWORKS[value.toLowerCase()] ?? 'others';
+}

@@ -1,0 +1,90 @@
+/** What the package uses of the page it runs in. */
+import { attempt, statsConsole } from '../console';
+import { type Fields, isRecord } from '../records';
+import { configurationFile, type StatsEnv } from '../settings';
+import { within } from '../within';
+import { newClientId } from './client-id';
+import { localStore } from './local-store';
+import { recEncode } from './masking';
+import { type NativeChannel, NativeLog } from './native-log';
+import { queryOf, sendRequest } from './request';
+import { browserKernel, deviceFamily, networkType, systemVersion } from './user-agent';
+
+/** A configuration host that says nothing keeps no records back for longer (ms). */
+const SWITCH_LIMIT = 3000;
+const STORE_PREFIX = '__qm_';
+
+interface Sending {
+  url: string;
+  env?: StatsEnv;
+  data: Fields;
+  logH5Flag?: boolean;
+}
+
+export class WebPlatform {
+  readonly request = sendRequest;
+  readonly native: NativeLog;
+  private readonly store = localStore();
+  private isMasking: Promise<boolean> | undefined;
+
+  constructor(readonly channel: NativeChannel) {
+    this.native = new NativeLog(channel);
+    void this.native.canLogWithApp();
+  }
+
+  getSystemInfo() {
+    const { userAgent } = navigator;
+    return {
+      family: deviceFamily(userAgent),
+      version: systemVersion(userAgent),
+      screenWidth: screen.availWidth,
+      screenHeight: screen.availHeight,
+      browser: browserKernel(userAgent),
+      networkType: networkType(userAgent),
+    };
+  }
+
+  getCUID(): string {
+    const stored = this.getStore('cuid');
+    if (stored) return stored;
+    const made = newClientId();
+    this.setStore('cuid', made);
+    return made;
+  }
+
+  getStore(key: string): string | null {
+    return this.store.getItem(STORE_PREFIX + key);
+  }
+
+  /** A full store costs nothing but the entry. */
+  setStore(key: string, value: string): void {
+    attempt('store error', () => this.store.setItem(STORE_PREFIX + key, value));
+  }
+
+  /** Ends when the record has been handed over; whether it arrives, nobody hears. */
+  async sendLog({ url, env, data, logH5Flag }: Sending): Promise<void> {
+    const withApp = this.native.canLogWithAppFlag && !logH5Flag;
+    statsConsole.log('canLogWithAppFlag: ', withApp);
+    if (withApp) return this.native.send(data);
+    this.isMasking ??= this.askForMasking(env);
+    const record = (await this.isMasking) ? recEncode(data) : data;
+    // A picture is asked for across origins without a question to the collector first.
+    new Image().src = `${url}?${queryOf(flat(record))}`;
+  }
+
+  /** Asked once a page. Every record waits for the answer, else the first would show what later ones hide. */
+  private async askForMasking(env?: StatsEnv): Promise<boolean> {
+    const url = configurationFile(this.getStore('ruleDomain') ?? '', 'EncodeSwitch', env);
+    const answer = this.request({ url }).catch(error => console.error('get switch error', error));
+    const said = await within<unknown>(SWITCH_LIMIT, answer, undefined);
+    const state = isRecord(said) ? Number(said.state ?? 0) : 0;
+    statsConsole.log('state: ', state);
+    return state !== 0;
+  }
+}
+
+/** Collectors know no fields within fields. */
+const flat = (record: Fields): Fields =>
+  Object.fromEntries(
+    Object.entries(record).map(([name, value]) => [name, isRecord(value) ? JSON.stringify(value) : value]),
+  );

@@ -1,0 +1,169 @@
+/** Fetches the project's rules and makes records of what happens, as they say. */
+import { attempt, statsConsole } from '../console';
+import { isAutomatic } from '../page-globals';
+import { parsed } from '../platform/request';
+import type { WebPlatform } from '../platform/web-platform';
+import { ReadyGate } from '../ready-gate';
+import { type ActType, type Fields, isRecord } from '../records';
+import { configurationFile, type StatsConfig } from '../settings';
+import type { Trail } from '../testing/trail';
+import { compare } from './compare';
+import type { DataPoolManager } from './data-pool';
+import type { Condition, EventType, PageEvent, Rule } from './rule';
+import { RuleIndex } from './rule-index';
+
+const DEFAULT_PLAT = 'meskWAP';
+
+interface Neighbours {
+  config: StatsConfig;
+  platform: WebPlatform;
+  pool: DataPoolManager;
+  /** Opens when the common fields are known. */
+  statsGate: ReadyGate;
+  send(record: Fields): void;
+}
+
+/** The answer itself, or what it has under `data`. */
+const contentOf = (answer: unknown): Fields => {
+  if (!isRecord(answer)) return {};
+  return isRecord(answer.data) ? answer.data : answer;
+};
+
+export class Composer {
+  private index: RuleIndex | undefined;
+  private readonly gate = new ReadyGate();
+  private isSuspended = false;
+  private held: Fields[] = [];
+
+  constructor(private readonly to: Neighbours) {}
+
+  async update(): Promise<void> {
+    const { config, platform, statsGate } = this.to;
+    if (config.useLocalRules) return;
+    let index: Fields;
+    try {
+      index = contentOf(
+        await platform.request({
+          url: configurationFile(config.ruleDomain ?? '', config.zpID ?? '', config.env),
+        }),
+      );
+    } catch (error) {
+      statsConsole.error('获取配置md5失败', error);
+      return;
+    }
+    statsConsole.log('配置参数', index);
+    this.takeSettings(index);
+    if (isAutomatic()) statsGate.init();
+    const { fileName, md5 } = index;
+    if (typeof fileName !== 'string' || !fileName || !md5) statsConsole.log('配置未发布');
+    else await this.loadRules(fileName, md5);
+  }
+
+  getRulesByEt(route: string, type: EventType): ReadonlyMap<string, Rule[]> {
+    return this.index?.rulesOf(route, type) ?? new Map();
+  }
+
+  /** The elements to watch. */
+  getSuspecteds(route: string, type: EventType): string[] {
+    return this.index?.idsOf(route, type) ?? [];
+  }
+
+  /** `trails` has one for each rule that the event may trigger. */
+  compose(event: PageEvent, trails: readonly Trail[]): void {
+    this.gate.ready(() => {
+      const rules = this.getRulesByEt(event.pid, event.ty).get(event.id) ?? [];
+      if (rules.length === 0) return;
+      statsConsole.group('Compose ');
+      statsConsole.log(event, rules);
+      for (const trail of trails) trail.next();
+      rules.forEach((rule, place) => {
+        attempt('rule error', () => this.handleRule(rule, event, trails[place]));
+      });
+      statsConsole.groupEnd();
+    });
+  }
+
+  composeBuiltin(fields: { name: string } & Fields, trail: Trail): void {
+    if (!this.to.config.buildInTraking) return;
+    const t = Date.now();
+    this.to.statsGate.ready(() => {
+      trail.next();
+      const act: ActType = 'view';
+      this.sendLog({ pageUUID: this.to.pool.route, act, t, gid: trail.gid, ...fields });
+      statsConsole.log('内置统计', fields.name);
+    });
+  }
+
+  stop(): void {
+    this.isSuspended = true;
+  }
+
+  start(): void {
+    this.isSuspended = false;
+    for (const record of this.held.splice(0)) this.sendLog(record);
+  }
+
+  private handleRule({ cds = [], fs = [], ...rule }: Rule, event: PageEvent, trail?: Trail): void {
+    const { pool } = this.to;
+    const holds = ({ tar, s, c }: Condition) => {
+      const result = compare(pool.getData(tar), s, c);
+      statsConsole.log('条件：', JSON.stringify({ tar, s, c }), ', 匹配结果：', result);
+      return result;
+    };
+    if (!cds.every(holds)) return;
+    trail?.next();
+    const mapped = Object.fromEntries(fs.map(({ fr, to }) => [to, pool.getData(fr)]));
+    trail?.next();
+    const { ln: name, lnc, act } = rule;
+    this.sendLog({ name, t: event.t, lnc, act, pageUUID: event.pid, gid: trail?.gid, ...mapped });
+  }
+
+  private sendLog(record: Fields): void {
+    const { pool, send } = this.to;
+    if (this.isSuspended) this.held.push(record);
+    else send({ ...pool.global, pageUUID: pool.route, ...record });
+  }
+
+  /** What the service has published along with the rules. */
+  private takeSettings({ conVersion, plat, logUrl }: Fields): void {
+    const { config, pool } = this.to;
+    if (conVersion) pool.setGlobal({ conVersion });
+    if (!pool.global.plat) {
+      config.plat = String(plat || DEFAULT_PLAT);
+      pool.setGlobal({ plat: config.plat });
+    }
+    if (isAutomatic() && config.env !== 'development' && logUrl) config.logUrl = String(logUrl);
+  }
+
+  /** The digest names the edition: one that was stored is not fetched again. */
+  private async loadRules(fileName: string, md5: unknown): Promise<void> {
+    const { config, platform } = this.to;
+    const place = `${config.zpID}_cache_rules`;
+    const stored = parsed(platform.getStore(place) ?? '');
+    if (isRecord(stored) && stored.md5 === md5 && this.use(stored.data)) {
+      statsConsole.log('已加载并使用缓存配置');
+      return;
+    }
+    try {
+      const data = contentOf(await platform.request({ url: fileName }));
+      statsConsole.log('配置内容', data);
+      if (!this.use(data)) return;
+      statsConsole.log('已加载并使用远程配置');
+      platform.setStore(place, JSON.stringify({ md5, data }));
+      statsConsole.log('配置已缓存');
+    } catch (error) {
+      statsConsole.error('获取配置文件失败', error);
+    }
+  }
+
+  private use(file: unknown): boolean {
+    try {
+      this.index = new RuleIndex(file);
+    } catch (error) {
+      statsConsole.error('配置内容', error);
+      return false;
+    }
+    this.gate.init();
+    return true;
+  }
+}

@@ -1,0 +1,34 @@
+/** What rules can read: the common fields, and what has happened on the page. */
+import { commonFields, type Fields } from '../records';
+import { DataType, type EventType, type PageEvent, type Target } from './rule';
+
+const keyOf = (type?: EventType, element?: string) => `${type} ${element}`;
+
+export class DataPoolManager {
+  readonly global = commonFields();
+  /** The page's name in rules and records. */
+  route = '';
+  /** The newest of each kind and element: rules read no others, and a lesson lasts for hours. */
+  private readonly events = new Map<string, PageEvent>();
+
+  setGlobal(fields: Fields): void {
+    Object.assign(this.global, fields);
+  }
+
+  addEvent(event: PageEvent): void {
+    this.events.set(keyOf(event.ty, event.id), event);
+  }
+
+  /** An empty text where there is nothing. */
+  getData(target: Target): unknown {
+    let value = this.source(target);
+    for (const { v } of target.ks ?? []) value = (value as Fields | undefined | null)?.[v];
+    return value ?? '';
+  }
+
+  /** In apps rules can read a page's requests and contexts too. Of a web page nobody records them. */
+  private source({ ty, et, eid }: Target): unknown {
+    if (ty === DataType.Global) return this.global;
+    return ty === DataType.Event ? this.events.get(keyOf(et, eid)) : undefined;
+  }
+}

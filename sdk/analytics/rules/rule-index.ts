@@ -1,0 +1,56 @@
+/** A project's rules, found by the page's route and by what happens there. */
+import { statsConsole } from '../console';
+import { isRecord } from '../records';
+import { DataType, type EventType, type Rule } from './rule';
+
+interface Watched {
+  /** Elements whose events rules read, be it only in a condition. */
+  ids: Set<string>;
+  /** By the element that triggers them, in the file's order. */
+  rules: Map<string, Rule[]>;
+}
+
+export class RuleIndex {
+  private readonly watched = new Map<string, Watched>();
+
+  /** Throws when the file holds no list of rules; a rule that can't be read costs only itself. */
+  constructor(file: unknown) {
+    const rules = isRecord(file) ? file.rules : undefined;
+    if (!Array.isArray(rules)) throw new Error('no rules');
+    for (const rule of rules as Rule[]) {
+      try {
+        this.add(rule);
+      } catch (error) {
+        statsConsole.error('rule error', rule, error);
+      }
+    }
+  }
+
+  rulesOf(route: string, type: EventType): ReadonlyMap<string, Rule[]> {
+    return this.on(route, type).rules;
+  }
+
+  idsOf(route: string, type: EventType): string[] {
+    return [...this.on(route, type).ids];
+  }
+
+  private add(rule: Rule): void {
+    const { cds = [], fs = [], ps, et, eid } = rule;
+    const sources = [...cds.map(({ tar }) => tar), ...fs.map(({ fr }) => fr)];
+    const events = [{ et, eid }, ...sources.filter(({ ty }) => ty === DataType.Event)];
+    for (const route of ps) {
+      const { rules } = this.on(route, et);
+      rules.set(eid, [...(rules.get(eid) ?? []), rule]);
+      for (const event of events) {
+        if (event.et && event.eid) this.on(route, event.et).ids.add(event.eid);
+      }
+    }
+  }
+
+  private on(route: string, type: EventType): Watched {
+    const key = `${type} ${route}`;
+    const watched = this.watched.get(key) ?? { ids: new Set(), rules: new Map() };
+    this.watched.set(key, watched);
+    return watched;
+  }
+}

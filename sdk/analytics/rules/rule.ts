@@ -1,0 +1,47 @@
+/** The file in which a project says what becomes a record, and when. */
+import type { ActType, Fields } from '../records';
+
+/** What a web page reports; rules may name others, which never come. */
+export type EventType = 'viewShow' | 'viewHide' | 'click';
+
+export const DataType = { Global: 1, Event: 2 } as const;
+
+/** Where a value is found: the kind of data, and the steps into it. */
+export interface Target {
+  ty: number;
+  /** The event's type and element. */
+  et?: EventType;
+  eid?: string;
+  ks?: { t: 'd' | 'a'; v: string | number }[];
+}
+
+export interface Condition {
+  tar: Target;
+  /** As what the value is compared, a number or a text, and with what. */
+  s: { t: 'n' | 's'; v: unknown };
+  c: string;
+}
+
+export interface Rule {
+  /** The event that triggers it, and on which element. */
+  et: EventType;
+  eid: string;
+  /** The routes of the pages it holds for. */
+  ps: string[];
+  cds?: Condition[];
+  /** Fields of the record, and where their values come from. */
+  fs?: { fr: Target; to: string }[];
+  ln: string;
+  lnc?: string;
+  act: ActType;
+}
+
+export interface PageEvent {
+  ty: EventType;
+  id: string;
+  /** The page's route. */
+  pid: string;
+  t: number;
+  /** The element's data attributes. */
+  ext: Fields;
+}

@@ -1,0 +1,24 @@
+/** The tracking platform shows a page with its events marked. For that it has the page load a script, by message. */
+import { page } from '../page-globals';
+import { isRecord } from '../records';
+import { hostOf } from '../settings';
+
+const SCRIPT_ID = 'visionId';
+
+/** The same message takes the script away again. */
+export function handleMessage({ data, origin }: Pick<MessageEvent, 'data' | 'origin'>): void {
+  const isAllowed = [hostOf('tracking'), hostOf('testing')].some(
+    host => host !== '' && new URL(host).origin === origin,
+  );
+  if (!isAllowed || !isRecord(data) || !data.loaded) return;
+  const loaded = document.getElementById(SCRIPT_ID);
+  if (loaded) {
+    loaded.remove();
+    clearInterval(page.visionTimer);
+    return;
+  }
+  const script = document.createElement('script');
+  script.id = SCRIPT_ID;
+  script.src = `${hostOf('testing')}/static/autotrack/qmvDemo/h5_vision.js`;
+  document.head.append(script);
+}

@@ -1,0 +1,215 @@
+/**
+ * A tester's run. He has a number from the tracking platform, his connect code; while the run is on, records carry it
+ * as the client's id, and every step of every event is reported there.
+ */
+import { statsConsole } from '../console';
+import type { StatsCore } from '../core';
+import { parsed } from '../platform/request';
+import { ReadyGate } from '../ready-gate';
+import { type Fields, isRecord } from '../records';
+import { hostOf } from '../settings';
+import { within } from '../within';
+import { removeBadge, showBadge, showMsg } from './dialogs';
+import { onQuickTaps } from './taps';
+import { Trail } from './trail';
+
+const NATIVE_LIMIT = 1000;
+const RUN_LIMIT = 3 * 60 * 60 * 1000;
+/** Without those that are easily mistaken for others. */
+const ID_LETTERS = 'ABCDEFGHJKMNPQRSTWXYZabcdefhijkmnprstwxyz2345678';
+const STORED_RUN = 'QAtest';
+
+const ASK_TO_END = '是否结束此次测试？ \n 若要重新开始测试，请再次点击(摇一摇)五次!';
+const CONNECTED = '设备已与平台连接~';
+const WITHOUT_POINTS = ' \n拉取到的测试点集合为空，请留意!';
+
+/** Kinds of events: page shown, page hidden, element seen, click, called by the page. */
+export type SegId = 'h5_pso' | 'h5_ph' | 'h5_v' | 'h5_c' | 'h5_t';
+
+export class QaTestTool {
+  isActive = false;
+  /** What the run is about; any event when there is none. */
+  tagsPoints: { point_name?: string }[] = [];
+  /** The client's own id, which it gets back. */
+  private lastCuid = '';
+  private curCuid = 0;
+  private readonly gate = new ReadyGate();
+
+  constructor(private readonly core: StatsCore) {}
+
+  /** Looks whether the app around the page, or else its address, begins a run. */
+  async init(): Promise<void> {
+    const { native } = this.core.platform;
+    const isInApp = await within(NATIVE_LIMIT, native.canLogWithApp(), false);
+    statsConsole.log('自动化测试工具初始化');
+    statsConsole.log(isInApp ? '当前是端内环境' : '当前是端外环境');
+    const code = isInApp ? await this.codeOfApp() : this.codeOfAddress();
+    if (!code) return;
+    // An app's records go where the app sends them.
+    if (!isInApp) this.core.logger.testCollector = `${hostOf('collector')}/nlogtj/h5_tool_test`;
+    this.swapCuid(code);
+    this.storeTestData();
+    statsConsole.log(`当前已开启QA，连接码为${code}; 当前上报地址为${this.core.logger.url}`);
+    await this.startTest();
+  }
+
+  /** With the code that the page is bound to. */
+  async start(): Promise<void> {
+    statsConsole.log('自动化测试工具初始化');
+    this.storeTestData();
+    await this.startTest();
+  }
+
+  async startTest(): Promise<void> {
+    const answer = await this.core.platform
+      .request({
+        url: `${hostOf('tracking')}/qel-track/config-center/sdkGetTagPointsByCuid`,
+        method: 'post',
+        data: { cuid: this.curCuid, zpid: this.core.config.zpID },
+      })
+      .catch(error => statsConsole.error('network error', error));
+    if (!isRecord(answer) || answer.errNo !== 0) {
+      const { errStr = 'network error' } = isRecord(answer) ? answer : {};
+      // What was changed for the run would otherwise stay.
+      if (!this.isActive) this.endTest();
+      showMsg(String(errStr));
+      return;
+    }
+    this.tagsPoints = Array.isArray(answer.data) ? answer.data : [];
+    const isEmpty = this.tagsPoints.length === 0;
+    const isRepeated = this.isActive;
+    this.isActive = true;
+    this.gate.init();
+    showBadge();
+    if (isRepeated || isEmpty) showMsg(CONNECTED + (isEmpty ? WITHOUT_POINTS : ''));
+  }
+
+  endTest(): void {
+    this.isActive = false;
+    this.curCuid = 0;
+    if (this.lastCuid) this.setCuid(this.lastCuid);
+    removeBadge();
+    this.clearTestData();
+    this.core.logger.testCollector = undefined;
+    statsConsole.log('测试结束...');
+  }
+
+  /** Five quick taps start a run, and five more end it. */
+  addEventHandler(): void {
+    onQuickTaps(() => {
+      if (!this.isActive) {
+        void this.start();
+        return;
+      }
+      statsConsole.log('已经在测试环境中，无需重复触发');
+      if (confirm(ASK_TO_END)) this.endTest();
+    });
+  }
+
+  async bindGlobalCuid(): Promise<{ cuid: number; msg: string }> {
+    const cuid = Number.parseInt(prompt('请输入连接码绑定测试平台') ?? '', 10);
+    if (!cuid) throw new Error('连接码不能为空');
+    this.swapCuid(cuid);
+    return { cuid, msg: '绑定成功' };
+  }
+
+  /** A run that was left open still knows the client's own id; what is stored as such is its code. */
+  swapCuid(code: number): void {
+    const { platform } = this.core;
+    this.lastCuid = this.storedRun()?.i || platform.getStore('cuid') || '';
+    this.curCuid = code;
+    this.setCuid(String(code));
+  }
+
+  /** Goes on with a run that the page before has begun; after three hours the client has its own id again. */
+  check(): boolean {
+    const run = this.storedRun();
+    if (!run) return false;
+    const isOver = Date.now() - Date.parse(run.time) >= RUN_LIMIT;
+    if (!isOver) {
+      this.lastCuid = run.i;
+      this.curCuid = run.curCuid;
+    }
+    this.setCuid(isOver ? run.i : String(run.curCuid));
+    return !isOver;
+  }
+
+  isMatchTagsPoints(name: string): boolean {
+    return this.tagsPoints.length === 0 || this.tagsPoints.some(({ point_name }) => point_name === name);
+  }
+
+  /** Ties a record to its steps; empty without a run. */
+  createId(): string {
+    if (!this.isActive) return '';
+    const letter = () => ID_LETTERS[Math.floor(Math.random() * ID_LETTERS.length)];
+    return Array.from({ length: 32 }, letter).join('');
+  }
+
+  /** An event has been seen. Its first step waits for a run, so that a tester also sees what came just before him. */
+  follow(SegId: SegId, name: string, gid = this.createId()): Trail {
+    return new Trail(gid, step => {
+      this.gate.ready(() => {
+        if (this.isActive) this.sendQaLog({ SegId, SegT: String(step), name, gid });
+      });
+    });
+  }
+
+  private sendQaLog(data: Fields): void {
+    const { platform, config, dataPoolManager } = this.core;
+    dataPoolManager.setGlobal({ i: String(this.curCuid) });
+    platform
+      .request({
+        url: `${hostOf('tracking')}/qel-track/config-center/grabBagReportUrl`,
+        method: 'post',
+        data: { ...data, i: this.curCuid, zpID: config.zpID },
+      })
+      .catch(error => statsConsole.error('sendActiveQaLog error', error));
+  }
+
+  private async codeOfApp(): Promise<number> {
+    const answer = await new Promise<unknown>(resolve => {
+      this.core.platform.channel.postMessageHybrid('tracker_getTestToolInfo', {}, resolve);
+    });
+    const { code, data } = isRecord(answer) ? answer : {};
+    if (code !== 200 || !isRecord(data)) {
+      statsConsole.log('未开启QA，调用action错误res为', answer);
+      return 0;
+    }
+    if (data.isTrackTest && Number(data.connectCode)) return Number(data.connectCode);
+    statsConsole.log('未开启QA，action返回内容res为', answer);
+    return 0;
+  }
+
+  private codeOfAddress(): number {
+    const code = Number.parseInt(getQueryString('connectCode') ?? '', 10);
+    if (getQueryString('isTrackTest') === '1' && code) return code;
+    statsConsole.log('未开启QA');
+    return 0;
+  }
+
+  private setCuid(id: string): void {
+    this.core.platform.setStore('cuid', id);
+    this.core.dataPoolManager.setGlobal({ i: id });
+  }
+
+  private storeTestData(): void {
+    const run = { i: this.lastCuid, curCuid: this.curCuid, time: new Date() };
+    this.core.platform.setStore(STORED_RUN, JSON.stringify(run));
+  }
+
+  private clearTestData(): void {
+    this.core.platform.setStore(STORED_RUN, '');
+  }
+
+  private storedRun(): { i: string; curCuid: number; time: string } | undefined {
+    const run = parsed(this.core.platform.getStore(STORED_RUN) ?? '');
+    return isRecord(run) ? (run as ReturnType<QaTestTool['storedRun']>) : undefined;
+  }
+}
+
+/** From the page's address: its query, or one within its fragment. */
+function getQueryString(name: string): string | null {
+  const { search, hash } = location;
+  const inner = hash.includes('?') ? hash.slice(hash.indexOf('?')) : '';
+  return new URLSearchParams(search).get(name) ?? new URLSearchParams(inner).get(name);
+}

@@ -1,0 +1,16 @@
+/** Follows one event through this package: seen, composed, matched, sent. Testers see where it has stopped. */
+export class Trail {
+  private step = 1;
+
+  /** Without a `gid` nobody follows: the event was there before the tester. */
+  constructor(
+    readonly gid: string,
+    private readonly tell: (step: number) => void,
+  ) {
+    tell(this.step);
+  }
+
+  next(): void {
+    if (this.gid) this.tell(++this.step);
+  }
+}

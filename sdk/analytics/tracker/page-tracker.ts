@@ -1,0 +1,149 @@
+/** Watches the page: when it is shown and hidden, which elements come into sight, what is clicked. */
+import { attempt, statsConsole } from '../console';
+import type { StatsCore } from '../core';
+import { page } from '../page-globals';
+import { type FoundElement, getHitTargets, getVisibleTargets } from '../platform/elements';
+import { parsed } from '../platform/request';
+import type { Fields } from '../records';
+import type { EventType, PageEvent, Rule } from '../rules/rule';
+import type { QaTestTool } from '../testing/test-tool';
+import type { Trail } from '../testing/trail';
+import { routeOf } from './route';
+
+/** Between two looks at the watched elements (ms). */
+const LOOK_EVERY = 250;
+
+const keyOf = ({ id, qmQueryIndex }: FoundElement) => `${id}-${qmQueryIndex}`;
+
+export class PageTracker {
+  private route = '';
+  private isShown = false;
+  private isHidden = false;
+  private startTime = 0;
+  /** Elements whose "view" rules have fired. */
+  private readonly viewCache = new Set<string>();
+  /** Elements that are in sight, as far as "vision" rules know. */
+  private readonly visionCache = new Set<string>();
+
+  constructor(
+    private readonly core: StatsCore,
+    private readonly qa: QaTestTool,
+  ) {}
+
+  init(): void {
+    this.parseUrl();
+    setInterval(() => attempt('visionCheck error', () => this.visionCheck()), LOOK_EVERY);
+    const onClick = ({ target }: Event) => attempt('click error', () => this.click(target as Element));
+    document.addEventListener('click', onClick, true);
+    this.pageCheck();
+  }
+
+  parseUrl(route?: string): void {
+    this.route = routeOf(location, this.core.platform.getSystemInfo().family, route);
+    statsConsole.log('ROUTE:', this.route);
+    this.core.dataPoolManager.route = this.route;
+  }
+
+  /** A second show without a hide in between tells nothing new; so with hides. */
+  onShow(): void {
+    this.isHidden = false;
+    if (this.isShown) return;
+    this.isShown = true;
+    const name = '$PageShow';
+    this.core.composer.composeBuiltin({ name, pageUUID: this.route }, this.qa.follow('h5_pso', name));
+    this.startTime = Date.now();
+    statsConsole.log('页面展现（onShow）');
+  }
+
+  onHide(): void {
+    this.isShown = false;
+    if (this.isHidden) return;
+    this.isHidden = true;
+    const name = '$PageHide';
+    const event_duration = this.startTime ? Date.now() - this.startTime || 1 : 1;
+    this.core.composer.composeBuiltin(
+      { name, pageUUID: this.route, event_duration },
+      this.qa.follow('h5_ph', name),
+    );
+    statsConsole.log('页面展现（onHide）');
+  }
+
+  /** After a change of route the same elements count as new. */
+  clearViewCache(): void {
+    this.viewCache.clear();
+  }
+
+  private pageCheck(): void {
+    const tell = () => attempt('pageCheck error', () => (document.hidden ? this.onHide() : this.onShow()));
+    tell();
+    document.addEventListener('visibilitychange', tell);
+    const { fePageResume, fePagePause } = page;
+    page.fePageResume = (...values) => {
+      attempt('pageShow error', () => this.onShow());
+      return fePageResume?.(...values);
+    };
+    page.fePagePause = (...values) => {
+      attempt('pageHide error', () => this.onHide());
+      return fePagePause?.(...values);
+    };
+  }
+
+  private visionCheck(): void {
+    if (document.hidden) return;
+    const { composer } = this.core;
+    const types = ['viewShow', 'viewHide'] as const;
+    // Where both types have rules for an element, those for its disappearance say how it is watched.
+    const rules = new Map(types.flatMap(type => [...composer.getRulesByEt(this.route, type)]));
+    const ids = new Set(types.flatMap(type => composer.getSuspecteds(this.route, type)));
+    const { hit, unhit, noDomList } = getVisibleTargets([...ids]);
+    for (const element of hit) this.look(element, rules.get(element.id), true);
+    for (const element of unhit) this.look(element, rules.get(element.id), false);
+    for (const id of noDomList) this.visionCache.delete(`${id}-0`);
+  }
+
+  private look(element: FoundElement, rules: readonly Rule[] = [], isInSight: boolean): void {
+    const key = keyOf(element);
+    for (const { act, et, ln } of rules) {
+      if (act === 'view' && !this.viewCache.has(key)) {
+        this.viewCache.add(key);
+        this.tellExposure(element, et, ln, rules.length);
+      }
+      if (act === 'vision' && this.visionCache.has(key) !== isInSight) {
+        if (isInSight) this.visionCache.add(key);
+        else this.visionCache.delete(key);
+        this.tellExposure(element, isInSight ? 'viewShow' : 'viewHide', ln, rules.length);
+      }
+    }
+  }
+
+  private tellExposure({ id, dataset }: FoundElement, type: EventType, name: string, count: number): void {
+    const gid = this.qa.createId();
+    const trails = Array.from({ length: count }, () => this.qa.follow('h5_v', name, gid));
+    this.tell(type, id, { ...dataset }, trails);
+  }
+
+  private click(clicked: Element): void {
+    const { composer } = this.core;
+    const hit = getHitTargets(composer.getSuspecteds(this.route, 'click'), clicked);
+    if (!hit) return;
+    statsConsole.log('点击检查');
+    const rules = composer.getRulesByEt(this.route, 'click').get(hit.id) ?? [];
+    const trails = rules.map(({ ln }) => this.qa.follow('h5_c', ln));
+    for (const trail of trails) trail.next();
+    this.tell('click', hit.id, { ...hit.dataset, ...itemOf(hit.dataset) }, trails);
+  }
+
+  private tell(ty: EventType, id: string, ext: Fields, trails: readonly Trail[]): void {
+    const { composer, dataPoolManager } = this.core;
+    const event: PageEvent = { ty, id, pid: this.route, t: Date.now(), ext };
+    dataPoolManager.addEvent(event);
+    composer.compose(event, trails);
+  }
+}
+
+/** An element that shows one entry of a list can name the list and the place. */
+function itemOf({ qmIdx, qmList }: DOMStringMap): Fields {
+  if (!qmIdx || !qmList) return {};
+  const list = parsed(qmList) as Fields | undefined;
+  return { qmItem: list?.[qmIdx] ?? {} };
+}

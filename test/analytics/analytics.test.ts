@@ -1,0 +1,212 @@
+/** Pages of the service are counted in a browser of their own, whatever becomes of those who count. */
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import { analytics, peer } from '../../service/peers/analytics';
+import { Service } from '../../service/server';
+import { type PlainBrowser, type PlainPage, startPlainBrowser } from '../support/plain-browser';
+
+let browser: PlainBrowser;
+let service: Service;
+let page: PlainPage;
+
+beforeAll(async () => {
+  browser = await startPlainBrowser();
+});
+afterAll(() => browser[Symbol.asyncDispose]());
+
+/** A port of its own is an origin of its own: nothing is stored there yet. */
+beforeEach(async () => {
+  service = await new Service([peer]).start();
+});
+afterEach(async () => {
+  Object.assign(analytics, {
+    state: 0,
+    md5: 'first',
+    faults: {},
+    points: [{ point_name: 'course_clicked' }],
+  });
+  await page.close();
+  await service.close();
+});
+
+const open = async (query = '') => {
+  page = await browser.open(`${service.origin}/student/courses${query}`);
+};
+const asked = (path: string) => service.requests.filter(request => request.path === path);
+const records = (collector = '/nlogtj/h5') => asked(collector).map(({ query }) => query);
+const named = (name: string, collector?: string) => records(collector).filter(record => record.name === name);
+const arrives = async (name: string, count = 1) => {
+  await expect.poll(() => named(name).length).toBe(count);
+  return named(name).at(-1)!;
+};
+
+test('what is shown, seen and clicked arrives with the fields that the rules name', async () => {
+  await open();
+  const shown = await arrives('$PageShow');
+  expect(shown).toMatchObject({
+    zpID: 'courses',
+    pageUUID: '/student/courses',
+    plat: 'courses',
+    act: 'view',
+  });
+  expect(shown.i).toMatch(/^[0-9a-f]{32}$/);
+  expect(shown).not.toHaveProperty('un');
+
+  await arrives('banner_shown');
+  await expect.poll(() => named('course_seen').map(({ course }) => course)).toContain('数学思维');
+  await page.run('scrollTo(0, document.body.scrollHeight)');
+  await expect.poll(() => named('course_left').map(({ course }) => course)).toContain('数学思维');
+  await page.run('scrollTo(0, 0)');
+  await expect.poll(() => named('course_seen').filter(({ course }) => course === '数学思维').length).toBe(2);
+  expect(named('banner_shown')).toHaveLength(1);
+
+  // The rule is for courses that cost something.
+  await page.click('[data-name=趣味阅读] button');
+  await page.click('[data-name=数学思维] button');
+  expect(await arrives('course_clicked')).toMatchObject({
+    course: '数学思维',
+    lnc: '点击课程',
+    conVersion: '3',
+  });
+
+  await page.run('fePagePause()');
+  expect(Number((await arrives('$PageHide')).event_duration)).toBeGreaterThan(0);
+});
+
+test('no telephone number leaves the page in clear once the service masks them, the first record included', async () => {
+  analytics.state = 1;
+  await open();
+  await page.run(
+    `QelAnalytics.stats.track('early', { phone: ' 13800138006 ', more: '{"tel":"13800138006"}' })`,
+  );
+  const early = await arrives('early');
+  expect(early.phone).toMatch(/^[0-9a-f]{2}(_[0-9a-f]{2}){10}$/);
+  expect(early.more).toBe(JSON.stringify({ tel: early.phone }));
+  await arrives('banner_shown');
+  await page.click('#adviser');
+  expect((await arrives('adviser_called')).phone).toBe(early.phone);
+  expect(JSON.stringify(records())).not.toContain('13800138006');
+  expect(asked('/stats/EncodeSwitch.json')).toHaveLength(1);
+});
+
+test('rules are fetched once for each edition', async () => {
+  const opened = async (count: number) => {
+    await open();
+    await arrives('banner_shown', count);
+  };
+  await opened(1);
+  await page.close();
+  await opened(2);
+  expect(asked('/stats/files/courses.json')).toHaveLength(1);
+  analytics.md5 = 'second';
+  await page.close();
+  await opened(3);
+  expect(asked('/stats/files/courses.json')).toHaveLength(2);
+});
+
+test('a page that sets things up itself gets every record out in order, those from before as well', async () => {
+  await open('?manual');
+  await page.run(`{
+    const { stats } = QelAnalytics;
+    stats.track('first');
+    stats.config({ zpID: 'courses', env: 'development', buildInTraking: false });
+    stats.track(7);
+    stats.init();
+    stats.global({ channel: 'home', paid: 'not so' });
+    stats.login('21');
+    stats.stop();
+    stats.track('second', { channel: 'own' });
+  }`);
+  const sent = () => records('/nlogtj/h5_test').filter(({ name }) => !/banner|course/.test(name!));
+  await expect.poll(() => sent().length).toBe(1);
+  await page.run('QelAnalytics.stats.start()');
+  await expect.poll(() => sent().length).toBe(2);
+  expect(sent()).toMatchObject([
+    { name: 'first', channel: 'home', paid: '21' },
+    { name: 'second', channel: 'own', paid: '21' },
+  ]);
+});
+
+/** What still arrives when one of them fails, however it does. */
+const WITHOUT: [host: keyof typeof analytics.faults, arriving: string[], collector?: string][] = [
+  // Where to send records would have stood there.
+  ['index', []],
+  ['rules', ['$PageShow']],
+  ['switch', ['$PageShow', 'banner_shown']],
+  ['collector', ['$PageShow', 'banner_shown']],
+];
+const KINDS = ['hang', 'fail', 'garbage'] as const;
+
+test.for(WITHOUT.flatMap(([host, arriving]) => KINDS.map(kind => ({ host, kind, arriving }))))(
+  'a page goes on when the $host host answers with "$kind"',
+  async ({ host, kind, arriving }) => {
+    analytics.faults = { [host]: kind };
+    await open();
+    await page.run(
+      `window.failures = []; onerror = onunhandledrejection = event => failures.push(String(event))`,
+    );
+    // An index that says nothing is as good as one without rules.
+    const expected = host === 'index' && kind === 'garbage' ? ['$PageShow'] : arriving;
+    for (const name of expected) await arrives(name);
+    await page.click('[data-name=数学思维] button');
+    expect(await page.run(`QelAnalytics.stats.track('still', { a: 1 }), failures`)).toEqual([]);
+    expect(page.dialogs).toEqual([]);
+  },
+);
+
+test('a tester follows a click step by step, and the client has its own id again afterwards', async () => {
+  await open();
+  const { i } = await arrives('$PageShow');
+  await page.close();
+  await open('?isTrackTest=1&connectCode=27');
+  await expect
+    .poll(() => page.run(`document.querySelector('.tool-test-status')?.textContent`))
+    .toBe('测试中...');
+  await page.click('[data-name=数学思维] button');
+  const collector = '/nlogtj/h5_tool_test';
+  await expect.poll(() => named('course_clicked', collector).length).toBe(1);
+  const { gid } = named('course_clicked', collector)[0]!;
+  expect(gid).toHaveLength(32);
+  expect(named('course_clicked', collector)[0]).toMatchObject({ i: '27' });
+  const steps = () =>
+    asked('/qel-track/config-center/grabBagReportUrl')
+      .map(({ body }) => JSON.parse(body))
+      .filter(step => step.gid === gid);
+  await expect.poll(() => steps().length).toBe(5);
+  expect(
+    steps()
+      .map(({ SegT }) => SegT)
+      .sort(),
+  ).toEqual(['1', '2', '3', '4', '5']);
+  expect(steps()[0]).toMatchObject({ SegId: 'h5_c', name: 'course_clicked', i: 27, zpID: 'courses' });
+
+  await page.run('QelAnalytics.stats.qa.endTest()');
+  await page.run(`QelAnalytics.stats.track('after')`);
+  expect(await arrives('after')).toMatchObject({ i });
+});
+
+test.for([
+  ['an unknown code', {}, 5, '连接码无效'],
+  ['a platform that is down', { tracking: 'fail' }, 27, 'network error'],
+  ['a platform that talks nonsense', { tracking: 'garbage' }, 27, 'network error'],
+] as const)('with %s there is no run, and records go on as ever', async ([, faults, code, text]) => {
+  analytics.faults = faults;
+  await open(`?isTrackTest=1&connectCode=${code}`);
+  await expect.poll(() => page.dialogs).toEqual([text]);
+  await page.run(`QelAnalytics.stats.track('after')`);
+  expect((await arrives('after')).i).toMatch(/^[0-9a-f]{32}$/);
+});
+
+test("only the platform and the test host may load the testers' script, and take it away", async () => {
+  await open();
+  await page.run('QelAnalytics.stats.addMessagePlat()');
+  const post = (origin: string, data: unknown) =>
+    page.run(`dispatchEvent(new MessageEvent('message', ${JSON.stringify({ origin, data })}))`);
+  const isLoaded = () => page.run(`document.getElementById('visionId') !== null`);
+  await post('https://elsewhere.example', { loaded: true });
+  await post(service.origin, {});
+  expect(await isLoaded()).toBe(false);
+  await post(service.origin, { loaded: true });
+  expect(await isLoaded()).toBe(true);
+  await post(service.origin, { loaded: true });
+  expect(await isLoaded()).toBe(false);
+});

@@ -1,0 +1,97 @@
+/** The installed browser by itself, without the client around its pages. */
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import type { Readable, Writable } from 'node:stream';
+import { Connection } from '../../src/shell/engine/connection';
+import { findBrowser } from '../../src/shell/engine/find-browser';
+import type { EngineSession } from '../../src/shell/engine/session';
+import { newFolder } from './real-shell';
+import { removeFolder } from './remove-folder';
+
+export interface PlainPage {
+  run<T>(code: string): Promise<T>;
+  /** A click as by hand, in the middle of the first element that matches. */
+  click(selector: string): Promise<void>;
+  /** The texts of the page's own dialogs; each is accepted. */
+  dialogs: string[];
+  close(): Promise<void>;
+}
+
+export interface PlainBrowser extends AsyncDisposable {
+  open(address: string, userAgent?: string): Promise<PlainPage>;
+}
+
+export async function startPlainBrowser(): Promise<PlainBrowser> {
+  const folder = newFolder();
+  const root = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
+  const switches = [
+    '--headless=new',
+    '--no-first-run',
+    '--remote-debugging-pipe',
+    `--user-data-dir=${folder}`,
+  ];
+  const child = spawn(findBrowser()!, [...root, ...switches], {
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+  });
+  const connection = new Connection(child.stdio[3] as Writable, child.stdio[4] as Readable);
+  const { browser } = connection;
+  return {
+    async open(address, userAgent) {
+      const { targetId } = await browser.send('Target.createTarget', { url: 'about:blank' });
+      const attached = new Promise<EngineSession>(resolve => {
+        const stop = connection.onSession(session => {
+          if (session.target.id !== targetId) return;
+          stop();
+          resolve(session);
+        });
+      });
+      await browser.send('Target.attachToTarget', { targetId, flatten: true });
+      const session = await attached;
+      if (userAgent) await session.send('Emulation.setUserAgentOverride', { userAgent });
+      return openPage(session, address);
+    },
+    async [Symbol.asyncDispose]() {
+      const ended = once(child, 'exit');
+      await browser.send('Browser.close').catch(() => child.kill());
+      await ended;
+      await removeFolder(folder);
+    },
+  };
+}
+
+async function openPage(session: EngineSession, address: string): Promise<PlainPage> {
+  const dialogs: string[] = [];
+  session.on('Page.javascriptDialogOpening', ({ message }) => {
+    dialogs.push(message);
+    void session.send('Page.handleJavaScriptDialog', { accept: true });
+  });
+  await session.send('Page.enable');
+  const loaded = new Promise<void>(resolve => session.on('Page.loadEventFired', () => resolve()));
+  await session.send('Page.navigate', { url: address });
+  await loaded;
+  const run = async (expression: string) => {
+    const answer = await session.send('Runtime.evaluate', {
+      expression,
+      awaitPromise: true,
+      returnByValue: true,
+    });
+    if (answer.exceptionDetails) throw new Error(answer.exceptionDetails.exception?.description);
+    return answer.result.value;
+  };
+  return {
+    run,
+    dialogs,
+    async click(selector) {
+      const [x, y] = await run(`(() => {
+        const element = document.querySelector(${JSON.stringify(selector)});
+        element.scrollIntoView({ block: 'nearest' });
+        const { left, top, width, height } = element.getBoundingClientRect();
+        return [left + width / 2, top + height / 2];
+      })()`);
+      for (const type of ['mousePressed', 'mouseReleased']) {
+        await session.send('Input.dispatchMouseEvent', { type, x, y, button: 'left', clickCount: 1 });
+      }
+    },
+    close: async () => void (await session.send('Page.close')),
+  };
+}
