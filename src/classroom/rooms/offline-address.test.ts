@@ -11,8 +11,12 @@ test.each([
     'vedozeroz://static/elearning/course/local_videoplayer_tss?id=7',
     'vedozeroz://static/pages/videoplayer_tss.html?id=7&offinep=/elearning/course/local_videoplayer',
   ],
+  [
+    'vedozeroz://static/elearning/course/videoplayer?lessonId=7',
+    'vedozeroz://static/pages/videoplayer.html?lessonId=7&offinep=/elearning/course/local_videoplayer',
+  ],
   ['https://class.example/live', 'https://class.example/live?offinep=/elearning/course/local_videoplayer'],
-])('offline, %s is played from the disk', (address, expected) => {
+])('%s is played from the disk', (address, expected) => {
   runtimeConfig.offlineSanliveRoom = '/pages';
   expect(interceptOfflineURL(address)).toBe(expected);
 });

@@ -4,9 +4,16 @@ import { runtimeConfig, STATIC_PATH } from '../../config';
 /** The legacy playback pages know by it that they read from the disk. */
 const READS_LOCALLY = 'offinep=/elearning/course/local_videoplayer';
 
-/** Without a network the playback pages that ship with the client take the place of the service's. */
+const OWN_PLAYER = 'vedozeroz://static/elearning/course/';
+
+/** The service is out of reach, or its home page: then the client's own pages ask for lessons. */
+export const needsShippedPage = (address: string, isOffline: boolean): boolean =>
+  isOffline || address.startsWith(OWN_PLAYER);
+
+/** The playback pages that ship with the client take the place of the service's. */
 export function interceptOfflineURL(address: string): string {
-  const url = address.indexOf('local_') > 0 ? shippedPage(address) : address;
+  const isShipped = address.indexOf('local_') > 0 || address.startsWith(OWN_PLAYER);
+  const url = isShipped ? shippedPage(address) : address;
   return `${url}${url.indexOf('?') > 0 ? '&' : '?'}${READS_LOCALLY}`;
 }
 

@@ -18,7 +18,7 @@ import { replaceHome } from './home-return';
 import { roomLaunch } from './launch-splash';
 import { isReplaced } from './main-window';
 import { neighbours } from './neighbours';
-import { interceptOfflineURL } from './offline-address';
+import { interceptOfflineURL, needsShippedPage } from './offline-address';
 import { DRAG_STYLE, FLAT_STYLE, FULL_SCREEN_SCRIPT, hasFlatStyle } from './older-classroom-page';
 import { openRoom } from './open-room';
 import { refuse } from './refusals';
@@ -51,7 +51,7 @@ export function goClassRoomV1(address: string): void {
   let window: Window | undefined;
   try {
     const isOffline = appState.getState(STATE.APP.IS_ONLINE) === 'offline';
-    const url = _isTips_(isOffline ? interceptOfflineURL(address) : address);
+    const url = _isTips_(needsShippedPage(address, isOffline) ? interceptOfflineURL(address) : address);
     window = SuperWindow.createWindow({
       frame: false,
       show: false,
