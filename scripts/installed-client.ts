@@ -6,10 +6,8 @@ import { dirname, join, relative } from 'node:path';
 import { zipOf } from '../service/zip';
 import { checkArchive, writeArchive } from '../src/base/files/resource-archive';
 import type { RuntimeConfig } from '../src/config';
-import { resourceFiles } from '../src/update/hot/resources';
+import { CONFIG, resourceFiles } from '../src/update/hot/resources';
 import { makeProgram, ownNode, type System } from './installed-program';
-
-const CONFIG = 'config/appConfig/runtime.json';
 
 /** `appRoot` is the built client; `node` the program to take instead of one that is fetched. */
 export async function packageClient(

@@ -55,6 +55,13 @@ export const checkArchive = (archive: string): string =>
     return header;
   });
 
+/** Answers one of its files. */
+export const readArchived = (archive: string, wanted: string): Buffer =>
+  withArchive(archive, ({ files }) => {
+    for (const [path, content] of files()) if (path === wanted) return content;
+    throw new Error(`${wanted} is not in the archive`);
+  });
+
 /**
  * Answers the folder below `parent` that holds the archive's files. What is missing there is added file by file, so
  * that two clients can do it at the same time, and one can while another runs from there.

@@ -9,6 +9,7 @@ import {
   mkdtempSync,
   readFileSync,
   rmSync,
+  statSync,
   truncateSync,
   writeFileSync,
 } from 'node:fs';
@@ -22,7 +23,7 @@ import { packageForHere, updateBundle } from '../../../scripts/installed-client'
 import { addPackageFile, peer } from '../../../service/peers/package-files';
 import { Service } from '../../../service/server';
 import { bundle } from '../../downloads/testing';
-import { resourceFiles } from './resources';
+import { resourceFiles, updateFiles } from './resources';
 import { HotUpdateWorker } from './worker';
 
 const ROUNDS = Number(process.env.KILL_ROUNDS ?? 4);
@@ -138,6 +139,29 @@ test.each([
   await once(startHelper(), 'exit');
   damage();
   expect(await start()).toBe(said);
+});
+
+test.each([
+  ['half a', () => truncateSync(files.config, 20)],
+  ['no', () => rmSync(files.config)],
+])('a client with %s configuration is brought to the next version like any other', async (_what, damage) => {
+  damage();
+  await once(startWorker(), 'exit');
+  expect(await start()).toBe('2 2');
+});
+
+test('what a power cut has left of a staged update is not put in place', async () => {
+  await stage();
+  const { archive } = updateFiles(files.staged);
+  writeFileSync(archive, Buffer.alloc(statSync(archive).size));
+  await once(startHelper(), 'exit');
+  rmSync(env.LOCALAPPDATA, { recursive: true, force: true });
+  expect(await start()).toBe('1 1');
+  expect(existsSync(files.staged)).toBe(false);
+  expect(JSON.parse(readFileSync(files.result, 'utf8'))).toMatchObject({
+    isSuccess: false,
+    msg: 'diffError',
+  });
 });
 
 test('a client with nothing to start says so', async () => {

@@ -1,10 +1,11 @@
 import { existsSync } from 'node:fs';
 import { readJSON, writeWhole } from '../../base/store/whole-files';
 import { messageOf } from '../../base/tools/failures';
-import { failingAs, type HotUpdateError } from './failures';
+import { diffMd5 } from './check-bundle';
+import type { HotUpdateError } from './failures';
 import { remove } from './remove';
 import { replaceArchive } from './replace-archive';
-import { type HotUpdateResult, jsonText, type Manifest, resourceFiles, updateFiles } from './resources';
+import { type HotUpdateResult, jsonText, resourceFiles } from './resources';
 import { WorkerLog } from './worker-log';
 
 /**
@@ -31,9 +32,9 @@ export async function finishHotUpdate(folder: string): Promise<void> {
 
 /** Answers what is to be told of a failure. */
 async function putInPlace(folder: string, log: WorkerLog): Promise<Partial<HotUpdateResult>> {
-  const { manifest: path } = updateFiles(resourceFiles(folder).staged);
   try {
-    const manifest = await failingAs('diffError', async () => (await readJSON(path)) as Manifest);
+    // It was whole when it was staged. Since then the computer may have lost its power, and parts of the files with it.
+    const manifest = await diffMd5(resourceFiles(folder).staged, log);
     await replaceArchive(folder, manifest, log);
     return {};
   } catch (error) {

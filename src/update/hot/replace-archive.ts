@@ -1,10 +1,11 @@
 import { open } from 'node:fs/promises';
+import { readArchived } from '../../base/files/resource-archive';
 import { readJSON, writeDurably } from '../../base/store/whole-files';
 import { messageOf } from '../../base/tools/failures';
 import { rename } from '../../shell/tools/held-files';
 import { failingAs, HotUpdateError } from './failures';
 import { remove } from './remove';
-import { jsonText, type Manifest, resourceFiles, updateFiles } from './resources';
+import { CONFIG, jsonText, type Manifest, resourceFiles, updateFiles } from './resources';
 import type { WorkerLog } from './worker-log';
 
 /**
@@ -18,7 +19,8 @@ export async function replaceArchive(folder: string, manifest: Manifest, log: Wo
   // Two users of the computer may do this at the same time.
   const newConfig = `${config}.${process.pid}.new`;
   log.info('runtime文件开始替换');
-  await setRuntime(config, newConfig, manifest);
+  const current = await failingAs('runtimeError', () => readConfig(config, newArchive));
+  await setRuntime(current, newConfig, manifest);
   try {
     log.info('asar文件开始覆盖');
     await renameArchive(newArchive, archive, log);
@@ -31,16 +33,22 @@ export async function replaceArchive(folder: string, manifest: Manifest, log: Wo
   }
 }
 
-async function setRuntime(config: string, newConfig: string, manifest: Manifest): Promise<void> {
+/** A client whose configuration is lost starts with the one in its archive, and must get updates like any other. */
+async function readConfig(config: string, newArchive: string): Promise<object> {
+  try {
+    return (await readJSON(config)) as object;
+  } catch (error) {
+    const isLost = error instanceof SyntaxError || (error as NodeJS.ErrnoException).code === 'ENOENT';
+    if (!isLost) throw error;
+    return JSON.parse(String(readArchived(newArchive, CONFIG)));
+  }
+}
+
+async function setRuntime(current: object, newConfig: string, manifest: Manifest): Promise<void> {
   const { appVersionCode, appVersion } = manifest;
   if (!appVersionCode) throw new HotUpdateError('updateJsonError', 'update.json中不存在appVersionCode');
-  await failingAs('runtimeError', async () => {
-    const current = (await readJSON(config)) as object;
-    await writeDurably(
-      newConfig,
-      jsonText({ ...current, appVersionCode, ...(appVersion && { appVersion }) }),
-    );
-  });
+  const next = { ...current, appVersionCode, ...(appVersion && { appVersion }) };
+  await failingAs('runtimeError', () => writeDurably(newConfig, jsonText(next)));
 }
 
 async function renameArchive(from: string, to: string, log: WorkerLog): Promise<void> {

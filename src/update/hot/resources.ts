@@ -2,11 +2,14 @@
 import { join } from 'node:path';
 import type { FailureCode } from './failures';
 
+/** In the archive. */
+export const CONFIG = 'config/appConfig/runtime.json';
+
 export const resourceFiles = (folder: string) => {
   const file = (name: string) => join(folder, name);
   return {
     archive: file('app.asar'),
-    config: file('app.asar.unpacked/config/appConfig/runtime.json'),
+    config: file(`app.asar.unpacked/${CONFIG}`),
     bundle: file('update.zip'),
     /** Holds a whole, checked update, or isn't there. */
     staged: file('updateDir'),

@@ -1,13 +1,12 @@
-import { createHash } from 'node:crypto';
 import { appendFile, mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { checkArchive } from '../../base/files/resource-archive';
 import { unzip } from '../../base/files/unzip';
 import { replaceFolder } from '../../base/files/whole-folders';
-import { readJSON, writeWhole } from '../../base/store/whole-files';
+import { writeWhole } from '../../base/store/whole-files';
 import { messageOf } from '../../base/tools/failures';
 import { transferError } from '../../downloads/transfer-records';
 import { rm } from '../../shell/tools/held-files';
+import { diffMd5 } from './check-bundle';
 import { downloadBundle } from './download-bundle';
 import { type FailureCode, failingAs, HotUpdateError } from './failures';
 import { remove } from './remove';
@@ -19,7 +18,6 @@ import {
   type LogEntry,
   type Manifest,
   resourceFiles,
-  updateFiles,
 } from './resources';
 import { WorkerLog } from './worker-log';
 
@@ -80,7 +78,7 @@ export class HotUpdateWorker {
     if (isWindows) await this.accessDir();
     await this.timed('download_time', () => this.downloadFile());
     await this.timed('zip_time', () => this.unZipFile());
-    this.manifest = await this.timed('check_archive_time', () => this.diffMd5());
+    this.manifest = await this.timed('check_archive_time', () => diffMd5(join(this.draft, UPDATE), this.log));
     await failingAs('unZipError', () => replaceFolder(join(this.draft, UPDATE), this.files.staged));
     if (isWindows) this.log.info('win准备工作完毕，待退出时替换');
     else await this.timed('replace_time', () => replaceArchive(folder, this.manifest!, this.log));
@@ -127,24 +125,6 @@ export class HotUpdateWorker {
     } finally {
       await remove(this.files.bundle, this.log);
     }
-  }
-
-  /** The manifest vouches for the archive's header, and the header for every file. */
-  private async diffMd5(): Promise<Manifest> {
-    this.log.info('开始获取下载asar文件的md5值');
-    const { archive, manifest: path } = updateFiles(join(this.draft, UPDATE));
-    let digest: string;
-    let manifest: Manifest | null;
-    try {
-      digest = createHash('md5').update(checkArchive(archive)).digest('hex');
-      manifest = (await readJSON(path)) as Manifest | null;
-    } catch (error) {
-      this.log.error(`校验asar文件完整性失败${messageOf(error)}`);
-      throw new HotUpdateError('diffError', error);
-    }
-    if (digest !== manifest?.md5) throw new HotUpdateError('diffError', '验证md5失败');
-    this.log.info(`校验asar文件完整性成功: ${digest}, ${manifest.md5}`);
-    return manifest;
   }
 
   private async toResult(error?: HotUpdateError): Promise<void> {

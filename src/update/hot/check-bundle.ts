@@ -1,0 +1,25 @@
+import { createHash } from 'node:crypto';
+import { checkArchive } from '../../base/files/resource-archive';
+import { readJSON } from '../../base/store/whole-files';
+import { messageOf } from '../../base/tools/failures';
+import { HotUpdateError } from './failures';
+import { type Manifest, updateFiles } from './resources';
+import type { WorkerLog } from './worker-log';
+
+/** Answers the manifest, which vouches for the archive's header, and the header for every file. */
+export async function diffMd5(folder: string, log: WorkerLog): Promise<Manifest> {
+  log.info('开始获取下载asar文件的md5值');
+  const { archive, manifest: path } = updateFiles(folder);
+  let digest: string;
+  let manifest: Manifest | null;
+  try {
+    digest = createHash('md5').update(checkArchive(archive)).digest('hex');
+    manifest = (await readJSON(path)) as Manifest | null;
+  } catch (error) {
+    log.error(`校验asar文件完整性失败${messageOf(error)}`);
+    throw new HotUpdateError('diffError', error);
+  }
+  if (digest !== manifest?.md5) throw new HotUpdateError('diffError', '验证md5失败');
+  log.info(`校验asar文件完整性成功: ${digest}, ${manifest.md5}`);
+  return manifest;
+}
