@@ -132,13 +132,17 @@ test('a class ends the worker, but not a check that is under way', async () => {
 const withHelper = test.skipIf(process.platform === 'win32');
 const output = () => readFileSync(join(resourcesPath, 'out.log'), 'utf8');
 const helperStarted = () => vi.waitFor(() => expect(output()).toBe(`--resourcesPath=${resourcesPath}\n`));
-const installHelper = () =>
-  writeFileSync(join(resourcesPath, 'bytecode.exe'), '#!/bin/sh\necho "$@"', { mode: 0o755 });
+const installHelper = (name = 'bytecode.exe') =>
+  writeFileSync(join(resourcesPath, name), '#!/bin/sh\necho "$@"', { mode: 0o755 });
 
-withHelper(
-  'an update that was left staged is put in place before another is asked for, or called a success',
-  async () => {
-    installHelper();
+withHelper.each([
+  ['the helper', 'bytecode.exe'],
+  ['the client, whose helper is gone,', 'program'],
+])(
+  '%s puts in place what was left staged, before another is asked for or this one called a success',
+  async (_who, name) => {
+    installHelper(name);
+    vi.spyOn(process, 'execPath', 'get').mockReturnValue(join(resourcesPath, 'program'));
     leaveResult({ isSuccess: true, fileName: 'next.zip' });
     mkdirSync(join(resourcesPath, 'updateDir'));
     stored.set('hotUpdateBaseVc', runtimeConfig.appVersionCode);
@@ -150,9 +154,12 @@ withHelper(
 
 test('what was staged for an older client is not put over the one that an installer has brought', async () => {
   mkdirSync(join(resourcesPath, 'updateDir'));
+  leaveResult({ isSuccess: true, fileName: 'next.zip' });
   stored.set('hotUpdateBaseVc', Number(runtimeConfig.appVersionCode) - 1);
   await manager().toUpdate();
   expect([existsSync(join(resourcesPath, 'updateDir')), requests.length]).toEqual([false, 1]);
+  // Nor is it reported as an update that went well.
+  expect(points.map(({ point }) => point)).toEqual(['perf_lx_hotupdate_start']);
 });
 
 withHelper('an installer at work has the client end without its own update', async () => {

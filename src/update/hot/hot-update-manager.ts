@@ -79,8 +79,12 @@ export class HotUpdateManager {
     return false;
   }
 
-  private removeStaged(): Promise<void> {
-    return rm(this.files.staged, { recursive: true, force: true }).catch(this.logFailure);
+  /** Its result goes first: it calls a success what never comes. */
+  private async removeStaged(): Promise<void> {
+    const { staged, result } = this.files;
+    if (!existsSync(staged)) return;
+    for (const path of [result, staged])
+      await rm(path, { recursive: true, force: true }).catch(this.logFailure);
   }
 
   /** The computer was shut down with the client open, and the helper did not get to it. */
@@ -221,9 +225,11 @@ export class HotUpdateManager {
 
   private startHelper(): void {
     const { resourcesPath } = this.needs;
+    // It is the client's program under another name, under which virus scanners like to take it away.
+    const program = existsSync(this.files.helper) ? this.files.helper : process.execPath;
     try {
       const output = [this.files.helperOutput, this.files.helperErrors].map(path => openSync(path, 'a'));
-      const helper = spawn(this.files.helper, [`--resourcesPath=${resourcesPath}`], {
+      const helper = spawn(program, [`--resourcesPath=${resourcesPath}`], {
         // Not the client's own, which the next version deletes.
         cwd: resourcesPath,
         detached: true,
