@@ -1,7 +1,7 @@
 /** The client, as the pages of a classroom use it. In a plain browser there is none: a room can still be looked at. */
+import { JSBridage } from '../../sdk/page-bridge';
 import type { LocalCommonData } from '../../src/base/class-data/local-common-data';
-import type { DacetClientApi } from '../../src/bridge/page/api';
-import type { EV2Client } from '../../src/bridge/page/room/ev2-client';
+import type { EV2Client } from '../../src/bridge/page/api';
 import type {
   AiSignalPlayer,
   BvSignalManager,
@@ -15,16 +15,19 @@ export interface RoomClient extends EV2Client {
   CommonData: LocalCommonData;
 }
 
-interface HostObjects {
-  EV2Client?: RoomClient;
-  DacetClient?: DacetClientApi;
-}
-const { EV2Client: given, DacetClient: olderClient } = globalThis as unknown as HostObjects;
+const { apiV1: olderClient, apiV2: given } = JSBridage;
 
-/** Where the client gives none, what overlays and rooms share puts one in its place that can do nothing. */
-export const roomClient = given?.invokeMethod.exitClassRoom && given;
+/** Pages of older classrooms have another host object. */
+export const roomClient = given && (given as RoomClient);
 
 export function leaveRoom(): void {
   if (roomClient) void roomClient.invokeMethod.exitClassRoom();
   else olderClient?.invokeMethod('ExitClassRoom');
+}
+
+/** What the lesson's courseware asks of the room's page, by the actions' names. */
+export function serveCourseware(actions: Record<string, (asked: never) => unknown>): void {
+  Object.assign(globalThis, {
+    h5PluginAction: (action: string, asked: object) => actions[action]?.(asked as never),
+  });
 }

@@ -80,7 +80,7 @@ const storeName = (name: string) => `answers_${name}`;
 
 async function readSheets<Value>(name: string): Promise<Sheet<Value>[]> {
   const answer = await host().feStorageLocalData({ type: 'read', name: storeName(name) });
-  const kept = answer.data?.data;
+  const kept = (answer.data as { data?: unknown } | null | undefined)?.data;
   return Array.isArray(kept) ? kept : [];
 }
 

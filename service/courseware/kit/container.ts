@@ -2,30 +2,15 @@
  * The page's side of a container: the client drives the page by hooks, each of which the page acknowledges, and hands
  * it the signals of the lesson.
  */
+import { liveCourseAnswerResult } from '../../../sdk/hybrid';
+import { type HostV2, JSBridage } from '../../../sdk/page-bridge';
 
 type Data = Record<string, unknown>;
 
-/** What courseware uses of the host object that the client gives its pages. */
-interface HostObject {
-  invokeMethod: {
-    hookFinished(report: { hookName: string }): void;
-    recoverFinished(): void;
-    httpRequst(request: { url: string; params: Data }): Promise<{ errNo?: number } | undefined>;
-    feStorageLocalData(request: {
-      type: 'write' | 'read';
-      name: string;
-      data?: unknown;
-    }): Promise<{ data?: { data?: unknown } | null }>;
-  };
-  invokeEmitOn: { emit(event: string, data: Data): void };
-}
-declare const EV2Client: HostObject;
-export const host = (): HostObject['invokeMethod'] => EV2Client.invokeMethod;
+export const host = (): HostV2['invokeMethod'] => JSBridage.apiV2!.invokeMethod;
 
 /** The room's page hears that the answer to a question has arrived. */
-export const ANSWERED = 'INTERACT_ANSWERED';
-export const tellAnswered = (interactId: number): void =>
-  EV2Client.invokeEmitOn.emit(ANSWERED, { interactId });
+export const tellAnswered = (interactId: number) => liveCourseAnswerResult({ interactId });
 
 /** Who learns here, and where: part of the parameters of every start. */
 export interface Classroom {

@@ -1,9 +1,10 @@
 /** The page as a view of the window: it does what the window's own page asks of it over the event bus. */
+import { JSBridage } from '../../../sdk/page-bridge';
+import type { EV2Client } from '../../../src/bridge/page/api';
 import type { ViewMedia } from '../../../src/bridge/page/media/view-media';
-import type { EV2Client } from '../../../src/bridge/page/room/ev2-client';
 import { recordPicture } from './media';
 
-const { EV2Client: client } = globalThis as unknown as { EV2Client: EV2Client & ViewMedia };
+const client = JSBridage.apiV2 as EV2Client & ViewMedia;
 const heard: { log?: object; notice?: unknown } = {};
 
 const tasks = {

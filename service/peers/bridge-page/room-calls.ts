@@ -1,5 +1,7 @@
 /** Every method of the classroom's host object, with sensible values and what the contract says of the answer. */
-import type { EV2Client } from '../../../src/bridge/page/room/ev2-client';
+import { BridgeBrowserView } from '../../../sdk/page-bridge';
+import type { EV2Client } from '../../../src/bridge/page/api';
+import type { ViewBounding } from '../../../src/vocabulary/contracts/second-generation';
 import type { RoomView } from './as-view';
 import { type Expected, some } from './expected';
 import { hearSound, makeSound, recordPicture } from './media';
@@ -388,6 +390,11 @@ export function roomCalls(client: EV2Client, folder: string): Call[] {
       expected: undefined,
     },
 
+    {
+      name: 'BridgeBrowserView: made, moved, dressed, covered, ended',
+      run: () => useView(address, place),
+      expected: ['Loaded', { ...place, x: 60 }, 0, 0, 0, 0, 0, 'Destroy'],
+    },
     view(
       'destroyBrowserView',
       [{ name: 'child' }],
@@ -425,6 +432,24 @@ async function whenLoaded(client: EV2Client, name: string): Promise<string> {
     const isThere = await Promise.race([answer, new Promise(resolve => setTimeout(resolve, 200))]);
     if (isThere) return name;
   }
+}
+
+async function useView(url: string, bounding: ViewBounding): Promise<unknown[]> {
+  const view = new BridgeBrowserView({ name: 'made', url, bounding });
+  while (view.status === 'Init') await new Promise(resolve => setTimeout(resolve, 20));
+  const { status } = view;
+  await view.updateBounding({ ...bounding, x: 60 });
+  // Half a pixel is refused.
+  await view.updateBounding({ ...bounding, x: 60.5 });
+  const { insertedKey = '' } = await view.inesertCss('p { color: red }');
+  const answers = [
+    await view.removeInsertedCss(insertedKey),
+    await view.setTop(),
+    await view.hide(),
+    await view.show(),
+    await view.destory(),
+  ];
+  return [status, view.bounding, ...answers.map(({ errNo }) => errNo), view.status];
 }
 
 /** What a view does on request stands in `as-view.ts`. */

@@ -1,9 +1,10 @@
 /** Calls everything that a classroom's page can ask, and shows each answer beside what the contract says. */
-import type { EV2Client } from '../../../src/bridge/page/room/ev2-client';
+import { JSBridage } from '../../../sdk/page-bridge';
+import type { EV2Client } from '../../../src/bridge/page/api';
 import { described, differenceOf } from './expected';
 import { type Call, roomCalls } from './room-calls';
 
-const { EV2Client: client } = globalThis as unknown as { EV2Client: EV2Client };
+const client = JSBridage.apiV2 as EV2Client;
 const table = document.querySelector('table')!;
 const LIMIT = 15_000;
 

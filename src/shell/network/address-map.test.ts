@@ -18,8 +18,8 @@ test.each([
 });
 
 test.each([
-  ['file:///C:/a/b.png?x', /^https:\/\/localhost--\w{16}\.file\/C:\/a\/b\.png\?x$/],
-  ['file:///tmp/a%23b.png', /^https:\/\/localhost--\w{16}\.file\/tmp\/a%23b\.png$/],
+  ['file:///C:/a/b.png?x', /^https:\/\/disk-of-this-computer--\w{16}\.file\/C:\/a\/b\.png\?x$/],
+  ['file:///tmp/a%23b.png', /^https:\/\/disk-of-this-computer--\w{16}\.file\/tmp\/a%23b\.png$/],
   ['file://server/share/a.png', /^https:\/\/server--\w{16}\.file\/share\/a\.png$/],
   ['qelliveprotocol://c/Users/a%20b.js', /^https:\/\/c--\w{16}\.qelliveprotocol\/Users\/a%20b\.js$/],
 ])('%s lies in a folder with a host of its own', (own, engine) => {

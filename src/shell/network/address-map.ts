@@ -6,8 +6,9 @@ import { createHash } from 'node:crypto';
  *
  *   first declared scheme    vedozeroz://static/a.html?x#y   https://static/a.html?x#y   (`location.host` is "static")
  *   every other scheme       brask://box/a.js                https://box.brask/a.js
- *   local files              file:///C:/a.png                https://localhost.file/C:/a.png
+ *   local files              file:///C:/a.png                https://disk-of-this-computer.file/C:/a.png
  *
+ * Pages that find "localhost" in their origin think that their developer runs them, and speak to nobody but him.
  * Each host keeps an origin, and so a storage and a process, of its own. Pages from the disk get one for each folder:
  * a piece of courseware that hangs or crashes takes no other one along. This file is the only place that knows the
  * mapping.
@@ -49,7 +50,7 @@ export class AddressMap {
     const scheme = host.slice(dot + 1);
     if (!this.isOwnScheme(scheme)) return address;
     const name = this.ofDisk.includes(scheme) ? host.slice(0, dot).replace(FOLDER, '') : host.slice(0, dot);
-    return `${scheme}://${scheme === 'file' && name === 'localhost' ? '' : name}${rest}`;
+    return `${scheme}://${scheme === 'file' && name === 'disk-of-this-computer' ? '' : name}${rest}`;
   }
 
   /** Whether the client itself answers this address: one of its schemes or a local file, in either form. */
@@ -85,7 +86,7 @@ export function engineAddress(address: string, schemes: readonly string[]): stri
     if (!URL.canParse(address)) return address;
     // "file:///C:/a" has no host, "file://server/share" has one.
     const file = new URL(address);
-    host = file.host || 'localhost';
+    host = file.host || 'disk-of-this-computer';
     rest = file.href.slice('file://'.length + file.host.length);
   }
   // A number would be read as an IP address.

@@ -1,0 +1,158 @@
+import { afterAll, beforeEach, expect, test, vi } from 'vitest';
+import { IN_CLIENT, ON_ANDROID, ON_IPHONE, showPage } from '../../test/support/shown-page';
+
+type Sdk = typeof import('.');
+const load = () => import('.');
+const report = vi.spyOn(console, 'error').mockImplementation(() => {});
+beforeEach(() => void report.mockClear());
+afterAll(() => void vi.unstubAllGlobals());
+
+test.for([
+  [IN_CLIENT, 'windows', 'velmora', '273', '6.7.0', true],
+  [ON_ANDROID, 'android', 'velmora', '300', '', true],
+  ['Mozilla/5.0 (iPad) Q_ELAPP_vc/1', 'ipad', 'unknow', '', '', true],
+  ['Mozilla/5.0 (Windows NT 10.0) Chrome/120.0', 'windows', 'unknow', '', '', false],
+] as const)('%s is known for what it is', async ([userAgent, system, product, code, name, hasTransport]) => {
+  const { sdk } = await showPage(load, { userAgent });
+  expect(sdk.getSystemInformation()).toBe(system);
+  expect([sdk.getProductionName(), sdk.getVersionCode(), sdk.getVersionCodeName()]).toEqual([
+    product,
+    code,
+    name,
+  ]);
+  expect(sdk.hybrid !== undefined).toBe(hasTransport);
+});
+
+const doNothing = () => {};
+
+test.for<[name: string, call: (sdk: Sdk) => unknown, ...asked: [action: string, data: object][]]>([
+  ['the page tells its key', sdk => sdk.toast({ text: 'a' }), ['toast', { text: 'a' }]],
+  [
+    'a request has parameters',
+    sdk => sdk.request({ type: 'post', url: '/a' }),
+    ['httpRequst', { type: 'post', url: '/a', params: {} }],
+  ],
+  [
+    'memory has short names',
+    sdk => sdk.setMemory({ key: 'a', value: 1 }),
+    ['memData', { op: 'set', k: 'a', v: 1, g: undefined }],
+  ],
+  ['a sign-in has kinds', sdk => sdk.login({ action: 'mall', data: { a: 1 } }), ['loginMall', {}]],
+  ['sharing is told by a text', sdk => sdk.share({ is_share: true }), ['share', { is_share: 'false' }]],
+  [
+    'a sign-in that nobody waits for',
+    sdk => sdk.reLoginDialog({ needCallBack: 0 }),
+    ['reLoginDialog', { needCallBack: 0 }],
+  ],
+  ['a film of no kind', sdk => sdk.playVideo({ type: 'other' }), ['playVideo', { type: 'other' }]],
+  [
+    'a dialog with one button',
+    sdk => sdk.showDialog({ description: 'a', neutralText: 'b', positiveText: 'c' }),
+    ['showDialog', { description: 'a', neutralText: 'b', cancelOutside: undefined }],
+  ],
+])('%s', async ([, call, ...expected]) => {
+  const { sdk, asked, globals } = await showPage(load, { userAgent: IN_CLIENT });
+  call(sdk);
+  const key = { hybrid_sdk_framekey: globals.hybrid_sdk_framekey };
+  expect(asked.map(([action, data]) => [action, data])).toEqual(
+    expected.map(([action, data]) => [action, { ...data, ...key }]),
+  );
+  expect(report).not.toHaveBeenCalled();
+});
+
+test('the way back is told without the key, and leaves the page only for the value true', async () => {
+  const { sdk, asked } = await showPage(load, { userAgent: IN_CLIENT });
+  sdk.goBack({ exit: 'true' as never });
+  expect(asked).toEqual([['webCacheFinishPage', { finishPage: 0 }], ['closeWebCacheVc']]);
+});
+
+test.for<[text: string, outcome: false | undefined, call: (sdk: Sdk) => unknown]>([
+  ['http type only support post', undefined, sdk => sdk.request({ type: 'get', url: '/a' } as never)],
+  ['saveType must be 1 or 2', undefined, sdk => sdk.setStorage({ saveKey: 'a', saveType: 1 } as never)],
+  ['errstr is undefined', undefined, sdk => sdk.reLoginDialog({ needCallBack: 1 })],
+  ['errstr is undefined', undefined, sdk => sdk.reLoginDialog({ needCallBack: '1' } as never, doNothing)],
+  ['toast text is undefined', false, sdk => sdk.toast({} as never)],
+  ['calendarWeb data is required', false, sdk => sdk.showCalendar(null as never)],
+  ['srcName is undefined', undefined, sdk => sdk.playAudio({ data: { srcName: '   ' } })],
+  ['loginForResult callback is not a function', false, sdk => sdk.login({ action: 'for-result' })],
+])('"%s" is said, and nothing is sent', async ([text, outcome, call]) => {
+  const { sdk, asked } = await showPage(load, { userAgent: IN_CLIENT });
+  expect(call(sdk)).toBe(outcome);
+  expect(report).toHaveBeenCalledExactlyOnceWith(text);
+  expect(asked).toEqual([]);
+});
+
+test('where nobody takes an action that is said', async () => {
+  for (const userAgent of [IN_CLIENT, 'Chrome']) {
+    const { sdk } = await showPage(load, { userAgent, isRelayed: false });
+    sdk.exitH5();
+    expect(report).toHaveBeenLastCalledWith('hybrid is undefined');
+  }
+  expect(report).toHaveBeenCalledTimes(2);
+});
+
+test('a phone answers by the name in the address, and a sound goes on answering until another interrupts it', async () => {
+  const { sdk, frames, globals } = await showPage(load, { userAgent: ON_ANDROID });
+  const heard: string[] = [];
+  const play = (name: string) =>
+    sdk.playAudio({
+      data: { srcName: name },
+      success: () => heard.push(`${name} plays`),
+      interrupt: () => heard.push(`${name} is interrupted`),
+    });
+  play('first');
+  play('second');
+  const [first = '', second = ''] = frames.map(({ src }) => src.split('__callback__=')[1]);
+  expect([first, second].map(name => name.at(-1))).toEqual(['0', '1']);
+  globals[first]({ code: 200 });
+  globals[second]({ code: 200 });
+  globals[first]({ code: 403 });
+  expect(heard).toEqual(['first plays', 'second plays', 'first is interrupted']);
+  expect([globals[first], typeof globals[second]]).toEqual([undefined, 'function']);
+});
+
+test.for([
+  ['appWillBecomeActive', ON_IPHONE, ['enter']],
+  ['appWillBecomeActive', ON_ANDROID, []],
+  ['appDidBecomeActive', ON_ANDROID, ['enter']],
+  ['liveVcDidDisappeared', ON_ANDROID, ['end']],
+  ['nativeExit', ON_ANDROID, ['exit with ""']],
+  [undefined, ON_ANDROID, []],
+] as const)('"%s" from %s', async ([action_type, userAgent, expected]) => {
+  const { sdk, globals } = await showPage(load, { userAgent });
+  const heard: string[] = [];
+  sdk.listenPageEnter(() => heard.push('enter'));
+  sdk.listenPageDestory(() => heard.push('end'));
+  sdk.listenNativeExit(data => heard.push(`exit with "${data}"`));
+  globals.NATIVE_CALLBACK({ action_type });
+  expect(heard).toEqual(expected);
+});
+
+test('in the client an event reaches each of its listeners once, and the last one to go takes the forwarder along', async () => {
+  const listeners = new Set<(data: unknown) => void>();
+  const { sdk, globals } = await showPage(load, { userAgent: IN_CLIENT });
+  globals.DacetClient = {
+    addEventListener: (_name: string, listener: () => void) => listeners.add(listener),
+    removeEventListener: (_name: string, listener: () => void) => listeners.delete(listener),
+  };
+  const [first, second] = [vi.fn(), vi.fn()];
+  sdk.on('RetMax', first);
+  sdk.on('RetMax', second);
+  for (const tell of listeners) tell('news');
+  sdk.off('RetMax', first);
+  for (const tell of listeners) tell('more');
+  expect([first.mock.calls, second.mock.calls]).toEqual([[['news']], [['news'], ['more']]]);
+  sdk.off('RetMax', second);
+  expect(listeners.size).toBe(0);
+});
+
+test.for([
+  ['?qelhost=1', 'https://host/a/b', 'qelhost://host/a/b'],
+  ['?a=2&qelhost=1', 'host/a', 'qelhost://host/a'],
+  ['?qelhost=1', 'https://host/a//b', 'qelhost://b'],
+  ['?qelhost=0', 'https://host/a', 'https://host/a'],
+  ['', 'https://host/a', 'https://host/a'],
+] as const)('in a page with "%s" %s is %s', async ([search, url, expected]) => {
+  const { sdk } = await showPage(load, { userAgent: ON_ANDROID, search });
+  expect(sdk.transformCacheUrl(url)).toBe(expected);
+});

@@ -1,0 +1,52 @@
+import { expect, test, vi } from 'vitest';
+import { BridgeBrowserView } from './browser-view';
+import { createJSBridage, type HostPage, type HostV2 } from './host-objects';
+
+const hostWith = (parts: object) => parts as HostV2;
+const place = { x: -5, y: 0, width: 10, height: 10 };
+
+function made(answer: object) {
+  const update = vi.fn(async (_request: unknown) => ({ errNo: 0 }));
+  const bvManager = { createBrowserView: async () => answer, updateBrowserView: update };
+  return { view: new BridgeBrowserView({ name: 'a', url: 'b' }, hostWith({ bvManager })), update };
+}
+
+test('a frame has the host objects of the page around it, and speaks through its event bus', () => {
+  const bus = { on: vi.fn(), emit: vi.fn() };
+  const around = { EV2Client: hostWith({ invokeEmitOn: bus, __apiVersion__: '2.6' }) } as unknown as HostPage;
+  const { apiV2 } = createJSBridage({ parent: around });
+  apiV2!.invokeEmitOn.emit('ask', 1, 'room');
+  expect(apiV2!.__apiVersion__).toBe('2.6');
+  expect(bus.emit).toHaveBeenCalledExactlyOnceWith('ask', 1, 'room');
+});
+
+test('a frame that may not look around has its own', () => {
+  const own = hostWith({});
+  const stranger = new Proxy({} as HostPage, {
+    get() {
+      throw new Error('another origin');
+    },
+  });
+  expect(createJSBridage({ parent: stranger, EV2Client: own }).apiV2).toBe(own);
+});
+
+test('a view changes when the host has answered, and half pixels are never asked for', async () => {
+  const { view, update } = made({ errNo: 0, data: { id: 3, name: 'a', url: 'b', bounding: place } });
+  await vi.waitFor(() => expect(view.status).toBe('Loaded'));
+  view.url = 'c';
+  expect(view.url).toBe('b');
+  await vi.waitFor(() => expect(view.url).toBe('c'));
+  expect(await view.updateBounding({ ...place, width: 10.5 })).toBeUndefined();
+  await view.updateBounding(place);
+  expect(update.mock.calls).toEqual([
+    [{ id: 3, name: 'a', url: 'c' }],
+    [{ id: 3, name: 'a', bounding: place }],
+  ]);
+});
+
+test('a view that is not made leaves a line, and no rejection that nobody can catch', async () => {
+  const report = vi.spyOn(console, 'error').mockImplementation(() => {});
+  const { view } = made({ errNo: 1, errMsg: 'bv name 重复！' });
+  await vi.waitFor(() => expect(String(report.mock.calls[0]?.[1])).toContain('重复'));
+  expect(view.status).toBe('Init');
+});

@@ -1,0 +1,204 @@
+import { afterAll, expect, test, vi } from 'vitest';
+import { IN_CLIENT, ON_ANDROID, showPage, WITH_MESSAGES } from '../../test/support/shown-page';
+
+/** Both open other pages, each in its own way. */
+type Either = Omit<typeof import('../older-page'), 'pageTo'>;
+const older = (): Promise<Either> => import('../older-page');
+const newer = () => import('.');
+vi.spyOn(console, 'error').mockImplementation(() => {});
+afterAll(() => void vi.unstubAllGlobals());
+
+const settled = (result: Promise<unknown>) =>
+  result.then(
+    value => ['good', value],
+    value => ['bad', value],
+  );
+
+const refusal = { callResult: false };
+const key = { __callbackKey__: 'cbk_1' };
+
+test.for<[answer: object, inOlder: unknown[], inNewer: unknown[]]>([
+  [{ code: 200, data: { a: 1 } }, ['good', { a: 1 }], ['good', { a: 1, ...key }]],
+  [{ code: 200, data: refusal }, ['bad', refusal], ['bad', { ...refusal, ...key }]],
+  [{ errcode: 200, data: refusal }, ['good', refusal], ['bad', { ...refusal, ...key }]],
+  [{ code: 200, data: [1] }, ['good', [1]], ['good', [1]]],
+  [{ errcode: 404 }, ['bad', { errcode: 404 }], ['bad', { code: 404, ...key }]],
+  [
+    { code: 1, data: { a: 1 } },
+    ['good', { code: 1, data: { a: 1 } }],
+    ['good', { code: 1, data: { a: 1 }, ...key }],
+  ],
+])('what the answer %j means', async ([answer, ...expected]) => {
+  for (const [place, load] of [older, newer].entries()) {
+    const { sdk, messages, globals } = await showPage(load, { userAgent: WITH_MESSAGES });
+    const hear = vi.fn();
+    const outcome = settled(sdk.fetchImg({ a: 1 }, hear));
+    expect(messages).toEqual([{ action: 'core_fetchImg', param: { a: 1 }, callbackKey: 'cbk_1' }]);
+    globals.__jsBridge.callback({ callbackKey: 'cbk_1', ...answer });
+    expect(await outcome).toEqual(expected[place]);
+    expect(hear).toHaveBeenCalledExactlyOnceWith((expected[place] as unknown[])[1]);
+  }
+});
+
+test('a second answer reaches pages of the older edition only', async () => {
+  for (const [load, times] of [
+    [older, 2],
+    [newer, 1],
+  ] as const) {
+    const { sdk, globals } = await showPage(load, { userAgent: WITH_MESSAGES });
+    const hear = vi.fn();
+    void sdk.checkLogin(hear);
+    for (const code of [200, 200]) globals.__jsBridge.callback({ callbackKey: 'cbk_1', code });
+    expect(hear).toHaveBeenCalledTimes(times);
+  }
+});
+
+test('in the client both ask the page around them, whose reply is the answer or its data', async () => {
+  for (const [load, expected] of [
+    [older, ['bad', { code: 404 }]],
+    [newer, ['good', { code: 404 }]],
+  ] as const) {
+    const { sdk, asked } = await showPage(load, { userAgent: IN_CLIENT });
+    const outcome = settled(sdk.share({ title: 'a' }));
+    expect(asked[0]?.[0]).toBe('core_share');
+    asked[0]?.[2]?.({ code: 404 });
+    expect(await outcome).toEqual(expected);
+  }
+});
+
+test('where no page takes actions a call of the older edition fails, and the newer one waits for ever', async () => {
+  const first = await showPage(older, { userAgent: IN_CLIENT, isRelayed: false });
+  expect(() => first.sdk.hybrid('a')).toThrow('h5PluginAction');
+  const { sdk } = await showPage(newer, { userAgent: IN_CLIENT, isRelayed: false });
+  expect(await Promise.race([sdk.hybrid('a'), Promise.resolve('silence')])).toBe('silence');
+});
+
+const version = (number: string) => WITH_MESSAGES.replace('2.3.4', number);
+test.for([
+  [version('2.3.4'), 'setStorage', true],
+  [version('2.3.3'), 'setStorage', false],
+  [version('2.10.1'), 'setStorage', true],
+  [version('2.3.4'), 'nobody', false],
+  [version('2.1.0'), undefined, true],
+  [WITH_MESSAGES.replace('version/12.0', 'version/4.1'), undefined, false],
+  [ON_ANDROID, undefined, false],
+] as const)('with %s the app is new enough for %s: %s', async ([userAgent, name, expected]) => {
+  const { sdk } = await showPage(newer, { userAgent });
+  expect(sdk.canUseCommon(name)).toBe(expected);
+});
+
+test.for<[name: string, answer: object, inOlder: string[], inNewer: string[]]>([
+  ['ends', { code: 200, data: { code: 202 } }, ['complete'], ['complete']],
+  ['is missing', { code: 404, data: { code: 404 } }, ['error', 'notFound'], ['error', 'notFound']],
+  ['is missing without a word', { code: 404, data: {} }, ['error', 'notFound'], ['error']],
+])('a sound that %s', async ([, answer, ...expected]) => {
+  for (const [place, load] of [older, newer].entries()) {
+    const { sdk, messages, globals } = await showPage(load, { userAgent: WITH_MESSAGES });
+    const heard: string[] = [];
+    const names = ['success', 'complete', 'interrupt', 'error', 'notFound'];
+    const handlers = Object.fromEntries(names.map(name => [name, () => heard.push(name)]));
+    sdk.audio({ data: { srcName: 'a.mp3' }, ...handlers });
+    expect(messages[0].param).toEqual({ playStatus: 1, url: 'a.mp3', loop: 0, interrupt: 1 });
+    for (const callbackKey of ['cbk_1', 'cbk_1']) globals.__jsBridge.callback({ callbackKey, ...answer });
+    expect(heard).toEqual([...expected[place]!, ...expected[place]!]);
+  }
+});
+
+test('the buttons of a window reach the page as often as they are pressed', async () => {
+  for (const load of [older, newer]) {
+    const { sdk, messages, globals } = await showPage(load, { userAgent: WITH_MESSAGES });
+    const shareCallBack = vi.fn();
+    void sdk.windowConfig({ title: 'a', shareCallBack });
+    expect(messages[0].param).toEqual({ title: 'a' });
+    for (const result of [0, 1]) {
+      globals.__jsBridge.callback({ callbackKey: 'core_windowConfig', code: 200, data: { result } });
+    }
+    expect(shareCallBack.mock.calls).toEqual([[{ result: 0 }], [{ result: 1 }]]);
+  }
+});
+
+test('the question before leaving ends the window where an older page says nothing else', async () => {
+  const { sdk, messages, globals } = await showPage(older, { userAgent: WITH_MESSAGES });
+  void sdk.windowConfig({});
+  globals.__jsBridge.callback({ callbackKey: 'cbk_1', code: 200, data: { res: 1 } });
+  expect(messages[1]).toMatchObject({ action: 'core_exit', param: { backWindow: 1 } });
+});
+
+test('a new window is told in which class it opens', async () => {
+  const first = await showPage(older, { userAgent: WITH_MESSAGES });
+  void first.sdk.openWindow();
+  void first.sdk.openWindow({ businessData: { classType: { ios: 1 }, a: 2 } });
+  const [plain, named] = first.messages.map(({ param }) => param);
+  expect([Object.keys(plain).length, plain.businessData]).toEqual([11, null]);
+  expect(named.businessData).toEqual({ className_ios: 'WebViewController', a: 2 });
+
+  const { sdk, messages, globals } = await showPage(newer, { userAgent: WITH_MESSAGES });
+  void sdk.openWindow({ title: 'a' });
+  globals.getOpenWindowClassName = () => ({ className_ios: 'Own' });
+  void sdk.openWindow({ title: 'b' });
+  delete globals.getOpenWindowClassName;
+  expect(messages.map(({ param }) => param)).toEqual([
+    { title: 'a', businessData: { className_ios: 'VelmoraWebViewController' } },
+    { title: 'b', businessData: { className_ios: 'Own' } },
+  ]);
+});
+
+test('older pages pay only where the app can', async () => {
+  const { sdk, asked } = await showPage(older, { userAgent: IN_CLIENT });
+  expect(await settled(sdk.commonPay({}))).toEqual(['bad', { code: 404, errcode: 404 }]);
+  expect(asked).toEqual([]);
+});
+
+test('a newer copy hands on what nobody hears here, and a listener that goes costs the next one nothing', async () => {
+  const earlier = vi.fn();
+  const { sdk, globals } = await showPage(
+    () => {
+      vi.stubGlobal('NATIVE_CALLBACK', earlier);
+      return newer();
+    },
+    { userAgent: ON_ANDROID },
+  );
+  const next = vi.fn();
+  const first = sdk.onPageEnter(() => first.remove());
+  sdk.onPageEnter(next);
+  globals.NATIVE_CALLBACK({ action_type: 'onPageActive', data: 1 });
+  globals.NATIVE_CALLBACK({ action_type: 'other' });
+  expect(next).toHaveBeenCalledExactlyOnceWith(1);
+  expect(earlier).toHaveBeenCalledExactlyOnceWith({ action_type: 'other' });
+});
+
+test('in a browser requests are sent by the page, and one that fails rejects', async () => {
+  const { sdk } = await showPage(newer, { userAgent: 'Chrome' });
+  const send = vi.fn(async (url: string, _init: RequestInit) =>
+    Response.json({ a: 1 }, { status: url.endsWith('/b') ? 200 : 500 }),
+  );
+  vi.stubGlobal('fetch', send);
+  const hear = vi.fn();
+  const request = { type: 'post', baseUrl: 'https://host/', url: '/b', params: { q: 1 } };
+  expect(await sdk.request(request, hear)).toMatchObject({
+    env: 'web',
+    errorTips: '',
+    status: 200,
+    data: { a: 1 },
+  });
+  expect(send.mock.calls[0]).toMatchObject([
+    'https://host/b',
+    { method: 'POST', credentials: 'include', body: '{"q":1}' },
+  ]);
+  expect(await sdk.pureRequest(request)).toEqual({ a: 1 });
+  await expect(sdk.request({ url: 'https://host/c' }, hear)).rejects.toMatchObject({
+    response: { status: 500 },
+  });
+  expect(hear).toHaveBeenCalledOnce();
+});
+
+test('requests that the app sends leave their record', async () => {
+  const { sdk, globals } = await showPage(newer, { userAgent: WITH_MESSAGES });
+  const request = sdk.core_request({ type: 'POST', url: 'https://host/a?b=%20c', params: { d: 1 } });
+  globals.__jsBridge.callback({ callbackKey: 'cbk_1', code: 200, data: { errorTips: 'no network' } });
+  await request;
+  expect(globals.__nativeProxyRequests__.cbk_1).toMatchObject({
+    ...{ id: 'cbk_1', url: 'https://host/a', method: 'post', status: 600 },
+    ...{ getData: { b: ' c' }, postData: { d: 1 } },
+  });
+});

@@ -1,0 +1,56 @@
+import { afterAll, expect, test, vi } from 'vitest';
+import { IN_CLIENT, ON_ANDROID, showPage, WITH_MESSAGES } from '../../test/support/shown-page';
+
+const older = () => import('../older-page');
+const newer = () => import('../page');
+afterAll(() => void vi.unstubAllGlobals());
+
+const target = () => ({ module: 'course', page: 'detail', params: '?id=3', title: 'a' });
+const KEY = 'qel://course/page/detail?id=3';
+
+test.for([
+  ['2.0.9', 'core_openWindow', { pageUrl: '/static/hy/course/detail.html?id=3', title: 'a' }],
+  ['2.1.0', 'core_openUrl', { pageKey: KEY, title: 'a' }],
+] as const)('an app of version %s opens a page by %s', async ([version, action, param]) => {
+  const { sdk, messages } = await showPage(older, { userAgent: WITH_MESSAGES.replace('2.3.4', version) });
+  void sdk.pageTo(target());
+  expect(messages[0]).toMatchObject({ action, param });
+});
+
+test('in the client older pages ask for the page by its key', async () => {
+  const { sdk, asked } = await showPage(older, { userAgent: IN_CLIENT });
+  void sdk.pageTo(target());
+  expect(asked[0]?.slice(0, 2)).toMatchObject(['core_openUrl', { pageKey: KEY }]);
+});
+
+test.for<[to: Record<string, unknown>, userAgent: string, expected: unknown]>([
+  [target(), 'Chrome', 'https://www.velmora.example/static/hy/course/detail.html?id=3'],
+  [{ url: KEY }, IN_CLIENT, 'https://www.velmora.example/static/hy/course/detail.html?id=3'],
+  [{ url: 'https://host/x.html' }, 'Chrome', 'https://host/x.html'],
+  [{ url: 'https://host/x.html' }, WITH_MESSAGES, { pageUrl: 'https://host/x.html' }],
+  [{ url: KEY }, WITH_MESSAGES, { pageKey: KEY }],
+])('%j with %s', async ([to, userAgent, expected]) => {
+  const { sdk, messages } = await showPage(newer, { userAgent });
+  void sdk.pageTo(to);
+  const [message] = messages;
+  if (typeof expected === 'string') expect(location.href).toBe(expected);
+  else expect(message.param).toMatchObject(expected as object);
+});
+
+test('the table of routes is looked for where the page comes from, and a failure leaves the last one', async () => {
+  const { globals } = await showPage(older, { userAgent: ON_ANDROID });
+  const router = globals.__router__;
+  expect(router.getRouteConfUrl()).toMatch(/\/route\/online\/h5\.json\?t=\d+$/);
+  let status = 200;
+  vi.stubGlobal('fetch', async () => Response.json({ course: 1 }, { status }));
+  await router.storeRoutesMap('https://host/a');
+  status = 500;
+  await expect(router.storeRoutesMap('https://host/a')).rejects.toThrow('500');
+  expect(router.getStoredRoutes()).toEqual({ course: 1 });
+
+  const other = await showPage(older, {
+    userAgent: ON_ANDROID,
+    origin: 'https://lin-docker.velmora.example',
+  });
+  expect(other.globals.__router__.getRouteConfUrl()).toContain('/route/lin/h5.json');
+});

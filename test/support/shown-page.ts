@@ -1,0 +1,50 @@
+/** A page as far as the SDKs read it when they load, and whoever is around it. */
+import { vi } from 'vitest';
+
+interface Host {
+  userAgent: string;
+  origin?: string;
+  search?: string;
+  /** The page around this one takes actions, unless it is told not to. */
+  isRelayed?: boolean;
+}
+// biome-ignore lint/suspicious/noExplicitAny: every action has its own
+type Any = any;
+type Asked = [action: string, data: Any, answer?: (...reply: Any[]) => void];
+
+export const IN_CLIENT = 'Mozilla/5.0 (Windows NT 6.1; WOW64) V_elmora_vc/273 V_elmora_vcname/6.7.0';
+export const ON_ANDROID = 'Mozilla/5.0 (Linux; Android 12) velmora_vc/300';
+export const ON_IPHONE = 'Mozilla/5.0 (iPhone; CPU iPhone OS 17) velmora_vc/300';
+export const WITH_MESSAGES = `${ON_ANDROID} jsBridge_isNewJsBridge/1 jsBridge_vc/2.3.4 jsBridge_os_version/12.0`;
+
+/** What SDKs leave on a page would meet the next copy. */
+const LEFT = ['NATIVE_CALLBACK', 'callbackList', '__jsBridge', 'extroActionTypePool', 'DacetClient'];
+
+/** Loads the SDK anew. `asked` has what went to the page around it, `frames` which addresses were asked for. */
+export async function showPage<Sdk>(load: () => Promise<Sdk>, host: Host) {
+  const { userAgent, origin = 'https://www.velmora.example', search = '', isRelayed = true } = host;
+  const asked: Asked[] = [];
+  const frames: { src: string }[] = [];
+  const messages: Any[] = [];
+  const relay = (...call: Asked) => void asked.push(call);
+  const page = {
+    navigator: { userAgent },
+    location: { origin, search, host: new URL(origin).host, href: `${origin}/${search}` },
+    localStorage: { getItem: () => null },
+    document: {
+      createElement: () => ({ setAttribute() {}, remove() {}, src: '' }),
+      documentElement: { appendChild: (frame: { src: string }) => frames.push(frame) },
+      cookie: '',
+    },
+    parent: isRelayed ? { h5PluginAction: relay } : {},
+    QELJSBridge: userAgent.includes('jsBridge_vc')
+      ? { postMessage: (text: string) => void messages.push(JSON.parse(text)) }
+      : undefined,
+  };
+  vi.unstubAllGlobals();
+  for (const [name, value] of Object.entries(page)) vi.stubGlobal(name, value);
+  for (const name of LEFT) vi.stubGlobal(name, undefined);
+  vi.resetModules();
+  const globals = globalThis as Any;
+  return { sdk: await load(), asked, frames, messages, globals };
+}
