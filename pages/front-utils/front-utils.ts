@@ -1,4 +1,5 @@
 /** Helpers that the service's pages know by these names, for pages of the client that ask for them. */
+import { reLoginDialog } from '../../sdk/hybrid';
 import { Animation, Frame } from './animation';
 import { autoRem } from './auto-rem';
 import { Calendar } from './calendar';
@@ -17,10 +18,9 @@ export interface FrontSettings {
   appTokens: readonly string[];
   pictures: Parameters<typeof qelImgSrc>[1];
   errorPage: string;
-  reLoginDialog: Parameters<typeof createHttp>[0]['reLoginDialog'];
 }
 
-export function createFrontUtils({ appTokens, pictures, errorPage, reLoginDialog }: FrontSettings) {
+export function createFrontUtils({ appTokens, pictures, errorPage }: FrontSettings) {
   const device = deviceOf({
     userAgent: navigator.userAgent,
     platform: navigator.platform,

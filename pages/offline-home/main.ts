@@ -1,4 +1,5 @@
 import { createApp } from 'vue';
+import './page-sdk';
 import '../kit/theme.css';
 import OfflineHomeApp from './OfflineHomeApp.vue';
 
