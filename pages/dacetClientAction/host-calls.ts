@@ -1,5 +1,5 @@
 /** What each button calls; what comes back is written to the page's console. */
-import type { createContextBridgeAdapter } from '../../src/bridge/page/isolated-client';
+import type { DacetClientApi } from '../../src/bridge/page/api';
 import type { FileParams } from '../../src/vocabulary/contracts/first-generation';
 import {
   answeredCalls,
@@ -12,9 +12,18 @@ import { FILE_METHOD } from '../../src/vocabulary/files';
 import { COMING_LESSONS, LESSON, NOTES, PICTURE, SIGN_IN_TOKEN, USER_ID } from './fixtures';
 
 /** Read at each call: the page may lie where there is none. */
-type Client = ReturnType<typeof createContextBridgeAdapter>;
-const client = () => (globalThis as unknown as { DacetClient: Client }).DacetClient;
+const client = () => (globalThis as unknown as { DacetClient: DacetClientApi }).DacetClient;
 const answer = (value: unknown) => console.log('response -------->', value);
+
+type Manager = 'FileManager' | 'LectureDownloadManager';
+const managers: Partial<Record<Manager, DacetClientApi[Manager]>> = {};
+
+/** Some pages find it ready, others make it, once. */
+function manager(name: Manager): DacetClientApi[Manager] {
+  const { openContextBridge, [name]: given } = client();
+  managers[name] ??= openContextBridge ? given : new given();
+  return managers[name];
+}
 
 const FOLDER = 'D:/test';
 const examples = [...answeredCalls(FOLDER), ...silentCalls, ...callsByHand];
@@ -111,7 +120,7 @@ const fileExamples: Partial<Record<FILE_METHOD, Partial<FileParams>>> = {
 
 export const fileManagerCalls: readonly HostCall[] = Object.values(FILE_METHOD).map(method => ({
   label: method,
-  run: async () => answer(await client().FileManager[method](fileExamples[method])),
+  run: () => manager('FileManager')[method](fileExamples[method], answer),
 }));
 
 const MEDIA_METHODS = [
@@ -133,7 +142,7 @@ export const mediaCalls: readonly HostCall[] = MEDIA_METHODS.map(method => ({
 }));
 
 export const lectureCalls: readonly HostCall[] = [
-  { label: '下载资源', run: () => client().LectureDownloadManager.startDownload(LESSON, answer) },
-  { label: '停止下载资源', run: () => client().LectureDownloadManager.stopDownload(LESSON.id) },
-  { label: '下载课件', run: () => client().LectureDownloadManager.downloadNotes(NOTES, answer) },
+  { label: '下载资源', run: () => manager('LectureDownloadManager').startDownload(LESSON, answer) },
+  { label: '停止下载资源', run: () => manager('LectureDownloadManager').stopDownload(LESSON.id) },
+  { label: '下载课件', run: () => manager('LectureDownloadManager').downloadNotes(NOTES, answer) },
 ];

@@ -133,7 +133,7 @@ async function useTestPages({ photograph }: Road) {
   );
   await press(id, '获取系统版本');
   await press(id, 'checkDiskSpace');
-  await client.until(id, `said.some(text => text.includes('RetOSVersion')) && said.length > 1`);
+  await client.until(id, `['RetOSVersion', 'free'].every(word => said.some(text => text.includes(word)))`);
   await photograph('host-calls', client);
   await client.run(home, 'void DacetClient.BeforeClassBvManager.closeTopBV()');
 }

@@ -1,6 +1,7 @@
 /** The host objects as pages may rely on them, `DacetClient` in either of its builds. Types only. */
 import type { createBeforeClassViews } from './before-class-views';
 import type { HostWindow } from './current-window';
+import type { createMediaDevices } from './media/media-devices';
 import type { CallV3 } from './page-methods';
 import type { PageStore } from './page-store';
 
@@ -15,6 +16,7 @@ export interface DacetClientApi {
   invokeMethodV3: CallV3;
   localData: PageStore;
   BeforeClassBvManager: ReturnType<typeof createBeforeClassViews>;
+  MediaDevices: ReturnType<typeof createMediaDevices>;
   currentWindow: Pick<HostWindow, 'on'>;
   close(): void;
   /** True: `FileManager` and `LectureDownloadManager` are ready objects. False: classes to construct, once. */

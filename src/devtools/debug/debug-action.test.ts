@@ -46,12 +46,17 @@ test('the page learns which window and views there are, on the channel that it n
   expect(await ask('getCurrentBv', { __callback__: 'b' })).toEqual(['b', []]);
 });
 
-test('a view that was taken out can be put back, unless it has ended meanwhile', async () => {
+test('a view that was taken out can be put back, but not into another window, nor when it has ended', async () => {
   await ask('removeBv', { id: view.id });
   expect(target!.views).toEqual([]);
   await ask('addBv', { id: view.id });
   expect(target!.views).toEqual([view]);
   await ask('removeBv', { id: view.id });
+  const [home, room] = [target, new FakeWindow()];
+  target = room;
+  await ask('addBv', { id: view.id });
+  expect(room.views).toEqual([]);
+  target = home;
   view.destroy();
   await ask('addBv', { id: view.id });
   expect(target!.views).toEqual([]);

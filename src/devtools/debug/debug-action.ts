@@ -31,8 +31,8 @@ const COLLECTION: Readonly<Record<CollectionCommand, () => unknown>> = {
 
 /** What the debug window's page can do to the window that it is about. */
 export class DebugAction {
-  /** Views that were taken out, by the id of their page: they live on and can be put back. */
-  private readonly cacheBV = new Map<number, View>();
+  /** Views that were taken out, by the id of their page: they live on and can be put back where they were. */
+  private readonly cacheBV = new Map<number, { view: View; window: Window }>();
   private readonly places: Readonly<Record<DebugPlace, () => unknown>>;
 
   constructor(
@@ -60,12 +60,12 @@ export class DebugAction {
       'debug:setBounds': ({ id, bounds }) => this.view(id)?.setBounds(bounds),
       'debug:removeBv': ({ id }) =>
         this.withView(id, (view, target) => {
-          this.cacheBV.set(id, view);
+          this.cacheBV.set(id, { view, window: target });
           target.removeView(view);
         }),
       'debug:addBv': ({ id }) => {
-        const view = this.cacheBV.get(id);
-        if (view && !view.isDestroyed) this.target()?.addView(view);
+        const { view, window: before } = this.cacheBV.get(id) ?? {};
+        if (view && !view.isDestroyed && before === this.target()) before?.addView(view);
       },
       'debug:openPath': place => void (Object.hasOwn(this.places, place) && this.places[place]()),
       'debug:closeSelf': () => window.close(),
