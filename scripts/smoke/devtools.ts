@@ -23,7 +23,6 @@ export const devtoolsSteps = process.platform === 'linux' ? steps : [];
 
 const DEBUG_PAGE = '/pages/debug/';
 const SWITCH_PAGE = '/pages/switchConfig/';
-const TEST_PAGE = 'vedozeroz://dist-render/render/pages/';
 
 let client: DrivenClient;
 let desktop: Desktop;
@@ -32,6 +31,9 @@ let config: string;
 const says = (text: string) => `document.body.innerText.includes(${JSON.stringify(text)})`;
 const button = (text: string) =>
   `[...document.querySelectorAll('button')].find(({ innerText }) => innerText === '${text}')`;
+const buttons = `document.querySelectorAll('button').length`;
+const openTestPage = (name: string) =>
+  `void DacetClient.BeforeClassBvManager.loadURLByCommonBV('vedozeroz://dist-render/render/pages/${name}/index.html')`;
 const press = (page: number, text: string) => client.run(page, `${button(text)}.click()`);
 const windowOf = async (address: string): Promise<WindowSummary | undefined> =>
   (await client.windows()).find(({ url }) => url.includes(address));
@@ -64,8 +66,7 @@ async function openDebugWindow(road: Road) {
 async function moveViews({ photograph }: Road) {
   const home = (await client.page(HOME_PAGE)).id;
   const { id } = await client.page(DEBUG_PAGE);
-  const opened = `DacetClient.BeforeClassBvManager.loadURLByCommonBV('${TEST_PAGE}bvmTest/index.html#a')`;
-  await client.run(home, `${opened}.then(({ errNo }) => errNo)`);
+  await client.run(home, openTestPage('bvmTest'));
   const view = await client.page('/bvmTest/');
   await client.run(view.id, 'globalThis.mark = 1');
   await client.until(id, says('/bvmTest/index.html'));
@@ -122,15 +123,13 @@ async function useTestPages({ photograph }: Road) {
   await client.until(view.id, says('BVName'));
   await press(view.id, '关闭自己CloseBV');
   await waitFor('the home page alone', 5000, async () => (await windowOf(HOME_PAGE))!.views.length === 0);
-  await client.run(
-    home,
-    `void DacetClient.BeforeClassBvManager.loadURLByCommonBV('${TEST_PAGE}dacetClientAction/index.html')`,
-  );
+  await client.run(home, openTestPage('dacetClientAction'));
   const { id } = await client.page('/dacetClientAction/');
   await client.run(
     id,
     `globalThis.said = []; const { log } = console; console.log = (...values) => { said.push(JSON.stringify(values)); log(...values); }`,
   );
+  await client.until(id, says('获取系统版本'));
   await press(id, '获取系统版本');
   await press(id, 'checkDiskSpace');
   await client.until(id, `['RetOSVersion', 'free'].every(word => said.some(text => text.includes(word)))`);
@@ -177,11 +176,15 @@ async function enterTestRoom({ photograph }: Road) {
 
 async function lookAtFamilyClient(road: Road) {
   const home = await startClient(road, 'family', 'Release');
+  await client.run(home, openTestPage('dacetClientAction'));
+  const calls = await client.page('/dacetClientAction/');
+  await client.until(calls.id, `document.querySelector('[type=password]') !== null`);
+  assert.equal(await client.run(calls.id, buttons), 0);
   await client.press(home, 'K', 'control', 'shift');
   await client.press(home, 'Z', 'control', 'shift');
   const { id } = await client.page(DEBUG_PAGE);
   await client.type(id, '[type=password]', 'guess');
-  assert.equal(await client.run(id, `document.querySelectorAll('button').length`), 0);
+  assert.equal(await client.run(id, buttons), 0);
   await road.photograph('debug-locked', client);
   assert.equal(await windowOf(SWITCH_PAGE), undefined);
   await waitFor('the end of the debug window', 15_000, async () => !(await windowOf(DEBUG_PAGE)));
