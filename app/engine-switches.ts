@@ -22,6 +22,8 @@ const SWITCHES: readonly [name: string, value?: string][] = [
   ['use-fake-ui-for-media-stream'],
   // Films and courseware are drawn by the graphics card; where there is none, the processor takes its place.
   ['enable-unsafe-swiftshader'],
+  // What a page has stored is on the disk a second later: of a killed browser the student's place in a film is left.
+  ['enable-aggressive-domstorage-flushing'],
   ['js-flags', '--expose_gc --max-semi-space-size=16'],
 ];
 
