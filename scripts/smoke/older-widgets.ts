@@ -43,6 +43,9 @@ async function answerQuestion(road: Road) {
   await client.until(id, `document.querySelector('.credit-score.shown') !== null`);
   await photograph('class-answer');
   await client.click(id, '.result .close');
+  await client.until(id, says('秒后自动关闭'));
+  await photograph('class-thanks');
+  await client.until(id, `!${says('秒后自动关闭')}`);
   await leaveClass(road, id);
 }
 
