@@ -6,12 +6,12 @@ import { spawnSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { dirname, isAbsolute, join } from 'node:path';
-import { lastLaidOut, layOut } from '../src/base/files/resource-archive';
+import { lastLaidOut, layOut, removeDamaged } from '../src/base/files/resource-archive';
 import { findFolder } from '../src/shell/application/folders';
 import { errorBoxCall } from '../src/shell/desktop/dialogs';
 import { finishHotUpdate } from '../src/update/hot/helper';
 import { resourceFiles } from '../src/update/hot/resources';
-import { REASONS, SENTENCES } from './failure-sentences';
+import { REASONS, type Reason, SENTENCES } from './failure-sentences';
 
 /** Names the data folder. Put here when the client is packaged: the configuration may be damaged. */
 declare const APP_NAME: string;
@@ -26,7 +26,22 @@ else start(process.send ? args.shift()! : 'main.js');
 
 /** Whoever starts a process of the client says what it runs: a file with its whole path, or one of the archive. */
 function start(script: string): void {
-  const path = isAbsolute(script) ? script : join(prepareClient(), script);
+  if (isAbsolute(script)) run(script);
+  else startClient(script);
+}
+
+function startClient(script: string): void {
+  const folder = prepareClient();
+  try {
+    run(join(folder, script));
+  } catch (error) {
+    console.error('the client does not load:', error);
+    // A file may have been damaged on the disk since it was laid out. The next start lays it out again.
+    endWith(removeDamaged(folder) ? 'broken' : 'damaged');
+  }
+}
+
+function run(path: string): void {
   process.argv = [program!, path, ...args];
   createRequire(path)(path);
 }
@@ -43,7 +58,7 @@ function prepareClient(): string {
     JSON.parse(readFileSync(process.env.VELMORA_RUNTIME_CONFIG, 'utf8'));
   } catch (error) {
     console.error('archive and configuration are not both of use:', error);
-    folder ??= lastLaidOut(programs) ?? endWith(error as NodeJS.ErrnoException);
+    folder ??= lastLaidOut(programs) ?? endWith(reasonOf(error));
     // The one that came with the program has its version number.
     delete process.env.VELMORA_RUNTIME_CONFIG;
   }
@@ -51,9 +66,12 @@ function prepareClient(): string {
   return folder;
 }
 
-/** Nothing is there that could be started: the student learns why. */
-function endWith({ code = '' }: NodeJS.ErrnoException): never {
-  const box = errorBoxCall('提示', SENTENCES[REASONS[code] ?? 'damaged']);
+const reasonOf = (error: unknown): Reason =>
+  REASONS[(error as NodeJS.ErrnoException).code ?? ''] ?? 'damaged';
+
+/** The student learns why nothing starts. */
+function endWith(reason: Reason): never {
+  const box = errorBoxCall('提示', SENTENCES[reason]);
   if (box) spawnSync(box.program, box.args, { env: { ...process.env, ...box.env }, windowsHide: true });
   process.exit(1);
 }

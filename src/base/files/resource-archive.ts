@@ -92,6 +92,14 @@ export function lastLaidOut(parent: string): string | undefined {
   return programs.sort((one, other) => timeOf(other) - timeOf(one))[0];
 }
 
+/** Deletes the files of a program that have changed since they were laid out. Answers whether there were any. */
+export function removeDamaged(program: string): boolean {
+  const files = listOf(readFileSync(join(program, LIST), 'utf8'));
+  const damaged = files.filter(({ path, sha256 }) => digest(readFileSync(join(program, path))) !== sha256);
+  for (const { path } of damaged) rmSync(join(program, path));
+  return damaged.length > 0;
+}
+
 /** Deletes older programs. Nobody but the running client can know that they aren't in use. */
 export async function removeOlder(program: string): Promise<void> {
   const own = basename(program);

@@ -7,6 +7,7 @@ import {
   existsSync,
   mkdirSync,
   mkdtempSync,
+  readdirSync,
   readFileSync,
   rmSync,
   statSync,
@@ -168,6 +169,16 @@ test('a client with nothing to start says so', async () => {
   truncateSync(files.archive, 2_000_000);
   rmSync(env.LOCALAPPDATA, { recursive: true, force: true });
   await expect(start()).rejects.toThrow('cut off');
+});
+
+test('a program that was damaged on the disk is whole again at the next start', async () => {
+  rmSync(env.LOCALAPPDATA, { recursive: true, force: true });
+  await start();
+  const programs = join(env.LOCALAPPDATA, 'Small/program');
+  const main = join(programs, readdirSync(programs)[0]!, 'main.js');
+  writeFileSync(main, Buffer.alloc(statSync(main).size));
+  await expect(start()).rejects.toThrow('does not load');
+  expect(await start()).toBe('1 1');
 });
 
 test('clients that start during the swap, and at the same time, all start', async () => {
