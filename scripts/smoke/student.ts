@@ -9,6 +9,7 @@ import { holdHomePage } from '../../service/peers/home';
 import { settings } from '../../service/peers/settings';
 import { APP_ROOT } from '../build';
 import { aiClassSteps } from './ai-class';
+import { analyticsSteps } from './analytics';
 import { badHostSteps } from './bad-hosts';
 import { bridgeSteps } from './bridge';
 import { classroomSteps } from './classrooms';
@@ -54,6 +55,7 @@ export const steps: Step[] = [
   ...overlaySteps,
   ...windowSteps,
   ...bridgeSteps,
+  ...analyticsSteps,
   ['the student signs out', signOut],
   ['a changed switch arrives with the next student', signInWithChangedSwitch],
   ['the student quits again', quit],

@@ -185,6 +185,16 @@ test('a page that is left while it fills the screen gives the screen back', asyn
   window.destroy();
 });
 
+test('a page that asks by a dialog goes on where nobody can see it', async () => {
+  const window = await open({ width: 500, height: 300 });
+  expect(await window.page.executeJavaScript(`[alert('a'), confirm('b'), prompt('c')]`)).toEqual([
+    null,
+    false,
+    null,
+  ]);
+  window.destroy();
+});
+
 test('after the last window has gone another one can be opened', async () => {
   for (const window of real.shell.windows.all()) window.destroy();
   const window = await open({ width: 320, height: 240, title: 'next' }, '<title>again</title>');

@@ -2,6 +2,8 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import type { EngineRecord, EngineSession } from '../engine/session';
 import { Host } from './host';
 
+const unseen = { hostAddress: 'http://host/', desktop: Promise.resolve(null), isHeadless: true };
+
 /** An engine window whose host page has a frame ready for each page that takes one. */
 function fakeWindow(isThereBefore: boolean) {
   const calls: string[] = [];
@@ -24,7 +26,7 @@ function fakeWindow(isThereBefore: boolean) {
       return { frameTree: { frame: {}, ...(isThereBefore && { childFrames: [{}] }) } };
     },
   } as unknown as EngineSession;
-  const engine = { browser: session, hostAddress: 'http://host/', desktop: Promise.resolve(null) };
+  const engine = { ...unseen, browser: session };
   return { host: new Host(session, engine, isThereBefore), calls };
 }
 
@@ -68,7 +70,7 @@ function slowWindow(onNavigate: (loaderId: string) => void = () => {}) {
       return { loaderId };
     },
   } as unknown as EngineSession;
-  const engine = { browser: session, hostAddress: 'http://host/', desktop: Promise.resolve(null) };
+  const engine = { ...unseen, browser: session };
   return { host: new Host(session, engine, false), loads, show };
 }
 

@@ -60,7 +60,7 @@ export class Host extends Events<HostEvents> implements FrameHost {
   /** `isUnderway`: the window loads its host page by itself. */
   constructor(
     readonly session: EngineSession,
-    private readonly engine: Pick<RunningEngine, 'browser' | 'desktop' | 'hostAddress'>,
+    private readonly engine: Pick<RunningEngine, 'browser' | 'desktop' | 'hostAddress' | 'isHeadless'>,
     isUnderway: boolean,
   ) {
     super();
@@ -216,7 +216,7 @@ export class Host extends Events<HostEvents> implements FrameHost {
   private answerDialog({ type, hasBrowserHandler, frameId }: EngineRecord): void {
     if (type !== 'beforeunload') {
       // Without a display nobody could answer, and the page would wait for ever.
-      if (!hasBrowserHandler) this.answer({ accept: type === 'alert' });
+      if (this.engine.isHeadless || !hasBrowserHandler) this.answer({ accept: type === 'alert' });
       return;
     }
     // The engine asks the same way before it loads another page and before it closes the window, and only once: for the

@@ -1,0 +1,34 @@
+/** A page of the service counts what is done on it, and a tester follows that from the tracking platform. */
+import { strict as assert } from 'node:assert';
+import { waitFor } from '../../driver/client';
+import { HOME_PAGE, type Road, requested, type Step } from './road';
+
+const PLATFORM = '/qel-track/config-center/grabBagReportUrl';
+
+export const analyticsSteps: Step[] = [['a tester follows a click on a page of the service', followClick]];
+
+async function followClick({ client, service, photograph }: Road) {
+  const home = await client.page(HOME_PAGE);
+  const address = `${service.origin}/student/courses?isTrackTest=1&connectCode=27`;
+  const room = JSON.stringify(JSON.stringify({ enter: address }));
+  await client.run(home.id, `DacetClient.invokeMethod('GoClassRoom', ${room})`);
+  const page = await client.page('/student/courses');
+  await client.until(page.id, `document.querySelector('.tool-test-status') !== null`);
+  await requested(service, '/nlogtj/h5_tool_test', ({ query }) => query.name === 'course_seen');
+  await client.click(page.id, '.course button');
+  const clicked = await requested(
+    service,
+    '/nlogtj/h5_tool_test',
+    ({ query }) => query.name === 'course_clicked',
+  );
+  await photograph('followed-page');
+  const { gid, i, course } = clicked.query;
+  assert.deepEqual([i, course], ['27', '数学思维']);
+  const steps = await waitFor('all steps of the click', 10_000, async () => {
+    const told = service.requests.filter(({ path, body }) => path === PLATFORM && body.includes(gid!));
+    return told.length === 5 && told;
+  });
+  await client.run(page.id, 'QelAnalytics.stats.qa.endTest()');
+  await client.run(page.id, 'void EV2Client.invokeMethod.exitClassRoom()');
+  return `${steps.length} steps`;
+}
