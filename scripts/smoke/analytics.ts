@@ -26,7 +26,7 @@ async function followClick({ client, service, photograph }: Road) {
   assert.deepEqual([i, course], ['27', '数学思维']);
   const steps = await waitFor('all steps of the click', 10_000, async () => {
     const told = service.requests.filter(({ path, body }) => path === PLATFORM && body.includes(gid!));
-    return told.length === 5 && told;
+    return told.length === 5 ? told : undefined;
   });
   await client.run(page.id, 'QelAnalytics.stats.qa.endTest()');
   await client.run(page.id, 'void EV2Client.invokeMethod.exitClassRoom()');

@@ -2,10 +2,13 @@
  * Counts what pages are used for. There is one instance a page: it starts by itself where the page names its project in
  * `__bd_zpID`, and else when the page calls `config` and `init`.
  */
+import { createCore } from '../page/core';
+import { NEWER } from '../page/edition';
 import { page } from './page-globals';
 import { qelStats } from './stats';
 
-export const stats = new qelStats({ hybrid() {}, postMessageHybrid() {} });
+const { call: hybrid, postMessageHybrid } = createCore(NEWER);
+export const stats = new qelStats({ hybrid, postMessageHybrid });
 
 const { __bd_zpID: zpID, __bd_env: env } = page;
 if (zpID) {

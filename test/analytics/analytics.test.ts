@@ -1,8 +1,24 @@
 /** Pages of the service are counted in a browser of their own, whatever becomes of those who count. */
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest';
 import { analytics, peer } from '../../service/peers/analytics';
-import { Service } from '../../service/server';
+import { type Peer, Service } from '../../service/server';
 import { type PlainBrowser, type PlainPage, startPlainBrowser } from '../support/plain-browser';
+
+/** Pages on a developer's computer ask his server what they would ask an app. */
+const appAnswers: Record<string, unknown> = {};
+const app: Peer = {
+  name: 'app',
+  routes: [
+    {
+      method: 'GET',
+      path: /^\/hybridaction\/(\w+)$/,
+      answer: (_request, match) => ({
+        headers: { 'content-type': 'text/html' },
+        body: `<p>${JSON.stringify(appAnswers[match![1]!] ?? {})}</p>`,
+      }),
+    },
+  ],
+};
 
 let browser: PlainBrowser;
 let service: Service;
@@ -15,7 +31,7 @@ afterAll(() => browser[Symbol.asyncDispose]());
 
 /** A port of its own is an origin of its own: nothing is stored there yet. */
 beforeEach(async () => {
-  service = await new Service([peer]).start();
+  service = await new Service([peer, app]).start();
 });
 afterEach(async () => {
   Object.assign(analytics, {
@@ -194,6 +210,32 @@ test.for([
   await expect.poll(() => page.dialogs).toEqual([text]);
   await page.run(`QelAnalytics.stats.track('after')`);
   expect((await arrives('after')).i).toMatch(/^[0-9a-f]{32}$/);
+});
+
+test('an app around the page takes its records along, and can begin a run', async () => {
+  appAnswers.qelTrackerStatisticsAction = { isSuc: 1 };
+  appAnswers.tracker_getTestToolInfo = { isTrackTest: 1, connectCode: 27 };
+  onTestFinished(() => {
+    for (const action of Object.keys(appAnswers)) delete appAnswers[action];
+  });
+  await open('?manual');
+  await page.run(`{
+    const { stats } = QelAnalytics;
+    stats.config({ zpID: 'courses', env: 'production', waitNativeCbkTimeout: 5000 });
+    stats.init();
+    stats.track('by_app', { course: '书法', model: 'dropped' });
+  }`);
+  const taken = () =>
+    asked('/hybridaction/qelTrackerStatisticsAction')
+      .map(({ query }) => JSON.parse(query.data!))
+      .filter(({ event }) => event === 'by_app');
+  await expect
+    .poll(taken)
+    .toMatchObject([{ actionType: 'view', params: { course: '书法', zpID: 'courses' } }]);
+  expect(taken()[0].params).not.toHaveProperty('model');
+  await expect.poll(() => page.run(`QelAnalytics.stats.qa.isActive`)).toBe(true);
+  expect(await page.run('QelAnalytics.stats.getCuid()')).toBe('27');
+  expect(records()).toEqual([]);
 });
 
 test("only the platform and the test host may load the testers' script, and take it away", async () => {

@@ -1,4 +1,5 @@
 /** Fetches the project's rules and makes records of what happens, as they say. */
+import { appAround } from '../../page/environment';
 import { attempt, statsConsole } from '../console';
 import { isAutomatic } from '../page-globals';
 import { parsed } from '../platform/request';
@@ -129,7 +130,7 @@ export class Composer {
     const { config, pool } = this.to;
     if (conVersion) pool.setGlobal({ conVersion });
     if (!pool.global.plat) {
-      config.plat = String(plat || DEFAULT_PLAT);
+      config.plat = appAround()?.plat ?? String(plat || DEFAULT_PLAT);
       pool.setGlobal({ plat: config.plat });
     }
     if (isAutomatic() && config.env !== 'development' && logUrl) config.logUrl = String(logUrl);
