@@ -147,7 +147,8 @@ test.each([
   ['no', () => rmSync(files.config)],
 ])('a client with %s configuration is brought to the next version like any other', async (_what, damage) => {
   damage();
-  await once(startWorker(), 'exit');
+  await stage();
+  await once(startHelper(), 'exit');
   expect(await start()).toBe('2 2');
 });
 
