@@ -90,7 +90,7 @@ async function bridgeScripts(target: string): Promise<void> {
   });
 }
 
-const SERVICE_PAGES = ['home', 'room', 'teacher'];
+const SERVICE_PAGES = ['home', 'lesson', 'room', 'teacher'];
 
 /** The stand-in service's own pages. */
 export async function servicePages(): Promise<void> {

@@ -7,6 +7,10 @@ export interface ClassPage {
   clientID?: unknown;
   /** Milliseconds from this computer's clock to the service's. */
   timeOffset?: number;
+  /** Seconds since the epoch. */
+  lessonStartTime?: number;
+  /** Seconds. */
+  timeToLessonStart?: number;
   /** The exam of this lesson. */
   examId?: string;
   LESSON_STATUS_DATA?: { examInfo: ExamProgress };

@@ -2,6 +2,7 @@
 import { Events } from '../../src/vocabulary/emitter';
 import type { ExamProps } from './exam/paper';
 import type { PlaybackExercise } from './lesson/exercises';
+import type { MarkSource } from './marks/video-marks';
 
 export interface PlaybackEvents {
   /** The second that is played, about once a second. */
@@ -11,6 +12,12 @@ export interface PlaybackEvents {
   get_exam_list: [PlaybackExercise[]];
   liveExerciseHide: [];
   'click-eye-protect': [{ iconDom: HTMLElement }];
+  /** Marks this moment. What takes its picture, and of which element. */
+  showSign: [MarkSource, selector: string];
+  /** The list of marks opens or closes. */
+  getVideoSignList: [isOpen: boolean];
+  /** The player has written the picture that it was asked for. */
+  picture_saved: [];
   /** In class: the column with the chat was folded or unfolded. */
   fold_chat: [];
   /** In class: what the student is to see of the exam. */

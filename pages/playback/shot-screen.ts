@@ -1,12 +1,42 @@
-/** The folder for pictures that the student takes of a lesson. The client has it made and tells where it is. */
+/** Pictures that the student takes of a lesson: where they lie, and how one is taken of what the page shows. */
+import { formatDate } from '../front-utils/dates';
 import { FilePlugIn } from './file-plug-in';
+import { DacetClient } from './host';
 import { createNaClModule } from './plug-ins/plug-in';
 
 const FOLDER = 'cachePath';
 const plugIn = new FilePlugIn(handler => createNaClModule({ kind: 'download', handler }));
-plugIn.on<{ getImgDir: string }>('getImgDir', answer => localStorage.setItem(FOLDER, answer.getImgDir));
 
-/** What an earlier page has stored counts until the answer comes. */
-export const getImgDir = (): void => plugIn.send('getImgDir', { type: 'init' }, 'getImgDir');
+/** The client has the folder made and tells where it is. What an earlier page has stored counts until then. */
+export async function getImgDir(): Promise<void> {
+  const answer = await plugIn.ask<{ getImgDir: string }>('getImgDir', { type: 'init' }, 'getImgDir');
+  localStorage.setItem(FOLDER, answer.getImgDir);
+}
 
-export const screenshotFolder = (): string => localStorage.getItem(FOLDER) ?? '';
+export function picturePath(name: number | string = Date.now()): string {
+  const folder = localStorage.getItem(FOLDER) ?? '';
+  return `${folder}${/[\\/]$/.test(folder) ? '' : '\\'}${name}.jpg`;
+}
+
+/** Milliseconds. */
+const FLASH = { delay: 100, duration: 100 };
+
+/** The client answers with "RetScreenShot". */
+export async function shotElement(selector: string): Promise<void> {
+  const place = document.querySelector(selector)!.getBoundingClientRect();
+  const { left, top, right, bottom, width, height } = place;
+  if (!localStorage.getItem(FOLDER)) await getImgDir();
+  const flash = document.createElement('div');
+  Object.assign(flash.style, { position: 'fixed', zIndex: 9999, background: '#fff', opacity: 0.8 });
+  Object.assign(flash.style, {
+    left: `${left}px`,
+    top: `${top}px`,
+    width: `${width}px`,
+    height: `${height}px`,
+  });
+  document.body.append(flash);
+  await flash.animate({ opacity: [0.8, 0] }, FLASH).finished;
+  flash.remove();
+  const path = picturePath(formatDate(new Date(), 'yyyy-MM-dd-hhmmss'));
+  DacetClient.invokeMethod('ScreenShot', path, ...[left, top, right, bottom].map(Math.round));
+}

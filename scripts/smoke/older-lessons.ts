@@ -22,7 +22,7 @@ const THREE_PARTS = '/videoplayer_tss?';
 const SECOND = `document.querySelector('video').currentTime`;
 const isAfter = (second: number) => `document.querySelector('video')?.currentTime > ${second}`;
 
-async function openOlderLesson({ client }: Road, at: number, address: string): Promise<number> {
+export async function openOlderLesson({ client }: Road, at: number, address: string): Promise<number> {
   const { id } = await client.page(HOME_PAGE);
   await client.click(id, 'nav .section:nth-of-type(4)');
   await entryAllowed();
@@ -31,7 +31,7 @@ async function openOlderLesson({ client }: Road, at: number, address: string): P
   return (await client.page(address)).id;
 }
 
-async function leave({ client }: Road, page: number): Promise<void> {
+export async function leave({ client }: Road, page: number): Promise<void> {
   await client.click(page, '[aria-label=退出教室]');
   // The page may be gone before the click is answered.
   await client.click(page, '[role=dialog] .leaving button:last-child').catch(() => {});

@@ -2,9 +2,11 @@
 import { strict as assert } from 'node:assert';
 import { waitFor } from '../../driver/client';
 import { beginExam, classExam } from '../../service/peers/class-exam';
+import { marks } from '../../service/peers/marks';
 import { olderLessons } from '../../service/peers/older-lessons';
 import { enter, isHome } from './classrooms';
-import { type Road, requested, type Step } from './road';
+import { leave, openOlderLesson } from './older-lessons';
+import { HOME_PAGE, type Road, requested, type Step } from './road';
 
 export const olderWidgetSteps: Step[] = [
   ['the teacher of an older class asks a question, and pays for the answer', answerQuestion],
@@ -12,6 +14,8 @@ export const olderWidgetSteps: Step[] = [
   ['afterwards she reads what was right', readExam],
   ['the teacher collects a paper that is not finished', collectExam],
   ['an exam whose service fails says so, and can be tried again', failExam],
+  ['she marks a moment of an older lesson, and finds it again', markMoment],
+  ['marks whose service fails say so, and the lesson plays on', failMarks],
 ];
 
 const OLDER_CLASS = '/student/room/older';
@@ -142,4 +146,64 @@ async function failExam(road: Road) {
   await client.click(id, '.before-exam .button');
   await client.until(id, `document.querySelector('.in-exam') !== null`);
   await leaveClass(road, id);
+}
+
+const MARKED_LESSON = '/student/lesson/marked';
+const SECOND = `document.querySelector('video').currentTime`;
+
+/** The controls come with the pointer. */
+async function press({ client }: Road, id: number, label: string): Promise<void> {
+  await client.click(id, '.lesson-name');
+  await client.until(id, `getComputedStyle(document.querySelector('.bars')).transform === 'none'`);
+  await client.click(id, `button[aria-label=${label}]`);
+}
+
+async function markMoment(road: Road) {
+  const { client, photograph } = road;
+  const id = await openOlderLesson(road, 4, MARKED_LESSON);
+  await client.until(id, `document.querySelector('video')?.currentTime > 3`);
+  const second = Number(await client.run(id, SECOND));
+  await press(road, id, '标记');
+  await client.until(id, says('标记成功，你还可以添加标签'));
+  await client.until(id, `document.querySelector('.panel img').naturalWidth > 0`);
+  await photograph('mark-panel');
+  await client.click(id, '.tag');
+  await client.until(id, says('可在【回放】或【我的标记】中查看标记处回放'));
+  await photograph('first-mark');
+  await client.click(id, '.video-marks [role=dialog] footer button');
+  const [mark] = marks.list;
+  assert(mark && Math.abs(mark.signtime - second) < 3, `${mark?.signtime} for ${second}`);
+  assert.equal(mark.titletype, 1);
+
+  await client.run(id, `document.querySelector('video').currentTime = 60`);
+  await press(road, id, '我的标记');
+  await client.until(id, `document.querySelector('.mark-list img')?.naturalWidth > 0`);
+  await photograph('marks');
+  await client.click(id, '.mark-list .picture');
+  await client.until(id, `${SECOND} < 30`);
+  await client.click(id, '.mark-list .delete');
+  await client.click(id, '.mark-list .really');
+  await client.until(id, says('这节课还没有标记'));
+  assert.deepEqual(marks.list, []);
+}
+
+async function failMarks(road: Road) {
+  const { client, photograph } = road;
+  const { id } = await client.page(MARKED_LESSON);
+  for (const fault of ['refusing', 'nonsense', 'silent'] as const) {
+    marks.fault = fault;
+    await press(road, id, '我的标记');
+    await client.until(id, says('标记暂时看不到，课程可以照常看'));
+    await client.run(id, `document.querySelector('.live-toast').remove()`);
+    await press(road, id, '标记');
+    await client.until(id, says('点击重试，可继续标记该处重点'));
+    await photograph(`marks-${fault}`);
+    await client.click(id, '.video-marks [role=dialog] footer button');
+  }
+  marks.fault = undefined;
+  const second = Number(await client.run(id, SECOND));
+  await client.until(id, `${SECOND} > ${second}`);
+  await leave(road, id);
+  await isHome(road);
+  await client.click((await client.page(HOME_PAGE)).id, 'nav .section:nth-of-type(1)');
 }

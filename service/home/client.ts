@@ -43,13 +43,12 @@ export const client = {
     dacet?.invokeMethod('GoClassRoom', kind === 'web' ? enter : JSON.stringify({ enter }));
   },
   /** The page of the lesson finds its record in the storage that it shares with this one. */
-  playOlderLesson({ url, extInfo }: OlderFilm) {
+  playOlderLesson({ url, page, extInfo }: OlderFilm) {
     localStorage.setItem('current_playback_cache', JSON.stringify({ ...extInfo, path: url }));
-    const { lessonId, courseId, title: lessonName, uid, isThree } = extInfo;
+    const { lessonId, courseId, title: lessonName, uid } = extInfo;
     const facts = { os: 'stuwin', lessonVideo: url, lessonId, lessonName, courseId, versionCode: 273, uid };
     const query = new URLSearchParams(Object.entries(facts).map(([name, value]) => [name, String(value)]));
-    const page = isThree ? 'videoplayer_tss' : 'videoplayer';
-    dacet?.invokeMethod('GoClassRoom', `${location.origin}/elearning/course/${page}?${query}`);
+    dacet?.invokeMethod('GoClassRoom', `${location.origin}${page}?${query}`);
   },
   /** A class has ended. Answers a function that ends the listening. */
   onReturn(listener: () => void) {

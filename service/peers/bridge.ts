@@ -38,11 +38,7 @@ async function echo(request: ServiceRequest): Promise<ServiceAnswer> {
   return { body: { errNo: 0, errMsg: 'success', data } };
 }
 
-const UPLOADS = [
-  '/icourse/openoraltest/uploadfile',
-  '/stuinclass/na/interact/uploadpic',
-  '/elearning/student/upload',
-];
+const UPLOADS = ['/icourse/openoraltest/uploadfile', '/stuinclass/na/interact/uploadpic'];
 
 export const peer: Peer = {
   name: 'bridge',

@@ -26,6 +26,8 @@ interface OlderFacts {
   title: string;
   /** The teacher has a place of her own beside the courseware. */
   isThree: 0 | 1;
+  /** The service's own page, where moments can be marked. */
+  hasMarks?: true;
   /** Name and stage of each room in which it was recorded. */
   rooms?: [string, number][];
 }
@@ -42,17 +44,21 @@ const LESSONS: OlderFacts[] = [
       ['课后辅导', 3],
     ],
   },
+  { lessonId: '7104', title: '期末复习', isThree: 0, hasMarks: true },
 ];
 
 const recordingOf = (origin: string, id: string) => `${origin}/films/${id}.m3u8`;
 
 function filmsOf(uid: string, { origin }: ServiceRequest) {
   const startTime = Math.round(Date.now() / 1000) - LAST_SPRING;
-  return LESSONS.map(({ lessonId, title, isThree, rooms }) => ({
+  return LESSONS.map(({ lessonId, title, isThree, hasMarks, rooms }) => ({
     id: lessonId,
     type: OLDER_RECORDING,
     url: recordingOf(origin, lessonId),
     rust: 0,
+    page: hasMarks
+      ? '/student/lesson/marked'
+      : `/elearning/course/${isThree ? 'videoplayer_tss' : 'videoplayer'}`,
     notes: { url: `${origin}/films/${lessonId}-notes.txt`, name: `${title} 课堂笔记.txt` },
     extInfo: {
       uid,

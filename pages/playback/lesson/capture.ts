@@ -1,7 +1,7 @@
 /** Pictures that the student takes of a lesson. */
 import { onBeforeUnmount, ref } from 'vue';
 import type { PpapiRecordPlayer } from '../recorded-player';
-import { screenshotFolder } from '../shot-screen';
+import { picturePath } from '../shot-screen';
 
 /** Milliseconds. Of several presses the last one counts. */
 const PAUSE = 300;
@@ -12,6 +12,8 @@ export function useCapture(player: PpapiRecordPlayer) {
   /** What the student is told. */
   const tip = ref<'saved' | 'failed'>();
   let imgSavePath = '';
+  /** Marks have pictures taken, too. */
+  let isAwaited = false;
   let taking: ReturnType<typeof setTimeout> | undefined;
   let hiding: ReturnType<typeof setTimeout> | undefined;
   onBeforeUnmount(() => {
@@ -33,13 +35,16 @@ export function useCapture(player: PpapiRecordPlayer) {
       clearTimeout(taking);
       clearTimeout(hiding);
       taking = setTimeout(() => {
-        const folder = screenshotFolder();
-        imgSavePath = `${folder}${/[\\/]$/.test(folder) ? '' : '\\'}${Date.now()}.jpg`;
+        imgSavePath = picturePath();
+        isAwaited = true;
         hiding = setTimeout(tell, SAVING_LIMIT, 'failed');
         player.snipping(imgSavePath);
       }, PAUSE);
     },
-    saved: () => tell('saved'),
+    saved(): void {
+      if (isAwaited) tell('saved');
+      isAwaited = false;
+    },
     showScreenShot(): void {
       if (document.fullscreenElement) void document.exitFullscreen();
       hide();

@@ -1,0 +1,16 @@
+import { expect, it, vi } from 'vitest';
+import { markTime } from './video-marks';
+
+vi.mock('../log', () => ({}));
+vi.mock('../page-query', () => ({}));
+
+it.each([
+  [0, '00:00'],
+  [59, '00:59'],
+  [60, '01:00'],
+  [3599, '59:59'],
+  [3600, '01:00:00'],
+  [7325, '02:02:05'],
+])('%i seconds: %s', (second, text) => {
+  expect(markTime(second)).toBe(text);
+});

@@ -1,0 +1,33 @@
+/** Moments of a lesson that a student has marked, as the service keeps them. */
+import { send as beacon } from '../log';
+import { getUrlParam } from '../page-query';
+
+/** What takes the picture of a moment: the player, or the page itself. */
+export interface MarkSource {
+  /** Stores the second that is played. */
+  getUtcTime?(lessonStart: number): void;
+  getImgDir?(): unknown;
+  /** Writes what the player shows. */
+  snipping?(path: string): void;
+  shotElement?(selector: string): Promise<void>;
+}
+
+export interface MarkPicture {
+  url?: string;
+}
+export interface VideoMark {
+  /** Seconds. */
+  signtime: number;
+  titletype: number;
+  pictures?: MarkPicture;
+}
+
+export const TAG_TYPE = ['无标签', '很重要', '我没懂'] as const;
+
+const twoDigits = (value: number) => String(Math.floor(value)).padStart(2, '0');
+/** "01:00", from an hour on "01:00:00". */
+export const markTime = (second: number): string =>
+  [...(second < 3600 ? [] : [second / 3600]), (second / 60) % 60, second % 60].map(twoDigits).join(':');
+
+export const tellOfMark = (name: string, more = {}): void =>
+  beacon({ name, type: 'click', lessonId: getUrlParam('lessonId'), ...more });

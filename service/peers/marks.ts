@@ -1,0 +1,66 @@
+/** Moments of older lessons that students have marked, with their pictures. */
+import type { VideoMark } from '../../pages/playback/marks/video-marks';
+import { assetsOf, builtFile } from '../built-pages';
+import type { Peer, Route, ServiceAnswer, ServiceRequest } from '../server';
+
+const MOST_MARKS = 20;
+
+export const marks = {
+  list: [] as VideoMark[],
+  fault: undefined as 'silent' | 'refusing' | 'nonsense' | undefined,
+};
+const pictures: Buffer[] = [];
+
+const FAULTS: Record<NonNullable<typeof marks.fault>, ServiceAnswer> = {
+  silent: { hang: true },
+  refusing: { body: { errNo: 7, errMsg: '没有权限', data: null } },
+  nonsense: { body: { errNo: 0, data: 'x' } },
+};
+
+const about = (path: string, answer: (query: URLSearchParams) => unknown): Route => ({
+  method: 'POST',
+  path,
+  answer: ({ query }) => (marks.fault ? FAULTS[marks.fault] : { body: { errNo: 0, data: answer(query) } }),
+});
+
+/** Tells what it was sent, beside the picture's new place. */
+async function takePicture(request: ServiceRequest): Promise<ServiceAnswer> {
+  const { image, ...fields } = await request.form();
+  pictures.push(image as Buffer);
+  const url = `${request.origin}/student/marks/${pictures.length - 1}.jpg`;
+  return {
+    body: { errNo: 0, errMsg: 'success', data: { ...fields, image: `${image!.length} bytes`, url } },
+  };
+}
+
+export const peer: Peer = {
+  name: 'marks',
+  routes: [
+    { method: 'GET', path: '/student/lesson/marked', answer: () => builtFile('lesson', 'index.html') },
+    assetsOf('lesson', '/student/lesson'),
+    { method: 'POST', path: '/elearning/student/upload', answer: takePicture },
+    {
+      method: 'GET',
+      path: /^\/student\/marks\/(\d+)\.jpg$/,
+      answer: (_request, match) => ({
+        headers: { 'content-type': 'image/jpeg' },
+        body: pictures[Number(match![1])],
+      }),
+    },
+    about('/elearning/lesson/videosignstatus', () => ({
+      isSignCountLimited: marks.list.length >= MOST_MARKS,
+    })),
+    about('/course/lesson/videosignlesson', () => ({ signlist: marks.list })),
+    about('/course/lesson/addvideosign', query => {
+      marks.list.push(...JSON.parse(query.get('videoSign')!));
+      return { isFirstAdd: marks.list.length === 1 };
+    }),
+    about('/course/lesson/deletevideosign', query => {
+      const gone: number[] = JSON.parse(query.get('deleteSign')!);
+      marks.list = marks.list.filter(({ signtime }) => !gone.includes(signtime));
+    }),
+  ],
+  control(change) {
+    Object.assign(marks, change);
+  },
+};
