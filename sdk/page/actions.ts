@@ -3,7 +3,7 @@ import { type Data, type Handler, readCall } from '../native/reply';
 import { createClassNames, type WindowOptions } from './class-names';
 import type { Core } from './core';
 import type { Edition } from './edition';
-import { type Answer, judge, type Outcome } from './result';
+import { type Answer, judge, type Outcome, settling } from './result';
 
 export interface WindowConfig extends Data {
   shareCallBack?: Handler;
@@ -36,18 +36,14 @@ export function createActions(edition: Edition, core: Core) {
   function windowConfig(...given: [options?: WindowConfig | Handler, answer?: Handler]) {
     const [{ shareCallBack, dialogCallback = leaveWindow, ...options } = {}, answer] = readCall(...given);
     return new Promise<Outcome['value']>((resolve, reject) => {
-      const settle = (reply: Answer) => {
-        const { isGood, value } = judge(reply);
-        if (isGood) resolve(value);
-        else reject(value);
-        answer?.(value);
-      };
+      const settle = settling(resolve, reject, answer);
       const hearWindow: Handler = (reply: Answer) => {
-        const data = reply?.data;
-        const handler = data?.result >= 0 ? shareCallBack : data?.res ? dialogCallback : undefined;
-        const isPressed = data?.result >= 0 || data?.res;
-        if (!isPressed || !edition.keepsWindowOpen) settle(edition.keepsWindowOpen ? (data ?? {}) : reply);
-        if (isPressed) handler?.(data);
+        const { data } = reply ?? {};
+        const button = buttonOf(data);
+        if (!edition.keepsWindowOpen) settle(judge(reply));
+        else if (!button) settle(judge(data));
+        if (button === 'share') shareCallBack?.(data);
+        if (button === 'back') dialogCallback?.(data);
       };
       hearWindow.remove = () => {};
       postMessageHybrid('core_windowConfig', options, hearWindow);
@@ -104,4 +100,10 @@ export function createActions(edition: Edition, core: Core) {
     getStorage: act('core_getStorage'),
     showDebuger: hear('core_showDebuger'),
   };
+}
+
+/** Which of the window's buttons an answer tells of. */
+function buttonOf(data: Answer['data']): 'share' | 'back' | undefined {
+  if (typeof data?.result === 'number' && data.result >= 0) return 'share';
+  return data?.res ? 'back' : undefined;
 }

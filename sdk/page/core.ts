@@ -5,7 +5,7 @@ import { askParent } from '../native/parent-relay';
 import { type Data, type Handler, readCall, type Transport } from '../native/reply';
 import type { Edition } from './edition';
 import { appPostBox, isOldAndroid, readBridgeInfo } from './environment';
-import { type Answer, judge, type Outcome, type Result } from './result';
+import { type Answer, judge, type Outcome, type Result, settling } from './result';
 
 /** The page global by which apps answer; copies of this SDK on one page may share it. */
 interface JsBridge {
@@ -93,14 +93,10 @@ export function createCore(edition: Edition) {
     const [params, answer] = readCall(...given);
     let key: string | undefined;
     const result = new Promise<Outcome['value']>((resolve, reject) => {
-      const settle = sameLife(answer, reply => {
-        const { isGood, value } = isCore ? judge(reply) : { isGood: true, value: reply };
-        if (isGood) resolve(value);
-        else reject(value);
-        answer?.(value);
-      });
-      if (isCore) key = postMessageHybrid(action, params, settle);
-      else iframeHybrid(action, params, settle);
+      const settle = settling(resolve, reject, answer);
+      const hear = sameLife(answer, reply => settle(isCore ? judge(reply) : { isGood: true, value: reply }));
+      if (isCore) key = postMessageHybrid(action, params, hear);
+      else iframeHybrid(action, params, hear);
     });
     // Who has an answer function needn't look at the result too.
     if (answer) result.catch(() => {});
@@ -114,8 +110,7 @@ export function createCore(edition: Edition) {
 
   /** Ends the waiting for an answer under this key or name. */
   function removeCallback(key: string): void {
-    delete page[key];
-    if (!(key in page)) delete bridge.callbackPool[key];
+    if (Reflect.deleteProperty(page, key)) delete bridge.callbackPool[key];
   }
 
   return { jsBridgeInfo, iframeHybrid, postMessageHybrid, call, removeCallback, trace };

@@ -28,6 +28,15 @@ export function judge(answer: Answer | undefined): Outcome {
   return { isGood: !isMissing && !isRefused, value: withKey(data, answer?.__callbackKey__) };
 }
 
+/** Settles a promise, and tells whoever gave an answer function. */
+export const settling =
+  (resolve: (value: Outcome['value']) => void, reject: (value: Outcome['value']) => void, answer?: Handler) =>
+  ({ isGood, value }: Outcome): void => {
+    if (isGood) resolve(value);
+    else reject(value);
+    answer?.(value);
+  };
+
 function withKey(data: unknown, __callbackKey__: string | undefined): unknown {
   const isRecord = typeof data === 'object' && !Array.isArray(data);
   return isRecord && __callbackKey__ ? { ...data, __callbackKey__ } : data;

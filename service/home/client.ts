@@ -1,10 +1,10 @@
 /** The desktop client, as far as the home page uses it. In a plain browser there is none, and the page says so. */
-import type { DacetClientApi } from '../../src/bridge/page/api';
+import { JSBridage } from '../../sdk/page-bridge';
 import type { Film } from '../peers/films';
 import type { OlderFilm } from '../peers/older-lessons';
 import type { Lesson } from '../week';
 
-const dacet = (globalThis as { DacetClient?: DacetClientApi }).DacetClient;
+const { apiV1: dacet } = JSBridage;
 
 /** What the client has of a lesson: `status` is a number of its own list. */
 export interface DownloadedLesson {

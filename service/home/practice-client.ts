@@ -1,10 +1,10 @@
 /** The exercise book of the desktop client, as the home page uses it. */
+import { JSBridage } from '../../sdk/page-bridge';
 import { ActionRegister, type PageAction } from '../../src/bridge/page/action-register';
-import type { DacetClientApi } from '../../src/bridge/page/api';
 import { IOpenCocosResultType, ISourceListType, IViewModel } from '../../src/vocabulary/exercise-book';
 import type { PracticeBook, PracticeQuestionPackages } from './practice-book';
 
-const dacet = (globalThis as { DacetClient?: DacetClientApi }).DacetClient;
+const { apiV1: dacet } = JSBridage;
 const GAME = 'COCOS';
 /** A game that has not taken a question by then won't. */
 const OPENING_LIMIT_MS = 20_000;
