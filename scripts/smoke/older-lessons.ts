@@ -12,7 +12,7 @@ export const olderLessonSteps: Step[] = [
   ['she leaves, and comes back to the same second', comeBack],
   ['a lesson in three parts goes on in its next room', changeRoom],
   ['where nobody answers the lesson plays on, and says what is missing', playWithoutAnswers],
-  ['two of them are downloaded', downloadOlderLessons],
+  ['they are downloaded', downloadOlderLessons],
   ['without a network they play from the disk', playWithoutNetwork],
 ];
 
@@ -120,7 +120,7 @@ async function playWithoutAnswers(road: Road) {
 
 async function downloadOlderLessons({ client }: Road) {
   const { id } = await client.page(HOME_PAGE);
-  for (const at of [1, 2]) {
+  for (const at of [1, 2, 3]) {
     await client.click(id, `${CARD(at)} .button`);
     await client.until(id, `document.querySelector('${CARD(at)}')?.dataset.state === 'there'`);
   }
@@ -138,6 +138,7 @@ async function playWithoutNetwork(road: Road) {
   for (const [title, address] of [
     ['认识 100% & 一半', '/videoplayer.html?'],
     ['春天的诗', '/videoplayer_tss.html?'],
+    ['数学复习课', '/videoplayer_tss.html?'],
   ] as const) {
     const row = `[...document.querySelectorAll('main li')].find(row => row.innerText.includes('${title}'))`;
     await client.until(id, `${row}?.querySelector('.go-play') != null`);

@@ -81,6 +81,12 @@ test.each<[string, object, object, unknown[]]>([
   ['the room of the last time', {}, { '7last': 3 }, ['/after.m3u8', 40]],
   ['not one that has gone', {}, { '7last': 9 }, ['/main.m3u8', 0]],
   ['the first that was stored', { record: { files: ROOMS.slice(1) } }, {}, ['/after.m3u8', 40]],
+  [
+    'what has been downloaded',
+    { record: { path: '/one.m3u8', files: [{ liveRoomId: 3, path: 'https://a/3.m3u8' }] } },
+    {},
+    ['/one.m3u8', 15],
+  ],
   ['the only one', { record: { path: '/one.m3u8' } }, { '7last': 3 }, ['/one.m3u8', 15]],
   ['the second of the address', { address: { signtime: '20' } }, { '7last': 3 }, ['/after.m3u8', 20]],
 ])('it begins with %s', (_what, options, last, start) => {

@@ -15,6 +15,8 @@ export interface Room {
 const LECTURER = 1;
 const RANKS: Readonly<Record<number, number>> = { 2: 1, 1: 2, 3: 3 };
 
+const isOnline = (place = '') => /^https?:/.test(place);
+
 /** In the order of the lesson; what has no place in it comes last. */
 export function sortPlayback(files: readonly Room[]): Room[] {
   const placeOf = ({ rank = Number.POSITIVE_INFINITY }: Room) => rank;
@@ -28,7 +30,10 @@ export function getOffLinePlaybackInfo(
   { files, liveRoomId, path }: Partial<PlaybackDownloadItem>,
   wished: readonly unknown[],
 ): { rooms: Room[]; first: Room } {
-  const stored = Array.isArray(files) ? (files as Room[]) : [];
+  // A lesson may have been downloaded as one film, while its rooms still name the service's.
+  const stored = Array.isArray(files)
+    ? (files as Room[]).filter(room => room?.path && isOnline(room.path) === isOnline(path))
+    : [];
   if (stored.length === 0) {
     const only = { liveRoomId: Number(liveRoomId ?? 0), path };
     return { rooms: [only], first: only };
