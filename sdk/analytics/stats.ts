@@ -20,7 +20,7 @@ const OWN_FIELDS = new Set(
 
 /** What pages call. None of it throws: a page is never the worse for being counted. */
 export class qelStats {
-  readonly sm: StatsCore;
+  private readonly sm: StatsCore;
   /** For testers, who may bind a page to a run of theirs. */
   readonly qa: QaTestTool;
   private readonly $page: PageTracker;
@@ -39,9 +39,11 @@ export class qelStats {
       statsConsole.log('config配置失效，采用无感接入方式，读取配置');
       return;
     }
-    if (config.debug) statsConsole.switch(true);
-    if (config.waitNativeCbkTimeout) this.waitForApp(config.waitNativeCbkTimeout);
-    attempt('config error ', () => this.configure(config));
+    attempt('config error ', () => {
+      if (config.debug) statsConsole.switch(true);
+      if (config.waitNativeCbkTimeout) this.waitForApp(config.waitNativeCbkTimeout);
+      this.configure(config);
+    });
   }
 
   /** For pages that name their project in a global: the rest of their settings. */

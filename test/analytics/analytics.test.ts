@@ -1,4 +1,5 @@
 /** Pages of the service are counted in a browser of their own, whatever becomes of those who count. */
+import { setTimeout as delay } from 'node:timers/promises';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest';
 import { analytics, peer } from '../../service/peers/analytics';
 import { type Peer, Service } from '../../service/server';
@@ -74,6 +75,9 @@ test('what is shown, seen and clicked arrives with the fields that the rules nam
   await page.run('scrollTo(0, 0)');
   await expect.poll(() => named('course_seen').filter(({ course }) => course === '数学思维').length).toBe(2);
   expect(named('banner_shown')).toHaveLength(1);
+
+  await page.run('QelAnalytics.stats.clearCache()');
+  await arrives('banner_shown', 2);
 
   // The rule is for courses that cost something.
   await page.click('[data-name=趣味阅读] button');
@@ -203,6 +207,7 @@ test('a tester follows a click step by step, and the client has its own id again
 test.for([
   ['an unknown code', {}, 5, '连接码无效'],
   ['a platform that is down', { tracking: 'fail' }, 27, 'network error'],
+  ['a platform that is silent', { tracking: 'hang' }, 27, 'network error'],
   ['a platform that talks nonsense', { tracking: 'garbage' }, 27, 'network error'],
 ] as const)('with %s there is no run, and records go on as ever', async ([, faults, code, text]) => {
   analytics.faults = faults;
@@ -210,6 +215,26 @@ test.for([
   await expect.poll(() => page.dialogs).toEqual([text]);
   await page.run(`QelAnalytics.stats.track('after')`);
   expect((await arrives('after')).i).toMatch(/^[0-9a-f]{32}$/);
+});
+
+test('five quick taps begin a run and end it; four do nothing', async () => {
+  await open();
+  await page.run(`{
+    window.qa = QelAnalytics.stats.qa;
+    window.tap = count => { while (count--) dispatchEvent(new Event('touchstart')); };
+    qa.addEventHandler();
+    qa.bindGlobalCuid();
+  }`);
+  await page.run('tap(4)');
+  await delay(400);
+  expect(await page.run('qa.isActive')).toBe(false);
+  await page.run('tap(5)');
+  await expect.poll(() => page.run('qa.isActive')).toBe(true);
+  await delay(400);
+  await page.run('tap(5)');
+  await expect.poll(() => page.run('qa.isActive')).toBe(false);
+  expect(page.dialogs).toEqual(['请输入连接码绑定测试平台', expect.stringContaining('是否结束此次测试？')]);
+  expect(await page.run('QelAnalytics.stats.getCuid()')).toMatch(/^[0-9a-f]{32}$/);
 });
 
 test('an app around the page takes its records along, and can begin a run', async () => {

@@ -113,6 +113,8 @@ const TOAST = ['toast', { text: 'Welcome back' }];
 const SHOWN = ['message', 'core_removeLoading'];
 
 test.for<[string, Host, Omit<Seen, 'failures'>]>([
+  // None of its hosts can be reached there, which the page doesn't notice.
+  ['analytics', 'a plain browser', { title: 'Courses', asked: [] }],
   ['page-bridge', 'a plain browser', { title: 'Not in the client', asked: [] }],
   ['hybrid', 'a plain browser', NOBODY],
   [

@@ -12,7 +12,7 @@ export interface PlainPage {
   run<T>(code: string): Promise<T>;
   /** A click as by hand, in the middle of the first element that matches. */
   click(selector: string): Promise<void>;
-  /** The texts of the page's own dialogs; each is accepted. */
+  /** The texts of the page's own dialogs; each is accepted, and gets the number 27 where it asks for something. */
   dialogs: string[];
   close(): Promise<void>;
 }
@@ -63,7 +63,7 @@ async function openPage(session: EngineSession, address: string): Promise<PlainP
   const dialogs: string[] = [];
   session.on('Page.javascriptDialogOpening', ({ message }) => {
     dialogs.push(message);
-    void session.send('Page.handleJavaScriptDialog', { accept: true });
+    void session.send('Page.handleJavaScriptDialog', { accept: true, promptText: '27' });
   });
   await session.send('Page.enable');
   const loaded = new Promise<void>(resolve => session.on('Page.loadEventFired', () => resolve()));

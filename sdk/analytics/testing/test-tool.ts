@@ -14,6 +14,8 @@ import { onQuickTaps } from './taps';
 import { Trail } from './trail';
 
 const NATIVE_LIMIT = 1000;
+/** A platform that says nothing leaves no page between its own records and the tester's (ms). */
+const PLATFORM_LIMIT = 5000;
 const RUN_LIMIT = 3 * 60 * 60 * 1000;
 /** Without those that are easily mistaken for others. */
 const ID_LETTERS = 'ABCDEFGHJKMNPQRSTWXYZabcdefhijkmnprstwxyz2345678';
@@ -61,13 +63,14 @@ export class QaTestTool {
   }
 
   async startTest(): Promise<void> {
-    const answer = await this.core.platform
+    const asked = this.core.platform
       .request({
         url: `${hostOf('tracking')}/qel-track/config-center/sdkGetTagPointsByCuid`,
         method: 'post',
         data: { cuid: this.curCuid, zpid: this.core.config.zpID },
       })
       .catch(error => statsConsole.error('network error', error));
+    const answer = await within<unknown>(PLATFORM_LIMIT, asked, undefined);
     if (!isRecord(answer) || answer.errNo !== 0) {
       const { errStr = 'network error' } = isRecord(answer) ? answer : {};
       // What was changed for the run would otherwise stay.
