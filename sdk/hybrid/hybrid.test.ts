@@ -88,7 +88,15 @@ test('where nobody takes an action that is said', async () => {
     sdk.exitH5();
     expect(report).toHaveBeenLastCalledWith('hybrid is undefined');
   }
-  expect(report).toHaveBeenCalledTimes(2);
+  const { sdk } = await showPage(load, { userAgent: IN_CLIENT });
+  const fromElsewhere = {
+    get h5PluginAction() {
+      throw new Error('another origin');
+    },
+  };
+  vi.stubGlobal('parent', fromElsewhere);
+  sdk.exitH5();
+  expect(report).toHaveBeenCalledTimes(3);
 });
 
 test('a phone answers by the name in the address, and a sound goes on answering until another interrupts it', async () => {
