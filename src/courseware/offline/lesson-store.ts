@@ -68,7 +68,7 @@ export async function scanLocalOffLineFile(uid: unknown): Promise<true> {
   const lessons = readLessons(uid);
   const isStale = ({ id, status, path }: OfflineLectureRecord) => {
     // A lesson gets its playlist last: a finished one has it, be it in a folder that the student had chosen before.
-    if (status === FINISH && path) return existenceKind(path) !== 'file';
+    if (status === FINISH && path) return isGone(path);
     return (status === FINISH || status === USERPAUSE) && !onDisk.has(String(id));
   };
   const stale = Object.values(lessons).filter(isStale);
@@ -86,6 +86,10 @@ export async function scanLocalOffLineFile(uid: unknown): Promise<true> {
   OfflineLog.info('离线课程下载模块V2： 更新本地数据');
   return true;
 }
+
+/** A drive that is pulled out comes back: only what is missing from a folder that is there has been deleted. */
+const isGone = (playlist: string) =>
+  existenceKind(playlist) !== 'file' && existenceKind(dirname(dirname(playlist))) === 'dir';
 
 const summary = ({ id, path, status, current, total, extInfo }: OfflineLectureRecord) => ({
   id,

@@ -305,7 +305,9 @@ test('lessons that are gone from the disk are forgotten, and none is still comin
   mkdirSync(folderOf('half'), { recursive: true });
   writeFileSync(join(folderOf('half'), 'seg-0.ts'), 'film');
   const half = { half: { ...lesson('half'), status: 6, path: join(folderOf('half'), '1.m3u8') } };
-  const records = { ...record('gone', 6), ...half, ...record('broken', 1), ...record('queued', 2) };
+  const pulledOut = { away: { ...lesson('away'), status: 6, path: join(root, 'drive/video/7_away/1.m3u8') } };
+  const coming = { ...record('broken', 1), ...record('queued', 2) };
+  const records = { ...record('gone', 6), ...half, ...pulledOut, ...coming };
   store.set(LocalDataKey.OFFLINE_CACHE_DATA, { 7: records, 8: record('other', 6) });
   await scanLocalOffLineFile(7);
   const left = store.get(LocalDataKey.OFFLINE_CACHE_DATA) as Record<
@@ -313,10 +315,10 @@ test('lessons that are gone from the disk are forgotten, and none is still comin
     Record<string, { status: number }>
   >;
   expect(left).toMatchObject({
-    7: { broken: { status: 3 }, queued: { status: 3 } },
+    7: { away: { status: 6 }, broken: { status: 3 }, queued: { status: 3 } },
     8: { other: { status: 6 } },
   });
-  expect(Object.keys(left['7']!)).toEqual(['broken', 'queued']);
+  expect(Object.keys(left['7']!)).toEqual(['away', 'broken', 'queued']);
 });
 
 test('lessons of the older client move once; what cannot be read stays', async () => {
