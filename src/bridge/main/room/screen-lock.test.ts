@@ -1,0 +1,25 @@
+import { expect, test, vi } from 'vitest';
+import type { PowerEvents } from '../../../shell/types';
+import { Events } from '../../../vocabulary/emitter';
+import { followLock } from './screen-lock';
+
+const power = vi.hoisted(() => ({}) as Events<PowerEvents>);
+vi.mock('../../../shell', () => ({ power }));
+
+test.each<[string, (keyof PowerEvents)[], boolean[]]>([
+  ['the screen is locked for a while', ['lock-screen', 'unlock-screen'], [true, false]],
+  ['a computer without a lock sleeps', ['suspend', 'resume'], [true, false]],
+  [
+    'the lid is closed, opened, and the student signs in',
+    ['lock-screen', 'suspend', 'resume', 'unlock-screen'],
+    [true, true, false],
+  ],
+])('%s', (_, events, told) => {
+  const machine = new Events<PowerEvents>();
+  power.on = machine.on.bind(machine);
+  vi.spyOn(console, 'log').mockImplementation(() => {});
+  const heard: boolean[] = [];
+  followLock(isLocked => heard.push(isLocked));
+  for (const event of events) machine.emit(event);
+  expect(heard).toEqual(told);
+});
