@@ -105,6 +105,13 @@ test('the student comes back to his second, also after a page that ended without
   expect([player.position, playback.state.currentDuration, player.volume]).toEqual([42, 42, 50]);
 });
 
+test.each([LENGTH, 900])('left at second %i of 600, it begins anew', async second => {
+  stored.set(KEY, String(second));
+  const { playback, player } = await room();
+  await vi.advanceTimersByTimeAsync(3000);
+  expect([player.position, playback.state.isFinishLesson]).toEqual([3, false]);
+});
+
 test.each([
   [330, 55],
   [1, 1],

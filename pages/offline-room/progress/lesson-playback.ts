@@ -213,8 +213,10 @@ export class LessonPlayback {
     else this.play();
   }
 
+  /** From the end, or from beyond a lesson that has come shorter when it was downloaded again, there is nothing to see. */
   private storedPosition(): number {
-    return Number.parseInt(localStorage.getItem(this.positionKey) ?? '', 10) || 0;
+    const position = Number.parseInt(localStorage.getItem(this.positionKey) ?? '', 10) || 0;
+    return position < this.state.maxDuration ? position : 0;
   }
 
   private setPosition(position: number): void {
