@@ -18,6 +18,9 @@ declare const APP_NAME: string;
 
 const HELPER_ARGUMENT = '--resourcesPath=';
 
+/** Where clients are laid out. Not the roaming folder, which travels with the user. */
+const programs = join(process.env.LOCALAPPDATA || findFolder('appData'), APP_NAME, 'program');
+
 // Such a program finds its own path where others find that of their script.
 const [program, , ...args] = process.argv;
 
@@ -37,7 +40,9 @@ function startClient(script: string): void {
   } catch (error) {
     console.error('the client does not load:', error);
     // A file may have been damaged on the disk since it was laid out. The next start lays it out again.
-    endWith(removeDamaged(folder) ? 'broken' : 'damaged');
+    if (removeDamaged(folder)) endWith('broken');
+    // A version that doesn't load can't fetch a better one. The one before it can, and is kept until this one has run.
+    run(join(withOwnConfig(lastLaidOut(programs, folder) ?? endWith('damaged')), script));
   }
 }
 
@@ -49,19 +54,22 @@ function run(path: string): void {
 /** Answers the client's folder, and tells the client where it is and how it is configured. */
 function prepareClient(): string {
   const { archive, config } = resourceFiles(join(dirname(process.execPath), 'resources'));
-  // Not the roaming folder, which travels with the user.
-  const programs = join(process.env.LOCALAPPDATA || findFolder('appData'), APP_NAME, 'program');
   let folder: string | undefined;
   try {
     folder = layOut(archive, programs);
     process.env.VELMORA_RUNTIME_CONFIG ||= config;
     JSON.parse(readFileSync(process.env.VELMORA_RUNTIME_CONFIG, 'utf8'));
+    process.env.VELMORA_APP_ROOT = folder;
+    return folder;
   } catch (error) {
     console.error('archive and configuration are not both of use:', error);
-    folder ??= lastLaidOut(programs) ?? endWith(reasonOf(error));
-    // The one that came with the program has its version number.
-    delete process.env.VELMORA_RUNTIME_CONFIG;
+    return withOwnConfig(folder ?? lastLaidOut(programs) ?? endWith(reasonOf(error)));
   }
+}
+
+/** The one that came with the program has its version number. */
+function withOwnConfig(folder: string): string {
+  delete process.env.VELMORA_RUNTIME_CONFIG;
   process.env.VELMORA_APP_ROOT = folder;
   return folder;
 }

@@ -86,9 +86,9 @@ function complete(folder: string, { header, files }: OpenArchive): void {
 }
 
 /** The newest program below `parent` that is whole, whatever has become of its archive. */
-export function lastLaidOut(parent: string): string | undefined {
+export function lastLaidOut(parent: string, except?: string): string | undefined {
   const names = existsSync(parent) ? readdirSync(parent).filter(isName) : [];
-  const programs = names.map(name => join(parent, name)).filter(isWhole);
+  const programs = names.map(name => join(parent, name)).filter(it => it !== except && isWhole(it));
   return programs.sort((one, other) => timeOf(other) - timeOf(one))[0];
 }
 

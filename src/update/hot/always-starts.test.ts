@@ -23,8 +23,9 @@ import { PATIENCE } from '../../../driver/patience';
 import { packageForHere, updateBundle } from '../../../scripts/installed-client';
 import { addPackageFile, peer } from '../../../service/peers/package-files';
 import { Service } from '../../../service/server';
+import { writeArchive } from '../../base/files/resource-archive';
 import { bundle } from '../../downloads/testing';
-import { resourceFiles, updateFiles } from './resources';
+import { CONFIG, resourceFiles, updateFiles } from './resources';
 import { HotUpdateWorker } from './worker';
 
 const ROUNDS = Number(process.env.KILL_ROUNDS ?? 4);
@@ -42,15 +43,14 @@ let url: string;
 /** It prints the number of its files and that of its configuration. */
 function clientOf(appVersionCode: number): string {
   const appRoot = join(root, String(appVersionCode));
-  const config = 'config/appConfig/runtime.json';
   mkdirSync(join(appRoot, 'config/appConfig'), { recursive: true });
-  writeFileSync(join(appRoot, config), JSON.stringify({ appName: 'Small', appVersionCode, appVersion: '1' }));
+  writeFileSync(join(appRoot, CONFIG), JSON.stringify({ appName: 'Small', appVersionCode, appVersion: '1' }));
   writeFileSync(join(appRoot, 'large.bin'), randomBytes(3_000_000));
   bundle('src/update/hot/child.ts', join(appRoot, 'child/hot.mjs'));
   writeFileSync(
     join(appRoot, 'main.js'),
     `const { readFileSync } = require('node:fs');
-    const config = process.env.VELMORA_RUNTIME_CONFIG || process.env.VELMORA_APP_ROOT + '/${config}';
+    const config = process.env.VELMORA_RUNTIME_CONFIG || process.env.VELMORA_APP_ROOT + '/${CONFIG}';
     console.log(${appVersionCode}, JSON.parse(readFileSync(config, 'utf8')).appVersionCode);`,
   );
   return appRoot;
@@ -179,6 +179,15 @@ test('a program that was damaged on the disk is whole again at the next start', 
   const main = join(programs, readdirSync(programs)[0]!, 'main.js');
   writeFileSync(main, Buffer.alloc(statSync(main).size));
   await expect(start()).rejects.toThrow('does not load');
+  expect(await start()).toBe('1 1');
+});
+
+test('a next version that does not load leaves the family with the one before', async () => {
+  rmSync(env.LOCALAPPDATA, { recursive: true, force: true });
+  expect(await start()).toBe('1 1');
+  const next = clientOf(3);
+  writeFileSync(join(next, 'main.js'), 'require("./forgotten")');
+  await writeArchive(files.archive, next, ['main.js', CONFIG]);
   expect(await start()).toBe('1 1');
 });
 
