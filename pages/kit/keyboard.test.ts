@@ -7,7 +7,7 @@ test('a button asks for the keyboard when its page gets it, until it has gone', 
   vi.stubGlobal('document', { body, activeElement: body });
   const page = new EventTarget();
   vi.stubGlobal('addEventListener', page.addEventListener.bind(page));
-  const button = { closest: () => null, focus: vi.fn() };
+  const button = { closest: () => null, matches: () => false, focus: vi.fn() };
   const getsKeyboard = () => {
     page.dispatchEvent(new Event('focus'));
     vi.runAllTimers();

@@ -1,5 +1,8 @@
 import { type ObjectDirective, onBeforeUnmount } from 'vue';
 
+/** Who came by mouse would take the ring for a mistake in the drawing. It comes with the first key. */
+const WITHOUT_RING: FocusOptions & { focusVisible: boolean } = { focusVisible: false };
+
 /** Each ends with its element. */
 const watches = new WeakMap<HTMLElement, AbortController>();
 
@@ -12,7 +15,8 @@ export const vFocus: ObjectDirective<HTMLElement> = {
     const take = () => {
       const { activeElement, body } = document;
       const dialog = element.closest('[role=dialog]');
-      if (dialog ? !dialog.contains(activeElement) : activeElement === body) element.focus();
+      const isFree = dialog ? !dialog.contains(activeElement) : activeElement === body;
+      if (isFree) element.focus(element.matches('input, textarea') ? {} : WITHOUT_RING);
     };
     take();
     // A view may get the keyboard later, and the engine undoes what is chosen while it gets it.

@@ -82,6 +82,8 @@ export function shiftElementTranslate(id: string, right = 0, down = 0): void {
   element.style.transform = `matrix(${values.join(', ')})`;
 }
 
+/** The service may send a record in place of the text: there is nothing to read in it. */
 export function handlerTipsContent(text?: unknown): string {
-  return String(text || '').replace('本次学分', '本次激励');
+  const isReadable = typeof text === 'string' || typeof text === 'number';
+  return String((isReadable && text) || '').replace('本次学分', '本次激励');
 }

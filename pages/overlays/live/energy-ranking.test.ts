@@ -28,3 +28,14 @@ test('a sixth group of others has no colour of its own, and a contest without a 
   expect(rows.filter(({ color }) => !color).map(({ groupId }) => groupId)).toEqual([1, 7]);
   expect(rows.every(({ percent }) => percent === 0)).toBe(true);
 });
+
+test('scores that come as text are compared as numbers', () => {
+  const ranking = new EnergyRanking();
+  const asText = (...scores: string[]) =>
+    scores.map((score, at) => ({ groupId: at + 1, groupName: '', score, totalScore: '100' }));
+  ranking.update(asText('9', '20'), 1);
+  expect(ranking.update(asText('100', '20'), 1)).toMatchObject([
+    { groupId: 1, score: 100, addScore: 91, percent: 100 },
+    { groupId: 2, score: 20 },
+  ]);
+});

@@ -2,8 +2,8 @@
 export interface EnergyGroup {
   groupId: number | string;
   groupName: string;
-  score: number;
-  totalScore?: number;
+  score: number | string;
+  totalScore?: number | string;
 }
 export interface EnergyData {
   /** The student's own group. */
@@ -41,7 +41,9 @@ export class EnergyRanking {
     });
   }
 
-  private row({ groupId, groupName, score, totalScore }: EnergyGroup, isOwn: boolean): EnergyRow {
+  private row({ groupId, groupName, totalScore, ...group }: EnergyGroup, isOwn: boolean): EnergyRow {
+    // As text "100" would be less than "9".
+    const score = Number(group.score);
     const percent = percentOf(score, totalScore);
     const row = this.known.get(String(groupId));
     if (!row) {
@@ -55,6 +57,6 @@ export class EnergyRanking {
   }
 }
 
-function percentOf(score: number, total = 0): number {
-  return total > 0 ? Math.min(100, Math.floor((score / total) * 100)) : 0;
+function percentOf(score: number, total: number | string = 0): number {
+  return Number(total) > 0 ? Math.min(100, Math.floor((score / Number(total)) * 100)) : 0;
 }

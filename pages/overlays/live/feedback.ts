@@ -145,14 +145,18 @@ export async function themed(hasThemePath?: string, folder?: string): Promise<Ve
   return hasThemePath && folder ? getSkinLottie(`${hasThemePath}/${folder}`) : undefined;
 }
 
+/** The badge has room for so many; more are smaller. */
+const BADGE_DIGITS = 3;
+
 /** The badge of a streak has the number in two layers, one for its edge. */
 export async function streakBadge(streak: number | string): Promise<VectorAnimation | undefined> {
   const badge = structuredClone(await shippedAnimation('multi-correct'));
-  const layers = badge?.layers as { t?: { d: { k: { s: { t: string } }[] } } }[] | undefined;
+  const layers = badge?.layers as { t?: { d: { k: { s: { t: string; s: number } }[] } } }[] | undefined;
   for (const place of [1, 2]) {
     const words = layers?.[place]?.t?.d.k[0]?.s;
     if (!words) throw new Error('The badge has no number');
     words.t = String(streak);
+    words.s *= Math.min(1, BADGE_DIGITS / words.t.length);
   }
   return badge;
 }

@@ -137,7 +137,7 @@ export class CommonUIApi {
         logError(`${HUB}useEV2Client dialog has error`, error);
       }
     }
-    const name = options.name || randomName('dialog', DIALOG_NUMBERS);
+    const name = options.name || newName('dialog', DIALOG_NUMBERS);
     return this.open('Dialog', { ...options }, await this.defaultSize(), {
       name,
       rules: view => {
@@ -157,7 +157,7 @@ export class CommonUIApi {
 
   async preload(): Promise<void> {
     const bounding = await this.defaultSize();
-    await this.commonUIHub.preload({ name: randomName('preload', DIALOG_NUMBERS), params: {}, bounding });
+    await this.commonUIHub.preload({ name: newName('preload', DIALOG_NUMBERS), params: {}, bounding });
     log(`${HUB}preload 创建成功`);
   }
 
@@ -333,7 +333,7 @@ export class CommonUIApi {
     type: CommonUIType,
     params: Params,
     bounding: Bounding,
-    { name = randomName(prefixOf(type), NAME_NUMBERS), rules }: { name?: string; rules?: Rules } = {},
+    { name = newName(prefixOf(type), NAME_NUMBERS), rules }: { name?: string; rules?: Rules } = {},
   ): Promise<CommonUIBV | null> {
     let view: CommonUIBV | null = null;
     const eventRules = rules?.(() => view);
@@ -371,6 +371,10 @@ function prefixOf(type: CommonUIType): string {
   return type === 'AiTips' ? 'aiTipsShow' : type[0]!.toLowerCase() + type.slice(1);
 }
 
-function randomName(prefix: string, numbers: number): string {
-  return `${prefix}_${Math.floor(Math.random() * numbers)}`;
+let lastNumber = Math.floor(Math.random() * DIALOG_NUMBERS);
+
+/** Two overlays that are open at the same time must not share a name: the second would never show. */
+function newName(prefix: string, numbers: number): string {
+  lastNumber += 1;
+  return `${prefix}_${lastNumber % numbers}`;
 }
