@@ -1,21 +1,36 @@
 import { promisify } from 'node:util';
-import type { Client, Display } from 'x11';
+import type { Client, Display, DisplayEvent } from 'x11';
+import { inBackground } from '../tools/in-background';
+import { HOST_NAME } from './host-server';
 
 const ANY_TYPE = 0;
 /** Window managers listen for wishes that are sent to the root window with this mask. */
 const TO_WINDOW_MANAGER = 0x180000;
 const CLIENT_MESSAGE = 33;
+const WM_CLASS = 67;
+/** What the display tells of a window, and of those in it. */
+const TELLS = { nothing: 0, itsWindows: 0x80000, itsChanges: 0x420000 };
 
 export type X11State = 'ABOVE' | 'SKIP_TASKBAR';
 
 /** Does to the browser's windows what the browser itself cannot do, over a connection of our own to the display. */
 export class X11Desktop {
   private readonly atoms = new Map<string, Promise<number>>();
+  /** By the windows that have them. */
+  private readonly icons = new Map<number, Buffer>();
+  /**
+   * The browser shows a new window, with an address for its title, before the shell can hide it. Task bars leave it out
+   * that first time: the window manager forgets the wish when it is hidden.
+   */
+  private readonly newcomers = new Set<number>();
 
   private constructor(
     private readonly client: Client,
     private readonly root: number,
-  ) {}
+  ) {
+    client.on('event', event => inBackground(this.hear(event)));
+    client.ChangeWindowAttributes(root, { eventMask: TELLS.itsWindows });
+  }
 
   /** Nothing where the display cannot be reached; windows then keep their frames. */
   static async open(): Promise<X11Desktop | null> {
@@ -54,8 +69,42 @@ export class X11Desktop {
 
   /** Four bytes a pixel: blue, green, red, opacity. */
   async setIcon(window: number, size: number, pixels: Buffer): Promise<void> {
-    const [icon, type] = await Promise.all([this.atom('_NET_WM_ICON'), this.atom('CARDINAL')]);
-    this.client.ChangeProperty(0, window, icon, type, 32, Buffer.concat([numbers(size, size), pixels]));
+    this.icons.set(window, Buffer.concat([numbers(size, size), pixels]));
+    this.client.ChangeWindowAttributes(window, { eventMask: TELLS.itsChanges });
+    await this.keepIcon(window);
+  }
+
+  /** The browser puts a small one of its own in its place whenever it shows the window. */
+  private async keepIcon(window: number): Promise<void> {
+    const icon = this.icons.get(window);
+    if (!icon || (await this.read(window, '_NET_WM_ICON')).equals(icon)) return;
+    const [name, type] = await Promise.all([this.atom('_NET_WM_ICON'), this.atom('CARDINAL')]);
+    this.client.ChangeProperty(0, window, name, type, 32, icon);
+  }
+
+  private async hear({ name, wid: window, atom }: DisplayEvent): Promise<void> {
+    if (name === 'CreateNotify') {
+      this.client.ChangeWindowAttributes(window, { eventMask: TELLS.itsChanges });
+      // It may have its class by now, and be on the screen.
+      await this.meet(window);
+    } else if (name === 'DestroyNotify') this.icons.delete(window);
+    else if (name === 'MapNotify' && this.newcomers.delete(window)) await this.keepOffTaskBar(window);
+    else if (name === 'PropertyNotify' && atom === WM_CLASS) await this.meet(window);
+    else if (name === 'PropertyNotify' && atom === (await this.atom('_NET_WM_ICON'))) {
+      await this.keepIcon(window);
+    }
+  }
+
+  private async meet(window: number): Promise<void> {
+    const name = (await this.read(window, 'WM_CLASS')).toString();
+    if (name.startsWith(HOST_NAME)) {
+      this.newcomers.add(window);
+      await this.keepOffTaskBar(window);
+    } else if (name) this.client.ChangeWindowAttributes(window, { eventMask: TELLS.nothing });
+  }
+
+  private keepOffTaskBar(window: number): Promise<void> {
+    return this.setState(window, 'SKIP_TASKBAR', true);
   }
 
   setShown(window: number, on: boolean): void {

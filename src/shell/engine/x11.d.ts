@@ -1,6 +1,13 @@
 /** The part of the package "x11" that the shell uses. */
 declare module 'x11' {
   type Callback<T> = (error: Error | null, result: T) => void;
+  export interface DisplayEvent {
+    name: string;
+    /** The window that it is about. */
+    wid: number;
+    /** Of a "PropertyNotify": the property that has changed. */
+    atom?: number;
+  }
   export interface Client {
     InternAtom(onlyIfExists: boolean, name: string, done: Callback<number>): void;
     GetProperty(
@@ -13,11 +20,12 @@ declare module 'x11' {
       done: Callback<{ data: Buffer }>,
     ): void;
     ChangeProperty(mode: 0, window: number, name: number, type: number, format: 32, data: Buffer): void;
-    ChangeWindowAttributes(window: number, values: { backgroundPixmap: number }): void;
+    ChangeWindowAttributes(window: number, values: { backgroundPixmap?: number; eventMask?: number }): void;
     MapWindow(window: number): void;
     UnmapWindow(window: number): void;
     SendEvent(window: number, propagate: 0 | 1, mask: number, event: Buffer): void;
     on(event: 'error' | 'end', listener: (error: Error) => void): void;
+    on(event: 'event', listener: (event: DisplayEvent) => void): void;
     terminate(): void;
   }
   export interface Display {

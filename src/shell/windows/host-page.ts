@@ -175,9 +175,10 @@ function runInHost(binding: string, allowed: string, permissions: string): HostC
 
   return {
     begin(end) {
-      if (!titleEnd) watch();
+      if (titleEnd) return;
+      watch();
       titleEnd = end;
-      document.title = end;
+      document.title += end;
     },
     renewFrame() {
       readyFrame.remove();
