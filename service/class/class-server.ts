@@ -37,7 +37,9 @@ export class ClassServer {
   constructor(private readonly clock: Pick<Clock, 'now' | 'after'> = computerTime) {
     const centre = (tag: string, offset: number) =>
       new DataCentre(tag, offset, sign => this.roomOf(sign), this.faults, clock);
-    this.centres = [centre('ALI-north', 0), centre('TX-south', 5000)];
+    // Clients know for how far they were when this service last ran.
+    const begun = Math.floor(clock.now() / 1000);
+    this.centres = [centre('ALI-north', begun), centre('TX-south', begun + 5000)];
   }
 
   /** `origin`: where the HTTP side is served. */

@@ -1,8 +1,9 @@
-import { onMounted, onUnmounted, ref } from 'vue';
+import { onMounted, onUnmounted } from 'vue';
 import type { BeforeDestroyQueue } from '../../pages/room/kernel/before-destroy';
 import { ISignalResourceInterceptStatus, type LectureUpdateMessage } from '../../src/vocabulary';
 import type { RoomFacts } from '../room-facts';
 import type { RoomClient } from './hosts';
+import type { Tell } from './notice';
 
 /** What the service has turned on for a course of live lessons, in the form that the client reads. */
 const COURSE_CONFIG = {
@@ -28,10 +29,11 @@ export function useLecture(
   facts: RoomFacts,
   client: RoomClient | undefined,
   beforeDestroy: BeforeDestroyQueue | undefined,
+  tell: Tell,
   prepare = (_client: RoomClient) => {},
 ) {
   const isCoursewareLate = new URLSearchParams(location.search).has('late');
-  const notice = ref(isCoursewareLate ? '课件还在下载，下载好就会出现在黑板上' : '');
+  if (isCoursewareLate) tell('课件还在下载，下载好就会出现在黑板上');
 
   async function start({ CommonData, invokeMethod }: RoomClient): Promise<void> {
     const { lessonId, courseId, liveRoomId, lcsConfig, classmates } = facts;
@@ -62,10 +64,10 @@ export function useLecture(
 
   /** A question is held back while its package is on its way. */
   function hear({ event, data }: LectureUpdateMessage, reply: (message: LectureUpdateMessage) => void): void {
-    if (event === 'CONTAINER_TIMEOUT' && !isOverlay(data)) notice.value = '课件没有打开，老师会再试一次';
+    if (event === 'CONTAINER_TIMEOUT' && !isOverlay(data)) tell('课件没有打开，老师会再试一次');
     if (event !== 'SIGNAL_RESOURCE_INTERCEPT') return;
     const { status, tid, errMsg } = data as { status: number; tid: unknown; errMsg?: string };
-    notice.value = status === ING ? '题目正在下载，马上就好…' : (errMsg ?? '');
+    tell(status === ING ? '题目正在下载，马上就好…' : (errMsg ?? ''));
     const retry = () => reply({ event: 'RETRY_TID_RESOURCE_INTERCEPT', data: { tid } });
     if (status === FAIL) setTimeout(retry, RETRY_DELAY);
   }
@@ -83,10 +85,8 @@ export function useLecture(
     media = setInterval(() => client.signalPlayer.signTimeSync(Date.now(), Date.now(), 0), MEDIA_TICK);
     client.invokeMethod.lectureUpdate(hear as never);
     start(client).catch(error => {
-      notice.value = `课堂没有连上：${error.message}`;
+      tell(`课堂没有连上：${error.message}`);
     });
   });
   onUnmounted(() => clearInterval(media));
-
-  return { notice };
 }

@@ -1,4 +1,4 @@
-import { computed, reactive, ref } from 'vue';
+import { reactive, ref } from 'vue';
 import { type ClassSignal, PC_STAGE_ENUM } from '../../src/vocabulary';
 import { SIGNAL } from '../class/lessons';
 import { ask } from '../home/service';
@@ -8,12 +8,14 @@ import type { RoomClient } from './hosts';
 import { changeRoom } from './leaving';
 import { useLecture } from './lecture';
 import type { useLiveOverlays } from './live-overlays';
+import type { Tell } from './notice';
 
 /** A class that is held just now: what the others do arrives as signals, what this student does goes to the service. */
 export function useLiveClass(
   facts: RoomFacts,
   client: RoomClient | undefined,
   overlays: Pick<ReturnType<typeof useLiveOverlays>, 'open' | 'tellResult' | 'beforeDestroy'>,
+  tell: Tell,
 ) {
   const me = facts.classmates[0]!.uid;
   const lines = reactive<ChatLine[]>([]);
@@ -46,7 +48,7 @@ export function useLiveClass(
       client &&
       changeRoom(client, () => client.invokeMethod.PCStageSwitch(PC_STAGE_ENUM.AFTER_CLASS, { url })),
   };
-  const lecture = useLecture(facts, client, overlays.beforeDestroy, ({ signalManager }) => {
+  useLecture(facts, client, overlays.beforeDestroy, tell, ({ signalManager }) => {
     for (const [number, hear] of Object.entries(hearing)) {
       signalManager.signRegister(Number(number), ({ data, msg_id: id }: ClassSignal) =>
         hear({ ...data, id } as never),
@@ -54,15 +56,9 @@ export function useLiveClass(
     }
   });
 
-  const fault = ref('');
-  const notice = computed(() => fault.value || lecture.notice.value);
-
   /** Everybody hears it, the student himself included, once the service has passed it on. */
   async function tellClass(what: object): Promise<void> {
-    fault.value = '';
-    await ask('room/tell', { lessonId: facts.lessonId, ...what }).catch(error => {
-      fault.value = error.message;
-    });
+    await ask('room/tell', { lessonId: facts.lessonId, ...what }).catch(error => tell(error.message));
   }
   const say = (text: string) => tellClass({ text });
   const raiseHand = () => {
@@ -70,5 +66,5 @@ export function useLiveClass(
     return tellClass({ hand: isHandUp.value });
   };
 
-  return { lines, stars, isHandUp, notice, say, raiseHand };
+  return { lines, stars, isHandUp, say, raiseHand };
 }

@@ -4,7 +4,7 @@ import { startRoomLayer } from '../../pages/room/plugin';
 import { RoomBusEvent } from '../../pages/room/vocabulary/bus-events';
 import { sourceType } from '../../pages/room/vocabulary/class-data';
 import { HybridActionName } from '../../pages/room/vocabulary/hybrid-actions';
-import { CommonUIEvent } from '../../pages/room/vocabulary/overlays';
+import { CommonUIEvent, type CommonUIType } from '../../pages/room/vocabulary/overlays';
 import { RoomViewEvent } from '../../pages/room/vocabulary/view-events';
 import type { PageDialogOptions } from '../../src/bridge/page/room/native-ui';
 import type { OverlaySignal } from '../class/overlay-signals';
@@ -18,6 +18,11 @@ const SWITCHES = [
   { name: 'isNewLabelResult', status: ON },
   { name: 'AIAccompany', status: ON },
 ];
+/** A further one takes the place of the one before: a child has one camera, and reads one reminder at a time. */
+const ONE_AT_A_TIME: Partial<Record<OverlaySignal['open'], CommonUIType>> = {
+  cameraUpload: 'CameraUpload',
+  aiTipsShow: 'AiTips',
+};
 const OWN_GROUP = 2;
 const USES_THEMES = 1;
 
@@ -50,6 +55,8 @@ export function useLiveOverlays(
 
   async function open({ open, record }: OverlaySignal): Promise<void> {
     await themed;
+    for (const view of overlays.commonUIHub.singleTransientInstance)
+      if (view.type === ONE_AT_A_TIME[open] && !view.isDestoryed) void view.destroy();
     const params = { studentName: student.name, ...record };
     if (open === 'cameraUpload') {
       await overlays.cameraUpload(params, photo => {

@@ -111,10 +111,8 @@ test('the class goes on at the other data centre, which counts its messages from
   await room.until(() => numbers('NORMAL').length > 1, student);
   expect(numbers('NORMAL')).toEqual([1, 2]);
   expect(room.teacher.server.state.centre).toBe('TX-south');
-  expect(store.toJSON()).toMatchObject({
-    [`liveMsgWin_kelt_21${ROOM}_ALI-north`]: 2,
-    [`liveMsgWin_kelt_21${ROOM}_TX-south`]: 5003,
-  });
+  const versionAt = (centre: string) => Number(store.get(`liveMsgWin_kelt_21${ROOM}_${centre}`));
+  expect(versionAt('TX-south') - versionAt('ALI-north')).toBe(5001);
 });
 
 test('a signature that has expired ends the connection; a clock that was set forward does not', async () => {
