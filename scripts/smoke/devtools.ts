@@ -38,6 +38,15 @@ const press = (page: number, text: string) => client.run(page, `${button(text)}.
 const windowOf = async (address: string): Promise<WindowSummary | undefined> =>
   (await client.windows()).find(({ url }) => url.includes(address));
 
+/** On a display, a window that is still coming up misses the first click. */
+async function typeFirst(page: number, selector: string, text: string) {
+  await waitFor(`the cursor in ${selector}`, 5000, async () => {
+    await client.click(page, selector);
+    return client.run(page, `document.activeElement.matches('${selector}')`);
+  });
+  await client.type(page, selector, text);
+}
+
 async function startClient(road: Road, name: string, envType: string) {
   const folder = join(road.home, name);
   desktop = await desktopThatNotes(folder);
@@ -109,7 +118,7 @@ async function recordPerformance() {
 async function callByHand({ photograph }: Road) {
   await press((await client.page(DEBUG_PAGE)).id, '打开action调试界面');
   const { id } = await client.page('/actionDebug/');
-  await client.type(id, '[name=name]', 'IsSupportEyepro');
+  await typeFirst(id, '[name=name]', 'IsSupportEyepro');
   await client.press(id, 'Tab');
   await client.click(id, 'button.main');
   await client.until(id, `document.querySelector('[name=result]').value.includes('"IsSupport":true')`);
@@ -143,15 +152,14 @@ async function switchEnvironment({ photograph }: Road) {
   await client.press(home, 'K', 'control', 'shift');
   const { id } = await client.page(SWITCH_PAGE);
   await client.until(id, `document.querySelector('[name=appHost]').value === '${before.appHost}'`);
+  await typeFirst(id, '[name=streamDomain]', 'media.example');
   await client.click(id, '[name=xunjian]');
   await client.click(id, 'button.main');
   await client.until(id, says('环境配置同步成功'));
   await photograph('environment-switch', client);
-  const { xunjian, feLogCounter, endpoints } = JSON.parse(await readFile(config, 'utf8'));
-  assert.deepEqual(
-    { xunjian, feLogCounter, endpoints },
-    { xunjian: 1, feLogCounter: 0, endpoints: before.endpoints },
-  );
+  const { streamDomain, xunjian, feLogCounter, endpoints } = JSON.parse(await readFile(config, 'utf8'));
+  assert.deepEqual([streamDomain, xunjian, feLogCounter], ['media.example', 1, 0]);
+  assert.deepEqual(endpoints, before.endpoints);
 }
 
 async function enterTestRoom({ photograph }: Road) {
@@ -183,7 +191,7 @@ async function lookAtFamilyClient(road: Road) {
   await client.press(home, 'K', 'control', 'shift');
   await client.press(home, 'Z', 'control', 'shift');
   const { id } = await client.page(DEBUG_PAGE);
-  await client.type(id, '[type=password]', 'guess');
+  await typeFirst(id, '[type=password]', 'guess');
   assert.equal(await client.run(id, buttons), 0);
   await road.photograph('debug-locked', client);
   assert.equal(await windowOf(SWITCH_PAGE), undefined);
