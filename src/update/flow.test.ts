@@ -12,6 +12,7 @@ import { bwManager, type WindowGeneration, windowAdapter } from '../home';
 import { tracingInstance } from '../monitoring/senders/tracing';
 import { IAppGlobalEventEnumV2 } from '../vocabulary';
 import { UpdateFlow } from './flow';
+import { hotUpdateManager } from './hot/hot-update-manager';
 
 const folder = vi.hoisted(() => `${process.env.TMPDIR ?? '/tmp'}/update-flow-${process.pid}`);
 const desktop = vi.hoisted(() => ({ openPath: vi.fn(async () => ''), openExternal: vi.fn(async () => {}) }));
@@ -79,6 +80,7 @@ const told = (channel: string) =>
 const reports = () => service.requests.filter(({ path }) => path.endsWith('/reported'));
 
 test('what is offered is fetched, opened and reported, and then the client makes place for it', async () => {
+  const giveWay = vi.spyOn(hotUpdateManager, 'giveWay');
   expect(await flow.checkUpdate(SIGN_IN)).toMatchObject(NEEDED);
   expect([home.isVisible(), appState.getState(STATE.APP.IS_OPEN_UPDATE_WINDOW)]).toEqual([false, 1]);
   press('UPDATE_PAGE_FINISH');
@@ -91,6 +93,8 @@ test('what is offered is fetched, opened and reported, and then the client makes
   expect(readFileSync(installer).equals(updates.installer)).toBe(true);
   expect(reports()).toHaveLength(1);
   expect([made.quits, desktop.openPath.mock.calls.length]).toEqual([1, 1]);
+  // Or its own update would be put over what the installer brings.
+  expect(giveWay).toHaveBeenCalledOnce();
   expect(tracked.filter(value => value !== 4)).toEqual([3, 5, 6, 7]);
 });
 

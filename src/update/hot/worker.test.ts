@@ -72,12 +72,12 @@ async function bundleOf({ archive, manifest, others }: Bundle): Promise<Buffer> 
 
 async function update(
   bundle: Bundle,
-  { isWindows = false, faults = {} as FileFaults, scheme = 'https' } = {},
+  { isWindows = false, faults = {} as FileFaults, isPlain = false } = {},
 ) {
   const { path } = addPackageFile('update-274.zip', await bundleOf(bundle));
   setFaults({ '*': faults });
   const messages: HotUpdateChildMessage[] = [];
-  const url = (origin + path).replace('https', scheme);
+  const url = (isPlain ? service.origin : origin) + path;
   await new HotUpdateWorker({ url, folder, isWindows, tell: async it => void messages.push(it) }).run();
   expect(messages).toHaveLength(1);
   return { ...messages[0]!, result: JSON.parse(readFileSync(files.result, 'utf8')) };
@@ -114,7 +114,7 @@ const damaged = async () => {
 test.each<
   [what: string, code: string, bundle: () => Promise<Bundle> | Bundle, options?: Parameters<typeof update>[1]]
 >([
-  ['a plain address', 'downloadError', () => ({}), { scheme: 'http' }],
+  ['a plain address', 'downloadError', () => ({}), { isPlain: true }],
   ['a line that is cut', 'downloadError', () => ({}), { faults: { cutAfter: 100 } }],
   ['no such file', 'unZipError', () => ({}), { faults: { status: 404 } }],
   ['a page in its place', 'unZipError', () => ({}), { faults: { notZip: true } }],
@@ -136,7 +136,14 @@ test('nothing in a bundle gets past its own folder', async () => {
   expect(existsSync(files.helper)).toBe(false);
 });
 
-test('a configuration that cannot be read keeps the old archive in place', async () => {
+test('an archive that cannot be replaced keeps its number', async () => {
+  rmSync(files.archive);
+  mkdirSync(join(files.archive, 'in the way'), { recursive: true });
+  expect(await update({})).toMatchObject({ msg: 'replaceError' });
+  expect(JSON.parse(readFileSync(files.config, 'utf8'))).toEqual(CONFIG);
+});
+
+test('without any configuration that can be read the old archive stays in place', async () => {
   writeFileSync(files.config, '{"appName":');
   expect(await update({})).toMatchObject({ msg: 'runtimeError' });
   expect(mainOf(files.archive)).toBe('old');
