@@ -18,6 +18,10 @@ export interface PlaybackEvents {
   getVideoSignList: [isOpen: boolean];
   /** The player has written the picture that it was asked for. */
   picture_saved: [];
+  /** Looks for a newer client, and fetches it at once if that is wished. */
+  checkUpdate: [isInstalledNow: boolean];
+  /** There is none, or the student doesn't want it now. */
+  'check-update-end': [];
   /** In class: the column with the chat was folded or unfolded. */
   fold_chat: [];
   /** In class: what the student is to see of the exam. */

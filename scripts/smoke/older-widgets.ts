@@ -14,6 +14,7 @@ export const olderWidgetSteps: Step[] = [
   ['afterwards she reads what was right', readExam],
   ['the teacher collects a paper that is not finished', collectExam],
   ['an exam whose service fails says so, and can be tried again', failExam],
+  ['an older class reads aloud, and tells of other courses', lookBesides],
   ['she marks a moment of an older lesson, and finds it again', markMoment],
   ['marks whose service fails say so, and the lesson plays on', failMarks],
 ];
@@ -145,6 +146,27 @@ async function failExam(road: Road) {
   classExam.fault = undefined;
   await client.click(id, '.before-exam .button');
   await client.until(id, `document.querySelector('.in-exam') !== null`);
+  await leaveClass(road, id);
+}
+
+async function lookBesides(road: Road) {
+  const { client, photograph } = road;
+  const id = await openClass(road);
+  await client.click(id, '.class-exam .close');
+  await client.click(id, '.reading');
+  await client.until(id, says('The seeds travel with the wind.'));
+  await photograph('read-after');
+  await client.click(id, '.new-sub .close');
+  await client.click(id, '.courses');
+  await client.click(id, '.slide-subject [aria-label=下一页]');
+  await client.until(
+    id,
+    `document.querySelector('.slide-subject nav button:last-child').ariaCurrent === 'true'`,
+  );
+  await client.click(id, '.slide-subject li:last-child .button');
+  await client.until(id, says('已经加入选课单'));
+  await photograph('other-courses');
+  await client.click(id, '.slide-subject .close');
   await leaveClass(road, id);
 }
 
