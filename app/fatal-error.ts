@@ -3,7 +3,9 @@ import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { inBackground } from '../src/base/log/background';
 import { localData } from '../src/base/store/local-data';
+import { isWindows } from '../src/base/tools/environment';
 import { application, desktop } from '../src/shell';
+import { showErrorBoxSync } from '../src/shell/desktop/dialogs';
 import { ShellError } from '../src/shell/tools/errors';
 import { LocalDataKey } from '../src/vocabulary';
 import { REASONS, type Reason, SENTENCES } from './failure-sentences';
@@ -20,7 +22,9 @@ let startsAgain = false;
 export function showFatalError(error: unknown): void {
   if (startsAgain) return;
   const text = SENTENCES[reasonOf(error)];
-  inBackground('error box', desktop.showErrorBox('提示', text));
+  // Windows ends a program's children with it: there the client waits for the box, when everything is saved.
+  if (isWindows) process.once('exit', () => showErrorBoxSync('提示', text));
+  else inBackground('error box', desktop.showErrorBox('提示', text));
 }
 
 /** A browser that can't write its profile doesn't say so: what the folder says counts first. */

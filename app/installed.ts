@@ -2,13 +2,12 @@
  * The installed client's program is Node with this script in it. The client itself comes from the resource archive, which
  * updates replace: its files are laid out once, in the user's data folder.
  */
-import { spawnSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { dirname, isAbsolute, join } from 'node:path';
 import { lastLaidOut, layOut, removeDamaged } from '../src/base/files/resource-archive';
 import { findFolder } from '../src/shell/application/folders';
-import { errorBoxCall } from '../src/shell/desktop/dialogs';
+import { showErrorBoxSync } from '../src/shell/desktop/dialogs';
 import { finishHotUpdate } from '../src/update/hot/helper';
 import { resourceFiles } from '../src/update/hot/resources';
 import { REASONS, type Reason, SENTENCES } from './failure-sentences';
@@ -79,7 +78,6 @@ const reasonOf = (error: unknown): Reason =>
 
 /** The student learns why nothing starts. */
 function endWith(reason: Reason): never {
-  const box = errorBoxCall('提示', SENTENCES[reason]);
-  if (box) spawnSync(box.program, box.args, { env: { ...process.env, ...box.env }, windowsHide: true });
+  showErrorBoxSync('提示', SENTENCES[reason]);
   process.exit(1);
 }

@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { posix } from 'node:path';
 import { hasDisplay } from '../engine/display';
@@ -26,6 +27,12 @@ export function errorBoxCall(title: string, text: string): ProgramCall | null {
   if (isInstalled('kdialog')) return { program: 'kdialog', args: ['--title', title, '--error', text] };
   // Xmessage has no Chinese letters.
   return null;
+}
+
+/** For a client that ends: returns when the box has been closed. */
+export function showErrorBoxSync(title: string, text: string): void {
+  const box = errorBoxCall(title, text);
+  if (box) spawnSync(box.program, box.args, { env: { ...process.env, ...box.env }, windowsHide: true });
 }
 
 /** The program writes one chosen path a line. */
