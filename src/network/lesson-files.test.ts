@@ -44,6 +44,11 @@ test.each([
   [`qelliveprotocol://${TEMP}/a%2fb%2fc%2fd%2fe%2ff%2fg%2fh${'/..'.repeat(7)}${up}/x`, false, false],
   // Only Windows takes it for a separator everywhere.
   [`${TEMP}\\a\\b/../../x`, isWindows, isWindows],
+  // Only Windows knows folders by these names.
+  [`${TEMP}/COURSE~1/app/index.html`, !isWindows, !isWindows],
+  [`${TEMP}/lecture::$INDEX_ALLOCATION/7/index.html`, !isWindows, !isWindows],
+  [`${HOME}/SSH~1/config`, !isWindows, !isWindows],
+  [`${PICTURES}/单元1~2/drawn.png`, true, true],
   [{ toString: () => TEMP }, false, false],
 ])('%s is of a lesson: %s, and courseware may change it: %s', (name, isOfLesson, isOwn) => {
   expect([isLessonFile(name), isCoursewaresOwn(name)]).toEqual([isOfLesson, isOwn]);

@@ -29,14 +29,21 @@ const MODELS = [`${LECTURE}/AI`, `${DOWNLOAD}/${sourceNameNoMap.AI}`];
 export function isLessonFile(name: unknown): boolean {
   if (typeof name !== 'string' || leadsReadersApart(name)) return false;
   const path = pathOf(name);
-  return (
-    isInside(APP_USER_LOCAL_TEMP_PATH, path) || PICTURES.some(key => isPicture(localData.get(key), path))
-  );
+  return isBelow(APP_USER_LOCAL_TEMP_PATH, path) || PICTURES.some(key => isPicture(localData.get(key), path));
 }
+
+/**
+ * Windows knows a folder by other names, too, which would pass for folders of their own: "Courseware" is "COURSE~1" and
+ * "Courseware::$INDEX_ALLOCATION".
+ */
+const OTHER_NAME = /:|(^|\\)\w{1,6}~\d+(\.\w{0,3})?(\\|$)/;
+
+const isBelow = (folder: string, path: string): boolean =>
+  isInside(folder, path) && !(isWindows && OTHER_NAME.test(relative(folder, path)));
 
 /** Some choose all of their home for pictures, where programs and the system keep what they start with. */
 function isPicture(folder: unknown, path: string): boolean {
-  if (typeof folder !== 'string' || !folder || !isInside(folder, path)) return false;
+  if (typeof folder !== 'string' || !folder || !isBelow(folder, path)) return false;
   const [inHome = ''] = relative(APP_HOME_PATH, path).split(sep);
   return bareName(inHome) !== SETTINGS && !relative(folder, path).split(sep).some(isHidden);
 }
