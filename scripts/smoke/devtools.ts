@@ -164,12 +164,14 @@ async function switchEnvironment({ photograph }: Road) {
 
 async function enterTestRoom({ photograph }: Road) {
   const { id } = await client.page(SWITCH_PAGE);
-  await client.close((await client.page(DEBUG_PAGE)).id);
   await client.type(id, '.mix-room [placeholder=courseId]', '310');
   await client.type(id, '.mix-room [placeholder=lessonId]', '8106');
   await client.click(id, '.mix-room .ids button');
   const room = await client.page(CLASSROOM, 30_000);
   await client.until(room.id, says('林老师'));
+  await client.close((await client.page(DEBUG_PAGE)).id);
+  await waitFor('the end of the debug window', 5000, async () => !(await windowOf(DEBUG_PAGE)));
+  await client.click(room.id, 'body');
   await client.press(room.id, 'Z', 'control', 'shift');
   const debug = await client.page(DEBUG_PAGE);
   await client.until(debug.id, says('name：room'));

@@ -7,8 +7,9 @@ import { IpcLog } from '../base/log/logger';
 import { localData } from '../base/store/local-data';
 import { appState, STATE } from '../base/store/state-hub';
 import { renderProtocol, runtimeConfig } from '../config';
-import { network, windows } from '../shell';
+import { network } from '../shell';
 import type { Page, Unsubscribe, Window } from '../shell/types';
+import { studentsWindows } from '../windows/tool-windows';
 import { getOnlineURL, isErrorPage, isOfflineHome, isStandIn, swapHost } from './home-address';
 import { windowAdapter } from './index';
 import { watchArrival } from './page-arrival';
@@ -55,7 +56,7 @@ const shownAddress = () => windowAdapter.beforeClassMainWindow()?.page.url ?? ''
 
 /** Before the first page has loaded, the other window is the launch window. */
 const isClassroomOpen = () =>
-  appState.getState(STATE.HOME.IS_BEFORE_CLASS_FINISH_LOAD) && windows.all().length > 1;
+  appState.getState(STATE.HOME.IS_BEFORE_CLASS_FINISH_LOAD) && studentsWindows().length > 1;
 
 /** A student who sees a downloaded lesson goes on with it: home is looked for when he is back. */
 async function homeAnswers(): Promise<boolean> {

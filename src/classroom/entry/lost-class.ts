@@ -2,8 +2,8 @@
 import { localData } from '../../base/store/local-data';
 import { appState, STATE } from '../../base/store/state-hub';
 import { sleep } from '../../base/tools/tasks';
-import { windows } from '../../shell';
 import { LocalDataKey } from '../../vocabulary';
+import { studentsWindows } from '../../windows/tool-windows';
 
 /** Whoever comes back later has done something else meanwhile (ms). */
 const WORTH_RETURNING = 5 * 60_000;
@@ -40,6 +40,6 @@ export const lostClass = {
 /** False when the student is already on his way to something else. */
 export async function isHomeAlone(): Promise<boolean> {
   const end = Date.now() + HOME_LIMIT;
-  while (windows.all().length > 1 && Date.now() < end) await sleep(LOOK_AGAIN);
-  return windows.all().length === 1;
+  while (studentsWindows().length > 1 && Date.now() < end) await sleep(LOOK_AGAIN);
+  return studentsWindows().length === 1;
 }

@@ -8,10 +8,11 @@ import { runtimeConfig } from '../../config';
 import { isFilm } from '../../courseware/offline/lesson-store';
 import { performanceInstance } from '../../monitoring/reports/reports';
 import { HttpServer, keepFresh } from '../../network';
-import { network, windows } from '../../shell';
+import { network } from '../../shell';
 import type { ProcessGoneDetails, Window } from '../../shell/types';
 import { CR_TYPE, CRASH_TYPE, VERSION } from '../../vocabulary';
 import { _isTips_, SuperWindow } from '../../windows';
+import { studentsWindows } from '../../windows/tool-windows';
 import { bizTypeOf } from './biz-line';
 import { displayAwake } from './display-awake';
 import { replaceHome } from './home-return';
@@ -36,7 +37,7 @@ const LOST_AGAIN = 60_000;
  */
 export function goClassRoomV1(address: string): void {
   HttpServer.serverRestart();
-  const open = windows.all();
+  const open = studentsWindows();
   GoClassRoomLog.info('checkActiveWindow : ', open.length);
   if (open.length > 1) {
     const current = open.at(-1)?.page.url;

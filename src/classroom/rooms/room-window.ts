@@ -5,13 +5,13 @@ import { BwmLog, feLogger } from '../../base/log/logger';
 import { isMac } from '../../base/tools/environment';
 import { runtimeConfig, SanLiveWindowOptions, WindowOptions } from '../../config';
 import { systemAdapter } from '../../monitoring/system/system';
-import { windows } from '../../shell';
 import type { Window } from '../../shell/types';
 import { SignalPlayerIpcEvent } from '../../vocabulary';
+import { studentsWindows } from '../../windows/tool-windows';
 import { replaceHome } from './home-return';
 import { MainWindow } from './main-window';
 
-/** The home page and one more, such as the developers'. */
+/** The home page and one more. */
 const MAX_OTHER_WINDOWS = 2;
 
 /** By the host objects that the window's own page gets. */
@@ -19,7 +19,7 @@ const PRESETS = { bw: WindowOptions, bwSanlive: SanLiveWindowOptions, offlineBwB
 
 /** Nothing when too many windows are open, or when the system gives none. */
 export function openRoomWindow(bridge: keyof typeof PRESETS): MainWindow | undefined {
-  const count = windows.all().length;
+  const count = studentsWindows().length;
   BwmLog.info('checkActiveWindow : ', count);
   if (count > MAX_OTHER_WINDOWS) {
     BwmLog.error('checkActiveWindow : ', count);

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { renderProtocol, STATIC_PATH, studentAppConfig } from '../../config';
 import { bridgeScript } from '../../windows/bridge-scripts';
+import { markAsTool } from '../../windows/tool-windows';
 import { WindowController } from '../../windows/window-controller';
 
 /** Calls any method of the first host object by hand. */
@@ -14,10 +15,11 @@ export class ActionWindow extends WindowController {
     if (this.isOpen) return;
     this.serveCalls();
     const icon = join(STATIC_PATH, studentAppConfig._get('icon'));
-    this._create(
+    const window = this._create(
       { title: 'v1 action test', icon, frame: true, movable: true, resizable: true },
       { isolation: true, bridge: bridgeScript('home-isolated') },
     );
+    markAsTool(window);
     this._loadURL(renderProtocol.actionDebug);
   }
 }

@@ -4,6 +4,7 @@ import { renderProtocol, STATIC_PATH, studentAppConfig } from '../../config';
 import { desktop } from '../../shell';
 import type { Unsubscribe, Window } from '../../shell/types';
 import { bridgeScript } from '../../windows/bridge-scripts';
+import { markAsTool } from '../../windows/tool-windows';
 import { WindowController } from '../../windows/window-controller';
 import { DebugAction } from './debug-action';
 
@@ -47,6 +48,7 @@ export class DebugWindow extends WindowController {
       { ...place, ...look, frame: true, movable: true, resizable: true },
       { isolation: true, bridge: bridgeScript('shell-page') },
     );
+    markAsTool(window);
     window.once('closed', this.debugAction.serve(window));
     this._listener();
     this._loadURL(renderProtocol.debug);
@@ -54,9 +56,9 @@ export class DebugWindow extends WindowController {
 
   /** When that window has gone, the tools are about the next one that has the keyboard. */
   private get target(): Window | null {
-    if (this.focusBw?.isDestroyed) this.focusBw = null;
+    if (this.focusBw && !this.focusBw.isDestroyed) return this.focusBw;
     const focused = this._getFocusedWindow();
-    if (focused !== this.BW) this.focusBw ??= focused;
+    this.focusBw = focused === this.BW ? null : focused;
     return this.focusBw;
   }
 }

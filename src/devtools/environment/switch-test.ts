@@ -15,6 +15,7 @@ import {
 import { bridgeScript } from '../../windows/bridge-scripts';
 import { baseSafeConfig } from '../../windows/page-settings';
 import { SuperWindow } from '../../windows/super-window';
+import { markAsTool } from '../../windows/tool-windows';
 import { servePage } from '../serve-page';
 
 /** Testers point the client at another environment, from its next start on, and enter test rooms. */
@@ -39,6 +40,7 @@ export class SwitchTest {
       title: '环境配置',
       settings: { ...baseSafeConfig, transparent: true, bridge: bridgeScript('shell-page') },
     });
+    markAsTool(window);
     this.switchWindow = window;
     const page: Told<EnvironmentPushes> = window.page;
     window.page.on('did-finish-load', () => page.send('INIT_DATA', readConfig()));

@@ -1,0 +1,10 @@
+/** Windows of developers lie beside whatever the student does: they are no sign that he is in a room. */
+import { windows } from '../shell';
+import type { Window } from '../shell/types';
+
+const tools = new WeakSet<Window>();
+
+export const markAsTool = (window: Window): void => void tools.add(window);
+
+/** Home, rooms and what else a student sees. */
+export const studentsWindows = (): Window[] => windows.all().filter(window => !tools.has(window));
