@@ -12,6 +12,7 @@ const steps: Step[] = [
   ['a first start has the older windows, which upgrade the client', upgradeWithOlderWindows],
   ['an update that fails in each way says so, and can be skipped', failEachWay],
   ['who skips an update on his way to class is in class', skipOnTheWayToClass],
+  ['the older pages have a prompt of their own', upgradeByPage],
   ['the installer opens, and the client makes place for it', upgradeWithNewerWindows],
 ];
 
@@ -107,6 +108,28 @@ async function skipOnTheWayToClass(road: Road) {
     const room = await client.page(CLASSROOM);
     await client.until(room.id, `document.body.innerText.includes('林老师')`);
     assert(!(await client.windows()).some(({ url }) => url.includes(UPDATE_PAGE)));
+  });
+}
+
+async function upgradeByPage(road: Road) {
+  await withClient(road, async (client, desktop) => {
+    const { id } = await client.page(HOME_PAGE);
+    await client.click(id, 'nav .section:nth-of-type(4)');
+    const shows = (text: string) => `document.body.innerText.includes('${text}')`;
+    await client.click(id, '.check-update');
+    await client.until(id, shows('播放器没有更新'));
+    updates.offer = { forceUpdate: 0 };
+    updates.fileFaults = { status: 404 };
+    await client.click(id, '.check-update');
+    await client.until(id, shows('1、课堂画面更清晰了'));
+    await road.photograph('older-prompt', client);
+    await client.click(id, '.update-version .button');
+    await client.until(id, shows('更新失败, 请重试下载'), 60_000);
+    updates.fileFaults = {};
+    await client.click(id, '.update-version .button');
+    await waitFor('the end of the client', 20_000, async () => client.process.exitCode !== null);
+    const [installer] = await desktop.opened();
+    assert(updates.installer.equals(await readFile(installer!)), 'the installer is whole');
   });
 }
 

@@ -47,6 +47,18 @@ export const peer: Peer = {
       answer: () => updates.reportFault ?? { body: { errNo: 0 } },
     },
     {
+      // The older pages ask elsewhere, and in their own words.
+      method: 'GET',
+      path: '/nostrel/publish/checkappupdate',
+      answer({ origin }) {
+        if (!updates.offer) return { body: { errNo: 0, data: { taskId: '', apkUrl: '', md5: '' } } };
+        const { forceUpdate: forceUp, content: tipContent } = { ...USUAL, ...updates.offer };
+        const apkUrl = updates.offer.url ?? origin + INSTALLER;
+        return { body: { errNo: 0, data: { taskId: 43, md5: '', apkUrl, forceUp, tipContent } } };
+      },
+    },
+    { method: 'GET', path: '/nostrel/publish/updatereport', answer: () => ({ body: { errNo: 0 } }) },
+    {
       method: 'GET',
       path: INSTALLER,
       answer: request => answerFile(updates.installer, request, updates.fileFaults),

@@ -1,29 +1,11 @@
 /** The older way to update: the page downloads the installer, the client starts it and ends. */
-import { dirname, join, normalize } from 'node:path';
 import { APPInitLog, IpcLog } from '../base/log/logger';
 import { localData } from '../base/store/local-data';
-import { runtimeConfig } from '../config';
+import { storedInstaller } from '../downloads/installer-place';
 import { application } from '../shell';
 import { rm } from '../shell/tools/held-files';
 import { LocalDataKey } from '../vocabulary';
 import { pkgUpdateLogicCore } from './check';
-
-const ENDING = 'Update.exe';
-
-const folder = () => normalize(application.getPath('downloads'));
-
-/** Where the page puts the installer. */
-export function chooseInstallerPath(): string {
-  const path = join(folder(), runtimeConfig.appName + ENDING);
-  localData.set(LocalDataKey.INSTALLER, path);
-  return path;
-}
-
-/** Pages can write the stored path: it counts only for a file that lies where installers are put. */
-export function storedInstaller(): string | undefined {
-  const path = normalize(String(localData.get(LocalDataKey.INSTALLER) ?? ''));
-  return dirname(path) === folder() && path.endsWith(ENDING) ? path : undefined;
-}
 
 /** The client stays when there is nothing that could take its place. */
 export async function startInstaller(): Promise<void> {

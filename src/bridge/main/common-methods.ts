@@ -4,6 +4,7 @@ import { IpcLog } from '../../base/log/logger';
 import { qelLocalStorage } from '../../base/store/local-storage';
 import { appState, STATE } from '../../base/store/state-hub';
 import { APP_DATA_PATH, APP_USER_LOCAL_TEMP_PATH, renderProtocol } from '../../config';
+import { chooseInstallerPath } from '../../downloads/installer-place';
 import { windowAdapter } from '../../home';
 import { exerciseBusiness } from '../../home/exercise';
 import {
@@ -19,7 +20,7 @@ import { apmTool } from '../../monitoring/senders/apm';
 import { doubleCloud } from '../../network/rules/double-cloud';
 import { grayControl } from '../../settings/gray-control';
 import type { Page } from '../../shell/types';
-import { chooseInstallerPath, startInstaller } from '../../update/installer-by-page';
+import { startInstaller } from '../../update/installer-by-page';
 import { IAPMToolPointName, OSKAL_KEY } from '../../vocabulary';
 import type { ExerciseBookMethod, StorageEntry } from '../../vocabulary/contracts/first-generation';
 import { hideTintText, showTintText } from '../../windows';

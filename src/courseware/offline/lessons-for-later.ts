@@ -1,5 +1,6 @@
 /** The home page's downloads for later: lessons one after the other, and single files beside them. */
 import { mkdir } from 'node:fs/promises';
+import { basename, dirname } from 'node:path';
 import { existenceKind } from '../../base/files/file-system';
 import { freeMegabytes } from '../../base/files/file-utils';
 import { endRemovals } from '../../base/files/whole-folders';
@@ -10,6 +11,7 @@ import { messageOf } from '../../base/tools/failures';
 import { Turns } from '../../base/tools/keyed-queue';
 import { type Throttled, throttle } from '../../base/tools/throttle';
 import type { Downloader } from '../../downloads/downloader';
+import { storedInstaller } from '../../downloads/installer-place';
 import {
   BusEvent,
   IInnerDownloadChannel,
@@ -64,10 +66,16 @@ interface Run {
 }
 
 const { ING, PENDING, STOP, ERROR, USERPAUSE, FINISH } = ILectureDownloadListStatus;
-const { SUCCESS, UserPause } = ILectureDownloadCodeNo;
+const { SUCCESS, UserPause, Failed } = ILectureDownloadCodeNo;
 const STORE_INTERVAL = 2000;
 const MEGABYTE = 1024 * 1024;
 const rounded = (value: number) => Number(value.toFixed(2));
+
+/** A page names a folder; the file itself only where the client has told it to put an installer. */
+function placeOf(path = ''): { folder: string; fileName?: string } {
+  if (path && path === storedInstaller()) return { folder: dirname(path), fileName: basename(path) };
+  return { folder: existenceKind(path) === 'dir' ? path : offlinePaths.getOfflineNormalPath() };
+}
 
 export class LessonsForLater {
   private ready: Promise<void>;
@@ -299,9 +307,8 @@ export class LessonsForLater {
 
   /** Beside the queue, and nowhere recorded. */
   private downloadNormal({ id, url, path }: OfflineLectureRequest): void {
-    const folder = path && existenceKind(path) === 'dir' ? path : offlinePaths.getOfflineNormalPath();
     const file = saveFile(
-      { url, folder },
+      { url, ...placeOf(path) },
       {
         // Pages show this one in kilobytes a second, that of notes in bytes.
         progress: stats => this.sendProgress({ id, ...stats, speed: Math.round(stats.speed / 1024) }),
@@ -309,7 +316,10 @@ export class LessonsForLater {
           this.files.delete(file);
           this.sendResult({ id, path: filePath, total: totalSize, current: totalSize });
         },
-        error: () => this.files.delete(file),
+        error: () => {
+          this.files.delete(file);
+          this.sendResult({ id, code: Failed });
+        },
       },
     );
     this.files.add(file);

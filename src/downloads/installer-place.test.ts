@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest';
 import { fakeShell } from '../../test/support/fake-shell';
 import { localData } from '../base/store/local-data';
 import { LocalDataKey } from '../vocabulary';
-import { chooseInstallerPath, storedInstaller } from './installer-by-page';
+import { chooseInstallerPath, storedInstaller } from './installer-place';
 
 vi.mock('../shell', async () => (await import('../../test/support/fake-shell')).fakeShell);
 

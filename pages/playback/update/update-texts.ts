@@ -1,0 +1,12 @@
+/** "1、...", one line for each. */
+export const notesOf = (content = ''): string[] =>
+  content
+    .split('-#')
+    .filter(Boolean)
+    .map((line, at) => `${at + 1}、${line}`);
+
+/** The service has other installers for the oldest systems. */
+export function systemOf(userAgent: string): 'xp' | 'win7' {
+  const version = /Windows NT (\d+)/.exec(userAgent)?.[1];
+  return Number(version ?? 6) < 6 ? 'xp' : 'win7';
+}
