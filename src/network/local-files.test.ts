@@ -78,6 +78,7 @@ test.each([
   ['a/b', false],
   ['a\\b', false],
   ['C:', false],
+  ['notes.', false],
   ['nul', false],
   ['a\nb', false],
   [undefined, false],

@@ -84,7 +84,8 @@ function captureFolder({ useSetting = true, lessonName = '', saveTo = '' }: Capt
     const last = win32.basename(saveTo);
     const name = lessonName.trim() || (['.', '..'].includes(last) ? '' : last.trim());
     if (name) {
-      const folder = within(screenShotFolder(), sanitizeFileName(name));
+      // Windows opens no folder whose name ends with a dot.
+      const folder = within(screenShotFolder(), sanitizeFileName(name).replace(/(?<=[^.])[. ]+$/, ''));
       IpcLog.info(`[getScreenShotPath] 使用用户设置路径: ${folder}`);
       return folder;
     }

@@ -31,6 +31,7 @@ test.each([
   [{ fileName: 'shot', fileType: 'PNG', lessonName: '第3课' }, '第3课/shot.png', 'png'],
   [{ fileName: 'shot', saveTo: '/x/Lesson1' }, 'Lesson1/shot.jpeg', 'jpeg'],
   [{ fileName: 'shot', saveTo: '/x/Lesson1\\\\' }, 'Lesson1/shot.jpeg', 'jpeg'],
+  [{ fileName: 'shot', lessonName: 'Look at me...' }, 'Look at me/shot.jpeg', 'jpeg'],
   [{ fileName: '../../shot', lessonName: '../../out' }, 'out/shot.jpeg', 'jpeg'],
 ] as const)('a picture asked for with %o lands in %s', async (options, path, content) => {
   const { filePath } = await getScreenShot({ page: new FakePage('view', {}) }, options);

@@ -4,6 +4,7 @@ import {
   readdirSync,
   readFileSync,
   rmSync,
+  statSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
@@ -148,6 +149,12 @@ test.each([
     expect(read('target')).toEqual({ [expected]: 'x' });
   },
 );
+
+test('what comes out of a zip can be changed, also when it went in read-only', async () => {
+  writeFileSync(at('p.zip'), zipOf('model.json', 'x', 0o100444));
+  await decompress(at('p.zip'), at('target'));
+  expect(statSync(at('target/model.json')).mode & 0o200).toBeTruthy();
+});
 
 test.each([
   ['../escaped'],

@@ -1,5 +1,5 @@
 /** The few file operations that the services here share: quiet, and free to fail. */
-import { constants, cpSync, type Stats, statSync } from 'node:fs';
+import { constants, cpSync, realpathSync, type Stats, statSync } from 'node:fs';
 import { cp } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, relative } from 'node:path';
 import { rename, renameSync, rm, rmSync } from '../../shell/tools/held-files';
@@ -71,9 +71,12 @@ export async function movePath(from: string, to: string): Promise<void> {
 export function renameInPlace(path: string, name: string): void {
   if (basename(name) !== name) throw new Error(`"${name}" is no plain name`);
   const target = join(dirname(path), name);
-  if (existenceKind(path) && existenceKind(target) === 'dir' && basename(path) !== name) removePaths(target);
+  if (existenceKind(path) && existenceKind(target) === 'dir' && !isSame(path, target)) removePaths(target);
   renameSync(path, target);
 }
+
+/** Most disks don't tell capitals from small letters: a new name may be the old one, written otherwise. */
+const isSame = (a: string, b: string): boolean => realpathSync.native(a) === realpathSync.native(b);
 
 /** Files and whole folders; missing ones are no failure. */
 export function removePaths(paths: string | readonly string[]): void {

@@ -106,6 +106,9 @@ test('a new name replaces what bears it, and leads to no other folder', () => {
   expect(existsSync(at('old'))).toBe(true);
   files._mkdir(pathToFileURL(at('x/y')).href);
   expect(files._isExit(at('x/y'), { type: 'dir' })).toBe(true);
+  // On most disks this folder is there already: it is the same.
+  files._rename(at('x'), 'X');
+  expect(files._isExit(at('X/y'), { type: 'dir' })).toBe(true);
 });
 
 test('folders are listed by the time of their last change', async () => {

@@ -1,9 +1,12 @@
-/** Whether a name is one plain path element, good for a file or folder of its own on every system. */
+/**
+ * Whether a name is one plain path element, good for a file or folder of its own on every system. Windows shows one that
+ * ends with a dot or a blank, but neither opens nor deletes it.
+ */
 export function isPlainName(name: unknown): name is string {
   return (
     typeof name === 'string' &&
     /^[^\\/:*?"<>|\p{Cc}]+$/u.test(name) &&
-    !/^\.+$/.test(name) &&
+    !/[. ]$/.test(name) &&
     !isReservedOnWindows(name)
   );
 }

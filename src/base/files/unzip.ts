@@ -98,7 +98,9 @@ async function unpackFile(
   target: string,
   { rest, takeRoom }: { rest: () => Promise<void> | undefined; takeRoom: (size: number) => void },
 ): Promise<void> {
-  const file = openSync(target, 'w', (entry.externalFileAttributes >>> 16) & 0o777 || 0o666);
+  const rights = (entry.externalFileAttributes >>> 16) & 0o777 || 0o666;
+  // Windows replaces no file that is read-only, and some of a package's are changed after it is unpacked.
+  const file = openSync(target, 'w', rights | 0o200);
   let size = 0;
   const write = (piece: Buffer) => {
     takeRoom(piece.length);
