@@ -4,6 +4,7 @@ import { join } from 'node:path';
 export const ownHome = (home: string, config: string): NodeJS.ProcessEnv => ({
   ...process.env,
   HOME: home,
+  USERPROFILE: home,
   XDG_CONFIG_HOME: join(home, '.config'),
   XDG_DATA_HOME: join(home, '.local/share'),
   APPDATA: join(home, 'Roaming'),
