@@ -4,7 +4,7 @@
  */
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { rename, rm } from '../../shell/tools/held-files';
+import { rename, renameNewFolder, rm } from '../../shell/tools/held-files';
 
 const ASIDE = '.gone';
 
@@ -15,7 +15,7 @@ export async function removeFolder(folder: string): Promise<void> {
 /** Puts a whole folder in the place of another one, which is deleted when the new one is there. */
 export async function replaceFolder(from: string, to: string): Promise<void> {
   const aside = await setAside(to);
-  await rename(from, to);
+  await renameNewFolder(from, to);
   // The new one is good, whoever still holds a file of the old one. It goes with the next.
   await rm(aside, { recursive: true, force: true }).catch(() => {});
 }

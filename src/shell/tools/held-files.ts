@@ -7,10 +7,14 @@ import * as later from 'node:fs/promises';
 import { setTimeout as delay } from 'node:timers/promises';
 
 const LIMIT = 2000;
+/** A folder of new files is held until the scanner has looked at all of them: a weak computer takes its time over that. */
+const FOLDER_LIMIT = 30_000;
 const PAUSE = 50;
 const REFUSALS = ['EPERM', 'EACCES', 'EBUSY', 'ENOTEMPTY'];
 
 export const rename = (from: string, to: string): Promise<void> => patiently(() => later.rename(from, to));
+export const renameNewFolder = (from: string, to: string): Promise<void> =>
+  patiently(() => later.rename(from, to), FOLDER_LIMIT);
 export const rm = (path: string, options?: files.RmOptions): Promise<void> =>
   patiently(() => later.rm(path, options));
 export const renameSync = (from: string, to: string): void => patientlySync(() => files.renameSync(from, to));
@@ -18,8 +22,8 @@ export const rmSync = (path: string, options?: files.RmOptions): void =>
   patientlySync(() => files.rmSync(path, options));
 
 /** For an action of several steps; the process has others to do while it waits. */
-export async function patiently(action: () => void | Promise<void>): Promise<void> {
-  for (const end = Date.now() + LIMIT; ; await delay(PAUSE)) {
+export async function patiently(action: () => void | Promise<void>, limit = LIMIT): Promise<void> {
+  for (const end = Date.now() + limit; ; await delay(PAUSE)) {
     try {
       return await action();
     } catch (error) {
