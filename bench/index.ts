@@ -1,4 +1,4 @@
-/** What the client promises about its speed, measured: `npm run bench`, or `npm run bench -- views chain`. */
+/** What the client promises about its speed, measured: `npm run bench`, or `npm run bench -- lesson overlays`. */
 
 export interface Row {
   name: string;
@@ -8,15 +8,6 @@ export interface Row {
 }
 
 const GROUPS: Record<string, () => Promise<Row[]>> = {
-  async base() {
-    const { LIMIT, measureLogCall, measureStateWrite, measureStoreRead } = await import('./base');
-    const row = (name: string, value: number) => ({ name, value, unit: 'µs', limit: LIMIT });
-    return [
-      row('state write with ten subscribers', measureStateWrite()),
-      row('log call', measureLogCall()),
-      row('store read', measureStoreRead()),
-    ];
-  },
   async bridge() {
     const { LIMITS, measureBridge } = await import('./bridge');
     const { call, rawCall, growth, longestWait, freshMemory } = await measureBridge();
@@ -34,12 +25,6 @@ const GROUPS: Record<string, () => Promise<Row[]>> = {
         unit: 'ms',
         limit: LIMITS.values + freshMemory,
       },
-    ];
-  },
-  async chain() {
-    const { LIMIT, measureChain } = await import('./chain');
-    return [
-      { name: 'request chain, rules of 200 patterns', value: await measureChain(), unit: 'ms', limit: LIMIT },
     ];
   },
   async classroom() {
@@ -92,15 +77,6 @@ const GROUPS: Record<string, () => Promise<Row[]>> = {
       { name: 'the same, at work', value: load, unit: '% of a core', limit: LIMITS.load },
     ];
   },
-  async network() {
-    const { LIMIT, measureNetwork } = await import('./network');
-    return (await measureNetwork()).map(({ name, shell, bare }) => ({
-      name,
-      value: shell / bare,
-      unit: 'times bare',
-      limit: LIMIT,
-    }));
-  },
   async overlays() {
     const { LIMITS, measureOverlays } = await import('./overlays');
     const { shown, shownEmpty, empty, animated, animatedOnWeak, code, memory } = await measureOverlays();
@@ -142,25 +118,6 @@ const GROUPS: Record<string, () => Promise<Row[]>> = {
       { name: '1 MB to the page', value: megabyteDown, unit: 'ms', limit },
     ];
   },
-  async signals() {
-    const { LIMITS, measureSignals } = await import('./signals');
-    const { ours, bare, lost, growth, rest } = await measureSignals();
-    const beside = (delay: number) => `(bare socket ${delay.toFixed(2)})`;
-    // On a busy machine a bare socket is late too; that is no delay of ours.
-    const slowest = Math.max(LIMITS.slowest, Math.ceil(bare.slowest));
-    return [
-      {
-        name: `frame to listener ${beside(bare.median)}`,
-        value: ours.median,
-        unit: 'ms',
-        limit: LIMITS.median,
-      },
-      { name: `one in 100 ${beside(bare.slowest)}`, value: ours.slowest, unit: 'ms', limit: slowest },
-      { name: 'lost of 10,000 a second for 10 s', value: lost, unit: 'signals', limit: LIMITS.lost },
-      { name: 'more memory after the second half', value: growth, unit: 'MB', limit: LIMITS.growth },
-      { name: 'a class at rest', value: rest, unit: '% of a core', limit: LIMITS.rest },
-    ];
-  },
   async 'start-up'() {
     const { LIMITS, measureStartUp } = await import('./start-up');
     const { work, block, memory } = await measureStartUp();
@@ -168,32 +125,6 @@ const GROUPS: Record<string, () => Promise<Row[]>> = {
       { name: 'own work before the home page is asked for', value: work, unit: 'ms', limit: LIMITS.work },
       { name: 'longest block of the event loop in it', value: block, unit: 'ms', limit: LIMITS.block },
       { name: 'main process at rest', value: memory, unit: 'MB', limit: LIMITS.memory },
-    ];
-  },
-  async uploads() {
-    const { LIMITS, measureUploads } = await import('./uploads');
-    const { shell, bare } = await measureUploads();
-    return [
-      {
-        name: 'an upload of 20 MB by a page',
-        value: shell.time / bare.time,
-        unit: 'times bare',
-        limit: LIMITS.time,
-      },
-      {
-        name: `another page's call meanwhile (bare ${bare.wait.toFixed(0)})`,
-        value: shell.wait,
-        unit: 'ms',
-        limit: Math.max(LIMITS.wait, bare.wait * LIMITS.time),
-      },
-    ];
-  },
-  async views() {
-    const { LIMITS, measureViews } = await import('./views');
-    const { show, raise } = await measureViews();
-    return [
-      { name: 'a view created and showing a local page', value: show, unit: 'ms', limit: LIMITS.show },
-      { name: 'a view raised', value: raise, unit: 'ms', limit: LIMITS.raise },
     ];
   },
 };

@@ -20,6 +20,8 @@ export const LIMITS = { shown: 200, frames: 60, framesOnWeak: 30, code: 120, mem
 
 const OPENINGS = 11;
 const IN_A_ROW = 200;
+/** Until then the engines take room that they hold in reserve: that grows with no overlay that follows. */
+const SETTLED = 60;
 const BETWEEN = 2500;
 const FILMS = 3;
 /** The processes clear away in their own time. */
@@ -146,7 +148,7 @@ class Lesson {
       }
       return Math.min(...looks);
     };
-    const before = await open(IN_A_ROW / 10);
+    const before = await open(SETTLED);
     return (await open(IN_A_ROW)) - before;
   }
 

@@ -30,7 +30,7 @@ export async function waitBeside(
   return median(waits);
 }
 
-export async function run(session: EngineSession, expression: string): Promise<unknown> {
+async function run(session: EngineSession, expression: string): Promise<unknown> {
   const how = { awaitPromise: true, returnByValue: true };
   const { result, exceptionDetails } = await session.send('Runtime.evaluate', { expression, ...how });
   if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
