@@ -8,7 +8,7 @@ export interface CallTexts {
   readonly end?: Readonly<Record<string, { done?: string; failed?: string }>>;
 }
 
-/** Where nothing stands, the method speaks for itself, or the call holds secrets. */
+/** Methods without a text are not logged: they speak for themselves, or their calls hold secrets. */
 const BEGIN = {
   TESTMETHOD: '测试Bridge通信是否成功，输出该日志说明成功了',
   Mini: 'Mini:窗口最小化',

@@ -12,7 +12,7 @@ const GARBAGE_COLLECTION_INTERVAL = 2 * 60 * 1000;
 
 /**
  * Where a page can't be loaded, the engine or the host shows an error page of its own; the client has a friendlier one.
- * In the window's own page the other one is kept out of sight until then.
+ * In the window's own page the error page is kept out of sight until the client's page has come.
  */
 export function reportFailedLoad(
   invoke: Invoke,

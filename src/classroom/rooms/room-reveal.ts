@@ -9,7 +9,7 @@ import { isReplaced, type MainWindow } from './main-window';
 import { ask } from './question';
 import { layOut } from './room-window';
 
-/** A page that comes sooner needs no splash before it (ms). */
+/** The splash appears after this (ms). */
 const SOON = 700;
 /** Where the splash ends, the student may choose not to wait any longer (ms). */
 const PATIENCE = SOON + SPLASH_LIMIT;

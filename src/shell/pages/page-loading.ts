@@ -13,7 +13,7 @@ import { HISTORY_BINDING, type HistoryStep } from './own-history';
 import type { Seat, ShellPage } from './page';
 import { PageHistory } from './page-history';
 
-/** The engine asks the shell about every document long before. */
+/** A navigation whose request the shell has not seen by then (ms) is lost and sent again. */
 const LOST_LIMIT = 3000;
 const LOAD_ATTEMPTS = 3;
 const LOSS_IS_TOLD_MS = 20;

@@ -10,7 +10,7 @@ const ENGINE_PAGE = /^(devtools|chrome):/;
 
 /** Without an opener each window has a process of its own. */
 const OPEN = "open('about:blank', '_blank', 'popup,noopener,width=400,height=300')";
-/** Only a browser that has lost the wish takes longer, or one that gets twice the time with each further one (ms). */
+/** After this (ms) the browser has dropped the request for a window; each further try gets twice the time. */
 const FIRST_OPEN_LIMIT = 10_000;
 
 /**

@@ -24,7 +24,7 @@ export class Seating {
     return this.keep(page, this.make(page, home()));
   }
 
-  /** One that could not be made is looked for again when it is needed. */
+  /** A frame that could not be made is forgotten, so the next use tries again. */
   private keep(page: ShellPage, seat: Promise<Seat>): Promise<Seat> {
     this.seats.set(page, seat);
     seat.catch(() => {
