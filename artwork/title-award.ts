@@ -14,6 +14,7 @@ const METALS: readonly Metal[] = [
   { light: '#ffd75e', dark: '#d98e07', glow: '#fff3c4' },
   { light: '#d3a6ff', dark: '#7a3fc0', glow: '#f3e6ff' },
 ];
+const SIZE: Point = [800, 720];
 const MIDDLE: Point = [400, 412];
 const END = 91;
 
@@ -66,7 +67,7 @@ export function titleAward(level: 1 | 2 | 3 | 4) {
     [0, 0, 'linear'],
     [END, 60],
   ];
-  return animation({ size: [800, 720], rate: 25, frames: [0, END] }, [
+  return animation({ size: SIZE, rate: 25, frames: [0, END] }, [
     ...confetti(MIDDLE, { from: 10, length: 60, reach: [360, 260], count: 10 + level * 5 }),
     ...sparkles(ring, { from: 16, until: END }),
     ...stars,
@@ -91,6 +92,7 @@ export function titleAward(level: 1 | 2 | 3 | 4) {
     picture(shield(metal), [300, 340], { at: MIDDLE, scale: popping(0, 12) }),
     wing(metal, level, -1),
     wing(metal, level, 1),
-    beams(340, { at: MIDDLE, turn: turning, scale: popping(2, 14) }, metal.glow),
+    // They fade before the drawing's lower edge, which would cut them off.
+    beams(SIZE[1] - MIDDLE[1], { at: MIDDLE, turn: turning, scale: popping(2, 14) }, metal.glow),
   ]);
 }

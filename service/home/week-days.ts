@@ -41,7 +41,7 @@ export function daysAround(now: number, lessons: readonly Lesson[]): WeekDay[] {
 export function stateOf(lesson: Lesson, now: number): LessonState {
   if (now > lesson.end) return 'over';
   if (now >= lesson.start - 10 * 60_000) return 'open';
-  return lesson.start - now < DAY / 8 ? 'soon' : 'later';
+  return lesson.start - now < DAY / 24 ? 'soon' : 'later';
 }
 
 export const clock = (at: number) => new Date(at).toTimeString().slice(0, 5);

@@ -56,9 +56,15 @@ export function useLiveClass(
     }
   });
 
-  /** Everybody hears it, the student himself included, once the service has passed it on. */
-  async function tellClass(what: object): Promise<void> {
-    await ask('room/tell', { lessonId: facts.lessonId, ...what }).catch(error => tell(error.message));
+  /** Everybody hears it, the student himself included, once the service has passed it on. Answers whether it has. */
+  async function tellClass(what: object): Promise<boolean> {
+    try {
+      await ask('room/tell', { lessonId: facts.lessonId, ...what });
+      return true;
+    } catch (error) {
+      tell((error as Error).message);
+      return false;
+    }
   }
   const say = (text: string) => tellClass({ text });
   const raiseHand = () => {
