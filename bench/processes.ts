@@ -1,10 +1,15 @@
 /** What a process and all that it has started need of the computer. */
 import { readdirSync, readFileSync } from 'node:fs';
 
-/** MB; what they share counts once. */
+/**
+ * MB; what they share counts once. Without the files that are open: the browser's program weighs more on each client as
+ * soon as another one on this computer ends.
+ */
 export function memoryOf(pid: number): number {
-  const kilobytes = familyOf(pid).map(one =>
-    Number(/^Pss:\s+(\d+)/m.exec(read(`/proc/${one}/smaps_rollup`))?.[1] ?? 0),
+  const kilobytes = familyOf(pid).flatMap(one =>
+    Array.from(read(`/proc/${one}/smaps_rollup`).matchAll(/^Pss_(?:Anon|Shmem):\s+(\d+)/gm), ([, size]) =>
+      Number(size),
+    ),
   );
   return kilobytes.reduce((sum, one) => sum + one, 0) / 1024;
 }
