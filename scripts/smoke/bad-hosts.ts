@@ -57,7 +57,7 @@ async function findWayOut(client: DrivenClient, name: BadHostName, photograph: (
     id,
     `[...document.querySelectorAll('button')].map(one => one.ariaLabel ?? one.innerText)`,
   );
-  assert.deepEqual(labels, ['最小化', '退出', '重新连接', '退出']);
+  assert.deepEqual(labels, ['最小化', '关闭', '重新连接', '退出']);
   assert(!client.announcements.some(one => one.name === 'APP_INDEXED_LAUNCHED') || ASKED_FOR.has(name));
   await photograph();
   mendHost(name);

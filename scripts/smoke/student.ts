@@ -178,8 +178,8 @@ async function maximise({ client }: Road) {
   const width = () => client.run(id, 'innerWidth') as Promise<number>;
   const before = await width();
   await client.click(id, '[aria-label=最大化]');
-  await client.until(id, `document.querySelector('[aria-label=还原]') !== null && innerWidth > ${before}`);
-  await client.click(id, '[aria-label=还原]');
+  await client.until(id, `document.querySelector('[aria-label=恢复]') !== null && innerWidth > ${before}`);
+  await client.click(id, '[aria-label=恢复]');
   await client.until(id, `innerWidth === ${before}`);
 }
 
@@ -206,7 +206,7 @@ async function signInWithChangedSwitch({ client, service }: Road) {
 async function quit({ client }: Road) {
   const { id } = await client.page(HOME_PAGE);
   // The page may be gone before the click is answered.
-  await client.click(id, '[aria-label=退出]').catch(() => {});
+  await client.click(id, '[aria-label=关闭]').catch(() => {});
   await waitFor('the end of the client', 15_000, async () => client.process.exitCode !== null);
   assert.equal(await client.ended, 0);
 }
