@@ -20,10 +20,11 @@ export interface RealShell extends AsyncDisposable {
 
 export const newFolder = () => mkdtempSync(join(tmpdir(), 'velmora-shell-'));
 
-/** The folder goes with the shell. `switches` are for the browser, as the client gives them. */
+/** The folder goes with the shell. `switches` are for the browser, as the client gives them; `isSeen`: on a display. */
 export async function startRealShell(
   folder = newFolder(),
   switches: readonly [name: string, value: string][] = [],
+  isSeen = false,
 ): Promise<RealShell> {
   const shell = new DesktopShell();
   shell.application.setPath('userData', folder);
@@ -32,7 +33,11 @@ export async function startRealShell(
     {
       ...settings,
       profile: shell.application.profile,
-      switches: new Map([...settings.switches, ...switches, ['headless', 'new']]),
+      switches: new Map([
+        ...settings.switches,
+        ...switches,
+        ...(isSeen ? [] : [['headless', 'new'] as const]),
+      ]),
     },
     hostPage(),
   );

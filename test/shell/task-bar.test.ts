@@ -1,0 +1,55 @@
+/** What the desktop's task bar knows of the client's windows, on a real display. */
+import { execFileSync } from 'node:child_process';
+import { fileURLToPath } from 'node:url';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { type MemoryDisplay, openDisplay } from '../../scripts/display';
+import { ensurePrograms } from '../../scripts/system-packages';
+import { newFolder, type RealShell, startRealShell } from '../support/real-shell';
+
+const ICON = fileURLToPath(new URL('../../static/icon.png', import.meta.url));
+
+let display: MemoryDisplay;
+let real: RealShell;
+beforeAll(async () => {
+  ensurePrograms({ '/usr/bin/xprop': 'x11-utils' });
+  display = await openDisplay();
+  vi.stubEnv('DISPLAY', display.name);
+  vi.stubEnv('VELMORA_HEADLESS', undefined);
+  vi.stubEnv('VELMORA_WITHOUT_X11', undefined);
+  real = await startRealShell(newFolder(), [], true);
+});
+afterAll(async () => {
+  await real?.[Symbol.asyncDispose]();
+  display?.close();
+  vi.unstubAllEnvs();
+});
+
+const ask = (...args: string[]) => execFileSync('xprop', args, { encoding: 'utf8' });
+
+/** Of each window that it lists: the name, and the widths of its pictures. */
+function taskBar(): { name: string; icons: number[] }[] {
+  const windows = ask('-root', '_NET_CLIENT_LIST').match(/0x[0-9a-f]+/g) ?? [];
+  return windows
+    .map(id => ask('-id', id, '-notype', 'WM_NAME', '_NET_WM_NAME', '_NET_WM_ICON', '_NET_WM_STATE'))
+    .filter(window => !window.includes('SKIP_TASKBAR'))
+    .map(window => ({
+      name: /_NET_WM_NAME = "(\w*)/.exec(window)?.[1] ?? '',
+      icons: [...window.matchAll(/Icon \((\d+) x/g)].map(([, width]) => Number(width)),
+    }));
+}
+
+test('each window is listed once it is seen, with its own name and a picture that is not blurred', async () => {
+  const open = async (title: string) => {
+    const window = real.shell.windows.create({ title, icon: ICON, show: false });
+    await window.page.loadURL(real.page('x'));
+    window.show();
+    return window;
+  };
+  await open('Home');
+  await expect.poll(taskBar).toEqual([{ name: 'Home', icons: [64] }]);
+  await open('Lesson');
+  await expect.poll(taskBar).toEqual([
+    { name: 'Home', icons: [64] },
+    { name: 'Lesson', icons: [64] },
+  ]);
+});
