@@ -41,7 +41,7 @@ function startClient(script: string): void {
     // A file may have been damaged on the disk since it was laid out. The next start lays it out again.
     if (removeDamaged(folder)) endWith('broken');
     // A version that doesn't load can't fetch a better one. The one before it can, and is kept until this one has run.
-    run(join(withOwnConfig(lastLaidOut(programs, folder) ?? endWith('damaged')), script));
+    run(join(withOwnConfig(lastLaidOut(programs, folder) ?? endWith(reasonOf(error))), script));
   }
 }
 

@@ -180,12 +180,13 @@ test('the browser opens web pages only, for the page of this window only', async
 });
 
 test('a page that is lost gives the home page back, and nothing is installed behind it', async () => {
-  updates.fileFaults = { speed: 1_000_000 };
+  updates.fileFaults = { speed: 2_000_000 };
   await flow.checkUpdate(SIGN_IN);
   press('UPDATE_DOWNING');
   await vi.waitUntil(() => told('UPDATE_PERCENT').length > 0, { timeout: 10_000 });
   offer()!.page.emit('process-gone', { reason: 'crashed', exitCode: 1 });
   expect([isOffered(), home.isVisible()]).toEqual([false, true]);
-  await new Promise(resolve => setTimeout(resolve, 300));
+  // By now the whole installer would be there.
+  await new Promise(resolve => setTimeout(resolve, 2000));
   expect([existsSync(join(folder, 'appData/Orvane/Update1.exe')), made.quits]).toEqual([false, 0]);
 });
