@@ -12,7 +12,20 @@ net.Socket.prototype.setKeepAlive = function () {
 /** The last byte from a browser that has ended in good order. */
 const IN_ORDER = 1;
 
-const { spawn } = children;
+/** On a busy computer Wine seldom, and for no reason that it names, starts no program. */
+const tryTwice =
+  start =>
+  (...given) => {
+    try {
+      return start(...given);
+    } catch (error) {
+      if (error.code !== 'UNKNOWN') throw error;
+      return start(...given);
+    }
+  };
+
+const spawn = tryTwice(children.spawn);
+children.fork = tryTwice(children.fork);
 children.spawn = (program, args, options) =>
   Array.isArray(args) && args.includes('--remote-debugging-pipe')
     ? borrowBrowser(args)
