@@ -82,7 +82,9 @@ function fetchNode(workplace: string, { node, path }: { node: string; path: stri
   const program = join(cwd, 'package', path);
   if (existsSync(program)) return program;
   mkdirSync(cwd);
-  const archive = execFileSync('npm', ['pack', '--silent', `${node}@${NODE_VERSION}`], { cwd });
+  // On Windows npm is a script.
+  const shell = process.platform === 'win32';
+  const archive = execFileSync('npm', ['pack', '--silent', `${node}@${NODE_VERSION}`], { cwd, shell });
   execFileSync('tar', ['xzf', String(archive).trim()], { cwd });
   return program;
 }
