@@ -6,12 +6,15 @@ import { rename, renameSync, rm, rmSync } from '../../shell/tools/held-files';
 
 export type FileKind = 'file' | 'dir' | 'other';
 
-/** Nothing lies below a file either, which the system tells by another error. */
+/**
+ * Nothing lies below a file either, nor in a Windows drive whose card was taken out: the system tells that by other errors,
+ * of which the second has no name.
+ */
 function statOf(path: string): Stats | undefined {
   try {
     return statSync(path, { throwIfNoEntry: false });
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOTDIR') return undefined;
+    if (['ENOTDIR', 'UNKNOWN'].includes((error as NodeJS.ErrnoException).code!)) return undefined;
     throw error;
   }
 }
