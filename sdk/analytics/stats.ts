@@ -3,7 +3,7 @@ import { StatsCore } from './core';
 import { isAutomatic, page } from './page-globals';
 import type { NativeChannel } from './platform/native-log';
 import { WebPlatform } from './platform/web-platform';
-import { type Fields, hasValue } from './records';
+import { type Fields, hasValue, isRecord } from './records';
 import { collectorFor, type StatsConfig } from './settings';
 import { handleMessage } from './testing/test-script';
 import { QaTestTool } from './testing/test-tool';
@@ -17,6 +17,11 @@ const LONGEST_WAIT = 1000;
 const OWN_FIELDS = new Set(
   'i idfa imei oaid name t paid fr s sdkVersion ip pageUUID zpID act sdkType conVersion sz'.split(' '),
 );
+
+/** Pages are written without types too, and a text would count as a field for each letter. */
+function mustBeRecord(value: unknown): void {
+  if (!isRecord(value)) throw new TypeError('not a record');
+}
 
 /** What pages call. None of it throws: a page is never the worse for being counted. */
 export class qelStats {
@@ -40,6 +45,7 @@ export class qelStats {
       return;
     }
     attempt('config error ', () => {
+      mustBeRecord(config);
       if (config.debug) statsConsole.switch(true);
       if (config.waitNativeCbkTimeout) this.waitForApp(config.waitNativeCbkTimeout);
       this.configure(config);
@@ -73,6 +79,7 @@ export class qelStats {
   async global(fields: Fields): Promise<void> {
     statsConsole.log('设置全局参数', fields);
     attempt('_global error ', () => {
+      mustBeRecord(fields);
       if (hasValue(fields.plat)) this.sm.config.plat = String(fields.plat);
       const given = Object.entries(fields).filter(
         ([name, value]) => !(OWN_FIELDS.has(name) && hasValue(value)),
@@ -91,11 +98,12 @@ export class qelStats {
 
   /** Tells whose records these are. */
   login(uid: string | number = '-1', isStored = true): void {
-    this.identify('paid', 'uid', String(uid), isStored);
+    this.identify('paid', 'uid', uid, isStored);
   }
 
   track(name: string, params: Fields = {}): void {
     attempt('track error ', () => {
+      mustBeRecord(params);
       if (!this.cfg.logUrl) {
         this.trackCbk.push({ name, params });
         return;
@@ -162,10 +170,11 @@ export class qelStats {
     void within(Math.min(limit, LONGEST_WAIT), answer, false).then(() => this.start());
   }
 
-  private identify(field: 'i' | 'paid', key: 'cuid' | 'uid', id: string, isStored: boolean): void {
+  private identify(field: 'i' | 'paid', key: 'cuid' | 'uid', id: string | number, isStored: boolean): void {
     attempt(`${key} error`, () => {
-      this.sm.dataPoolManager.setGlobal({ [field]: id });
-      if (isStored) this.sm.platform.setStore(key, id);
+      const text = String(id);
+      this.sm.dataPoolManager.setGlobal({ [field]: text });
+      if (isStored) this.sm.platform.setStore(key, text);
     });
   }
 }

@@ -38,13 +38,14 @@ export function queryOf(fields: Fields, outer?: string): string {
     .filter(([, value]) => hasValue(value))
     .map(([field, value]) => {
       const name = outer ? `${outer}[${field}]` : field;
-      return isRecord(value)
-        ? queryOf(value, name)
-        : `${encodeURIComponent(name)}=${encodeURIComponent(String(value))}`;
+      return isRecord(value) ? queryOf(value, name) : `${encoded(name)}=${encoded(String(value))}`;
     })
     .filter(Boolean)
     .join('&');
 }
+
+/** A name that was cut in the middle of an emoji can't be written into an address; the emoji's half goes. */
+const encoded = (text: string) => encodeURIComponent(text.replace(/[\ud800-\udfff]/gu, '\ufffd'));
 
 function withQuery(url: string, data: unknown): string {
   if (!hasValue(data)) return url;

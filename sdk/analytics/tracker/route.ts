@@ -6,7 +6,7 @@ interface Address {
 }
 
 /** Apps keep pages under names of their own: folder, page, eight letters. */
-const CACHED_PAGE = /([^/]+)\/([^/]+)-\w{8}-hycache\.html/;
+const CACHED_PAGE = /(?:^|\/)([^/]+)\/([^/]+)-\w{8}-hycache\.html/;
 
 /** Pages that route by the address's fragment tell the route themselves; what stands there is no part of it. */
 export function routeOf({ pathname, hash }: Address, family: string, route?: string): string {
