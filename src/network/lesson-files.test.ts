@@ -45,9 +45,10 @@ test.each([
   // Only Windows takes it for a separator everywhere.
   [`${TEMP}\\a\\b/../../x`, isWindows, isWindows],
   // Only Windows knows folders by these names.
-  [`${TEMP}/COURSE~1/app/index.html`, !isWindows, !isWindows],
-  [`${TEMP}/lecture::$INDEX_ALLOCATION/7/index.html`, !isWindows, !isWindows],
+  [`${TEMP}/COURSE~1/app/index.html`, true, !isWindows],
+  [`${TEMP}/lecture::$INDEX_ALLOCATION/7/index.html`, true, !isWindows],
   [`${HOME}/SSH~1/config`, !isWindows, !isWindows],
+  [`${TEMP}/lecture/7/shape~1.png`, true, false],
   [`${PICTURES}/单元1~2/drawn.png`, true, true],
   [{ toString: () => TEMP }, false, false],
 ])('%s is of a lesson: %s, and courseware may change it: %s', (name, isOfLesson, isOwn) => {

@@ -29,23 +29,23 @@ const MODELS = [`${LECTURE}/AI`, `${DOWNLOAD}/${sourceNameNoMap.AI}`];
 export function isLessonFile(name: unknown): boolean {
   if (typeof name !== 'string' || leadsReadersApart(name)) return false;
   const path = pathOf(name);
-  return isBelow(APP_USER_LOCAL_TEMP_PATH, path) || PICTURES.some(key => isPicture(localData.get(key), path));
+  return (
+    isInside(APP_USER_LOCAL_TEMP_PATH, path) || PICTURES.some(key => isPicture(localData.get(key), path))
+  );
 }
 
 /**
  * Windows knows a folder by other names, too, which would pass for folders of their own: "Courseware" is "COURSE~1" and
  * "Courseware::$INDEX_ALLOCATION".
  */
-const OTHER_NAME = /:|(^|\\)\w{1,6}~\d+(\.\w{0,3})?(\\|$)/;
-
-const isBelow = (folder: string, path: string): boolean =>
-  isInside(folder, path) && !(isWindows && OTHER_NAME.test(relative(folder, path)));
+const isOtherName = (name: string): boolean => isWindows && /^\w{1,6}~\d+(\.\w{0,3})?$|:./.test(name);
 
 /** Some choose all of their home for pictures, where programs and the system keep what they start with. */
 function isPicture(folder: unknown, path: string): boolean {
-  if (typeof folder !== 'string' || !folder || !isBelow(folder, path)) return false;
+  if (typeof folder !== 'string' || !folder || !isInside(folder, path)) return false;
   const [inHome = ''] = relative(APP_HOME_PATH, path).split(sep);
-  return bareName(inHome) !== SETTINGS && !relative(folder, path).split(sep).some(isHidden);
+  const names = relative(folder, path).split(sep);
+  return bareName(inHome) !== SETTINGS && !names.some(name => isHidden(name) || isOtherName(name));
 }
 
 /** Also to be written and deleted. What changed a package would act in every later lesson that uses it. */
@@ -54,7 +54,7 @@ export function isCoursewaresOwn(name: unknown): boolean {
   const path = pathOf(name as string);
   const [folder = ''] = relative(APP_USER_LOCAL_TEMP_PATH, path).split(sep);
   const isModel = MODELS.some(place => isInside(resolve(APP_USER_LOCAL_TEMP_PATH, place), path));
-  return folder !== '' && (isModel || !PACKAGES.has(bareName(folder)));
+  return folder !== '' && (isModel || !(PACKAGES.has(bareName(folder)) || isOtherName(folder)));
 }
 
 function pathOf(name: string): string {
