@@ -25,7 +25,7 @@ export { ContainerPeroid } from './containers/container-periods';
 export { appManager } from './entry/app-manager';
 export { classroomV2 } from './entry/classroom-flow';
 export { EV2AppInit } from './rooms/classroom-controller';
-export type { BusListener, MainWindow, MessageSource } from './rooms/main-window';
+export type { MainWindow } from './rooms/main-window';
 export { connectClassroom } from './rooms/neighbours';
 export { roomManager } from './rooms/offline-room';
 

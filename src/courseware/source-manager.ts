@@ -47,7 +47,7 @@ type LessonPaths = Record<string, PackageFolder>;
 
 const { H5SOURCE, AI, UI_CONFIG, COCOS, CONTAINER_SHULT_GRID } = sourceNameNoMap;
 const HD = 'HD';
-/** Until then the disk is for the student (ms). */
+/** Old packages are deleted so long after the start (ms): until then the student needs the disk. */
 const START_IS_OVER = 60_000;
 
 const folder = (...names: string[]) => join(...names) + sep;

@@ -61,7 +61,7 @@ export class TransferError extends Error {
 }
 
 const TIMEOUTS = ['UND_ERR_CONNECT_TIMEOUT', 'UND_ERR_HEADERS_TIMEOUT', 'UND_ERR_BODY_TIMEOUT', 'ETIMEDOUT'];
-/** Of errors that name no file. */
+/** Errors of the disk that may come without a path. */
 const DISK_FAULTS = ['EIO', 'EROFS'];
 
 export const isDiskFull = (error: unknown): boolean =>

@@ -28,7 +28,7 @@ let isMissing: boolean;
 /** The client doesn't go back by itself. */
 let isGivenUp: boolean;
 let lostAt: number;
-/** Forgets a network that went while a game was open. */
+/** The network went while a game was open, and home goes offline after the game: this calls that off. */
 let forgetLoss: Unsubscribe = () => {};
 
 const wayBack = new WayBack(homeAnswers, () => {

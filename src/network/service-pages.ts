@@ -20,7 +20,7 @@ export const isClientPage = (url: string): boolean => CLIENT_PAGE.test(url) || i
 /** Pages on this computer: those that ship with the client, and what it has fetched. */
 export const isOwnPage = (url: string): boolean => CLIENT_PAGE.test(url) || FETCHED_PAGE.test(url);
 
-/** What the client has fetched for lessons, and what such a page has put together itself. */
+/** Pages that the client has fetched for lessons, and documents that such pages make themselves (`blob:`). */
 export function isCourseware(address: string): boolean {
   const url = address.replace(/^blob:/, '');
   return isOwnPage(url) && !isClientPage(url);

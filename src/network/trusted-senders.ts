@@ -24,7 +24,7 @@ export const isTrusted = ({ frame }: Sender): boolean =>
 export const mayFile = (sender: Sender): boolean =>
   isTrusted(sender) || (sender.frame.isMainFrame && isOwnPage(sender.frame.url));
 
-/** Courseware has files of its own; nothing stands for a file that the page leaves to the client. */
+/** Courseware may use its own files only. Where a request names no file, the client chooses one. */
 export function mayUse(sender: Sender, { reads, changes }: Files, args: readonly unknown[]): boolean {
   if (isTrusted(sender)) return true;
   const read = reads?.(...args) ?? [];

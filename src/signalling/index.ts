@@ -27,9 +27,7 @@ import { SocketTrack } from './socket-track';
 import { operatedSignals, roomFacts } from './stored-facts';
 import { UlmoTest } from './ulmo-test';
 
-export type { SignalConfig } from './class-connection';
-export { SignalStore, SignalStoreDataMode } from './recorded-signals';
-export type { SignalWindow } from './signal-window';
+export { SignalStore } from './recorded-signals';
 
 const clock: Clock = { ...computerTime, serverNow: () => time._getNowTimeStamp() };
 

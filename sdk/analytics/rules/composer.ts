@@ -15,7 +15,7 @@ import { RuleIndex } from './rule-index';
 
 const DEFAULT_PLAT = 'meskWAP';
 
-interface Neighbours {
+interface Needs {
   config: StatsConfig;
   platform: WebPlatform;
   pool: DataPoolManager;
@@ -36,7 +36,7 @@ export class Composer {
   private isSuspended = false;
   private held: Fields[] = [];
 
-  constructor(private readonly to: Neighbours) {}
+  constructor(private readonly to: Needs) {}
 
   async update(): Promise<void> {
     const { config, platform, statsGate } = this.to;

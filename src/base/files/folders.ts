@@ -15,7 +15,7 @@ import {
   renameInPlace,
 } from './file-system';
 
-export interface FolderEntry {
+export interface FolderTimes {
   /** Milliseconds since the epoch. */
   accessTime: number;
   modifyTime: number;
@@ -78,7 +78,7 @@ export class FolderHelper {
   }
 
   /** By the time of the last change, oldest first. */
-  async _listDir(parent: string, type: 'dir' | 'file' = 'dir', desc = false): Promise<FolderEntry[]> {
+  async _listDir(parent: string, type: 'dir' | 'file' = 'dir', desc = false): Promise<FolderTimes[]> {
     try {
       const entries = await readdir(parent, { withFileTypes: true });
       const wanted = entries.filter(entry => (type === 'dir' ? entry.isDirectory() : entry.isFile()));
@@ -195,7 +195,7 @@ const succeeds = (work: Promise<unknown>) =>
     () => false,
   );
 
-async function describe(path: string): Promise<FolderEntry> {
+async function describe(path: string): Promise<FolderTimes> {
   const { atimeMs, mtimeMs } = await stat(path);
   return { accessTime: atimeMs, modifyTime: mtimeMs, path };
 }

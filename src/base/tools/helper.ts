@@ -48,7 +48,7 @@ export class Helper<Tasks extends TaskTable> {
     else helper.kill();
   }
 
-  /** Tasks that end with their helper end together, when the next one may be at work already. */
+  /** Tasks of a helper that has died come here as well: by then the next helper may be running, and is not idle. */
   private restSoon(): void {
     clearTimeout(this.idle);
     if (this.running?.tasks.isIdle) this.idle = setTimeout(() => this.end(), IDLE).unref();

@@ -15,7 +15,7 @@ export const enterClass = (request: unknown[]): void => entryHandle(IEntryEnum.G
 export const leaveClass = (from: ExitRoomType, options: unknown): void =>
   entryHandle(IEntryEnum.ExitRoomEntry, { from, options });
 
-/** Nobody who asks learns what becomes of it. */
+/** Pages get no answer to these requests; a failure goes to the log. */
 const entryHandle = (entry: IEntryEnum, args: unknown) =>
   inBackground('class entry', appManager.entryHandle(entry, args));
 

@@ -5,11 +5,10 @@
 
 import { mkdir, readdir, readFile, stat, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import type { FileKind } from '../../base/files/file-system';
 import { messageOf } from '../../base/tools/failures';
 import { pathStrFormat } from '../../base/tools/paths';
 import { rm } from '../../shell/tools/held-files';
-
-export type FileKind = 'file' | 'dir' | 'other';
 
 export interface FolderEntry {
   name: string;

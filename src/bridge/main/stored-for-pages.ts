@@ -15,7 +15,7 @@ const OWN_ENTRIES = new Set<string>([
   ...Object.values(FILE_DIR),
   CloudRulesKey.CloudRules,
 ]);
-/** Of these, what pages of a class tell each other. */
+/** Those of them by which pages of a class tell each other something: courseware writes them, too. */
 const SHARED_ENTRIES = new Set<string>([
   LocalDataKey.SHARED_DATA,
   LocalDataKey.USE_D3D,
@@ -32,7 +32,7 @@ const isOwnEntry = (name: string): boolean =>
 const isPageFile = (name: unknown): name is string =>
   typeof name === 'string' && name !== '' && !isOwnEntry(name) && !name.startsWith('LocalCommonData_');
 
-/** The client does what its own entries say: they are for pages that may do as much themselves. */
+/** The client acts on its own entries, so only trusted pages write them. */
 export const mayStore = (sender: Sender, key: string): boolean =>
   isTrusted(sender) || !isOwnEntry(key) || SHARED_ENTRIES.has(key.split('.', 1)[0]!);
 

@@ -70,7 +70,10 @@ const TIMED_EVENTS = [
   Event.APP_READY,
 ] as const;
 
-/** The others close the room, and its closing comes here as one of these. So do these where a room is open. */
+/**
+ * Ways out that are announced at once. Any other closes the room's window, which is announced as `fromWindowClose`; so are
+ * the first two while a room is open.
+ */
 const ANNOUNCED_EXITS: readonly ExitRoomType[] = [
   ExitRoomType.fromActionV1,
   ExitRoomType.fromActionV1Playback,

@@ -61,8 +61,8 @@ export function segmentName(line: string): string {
 }
 
 /**
- * The file of each segment line. Lines of different addresses may end in the same name; the later one has its place in
- * the list before it then. Nothing for a playlist with a line that names no file.
+ * The file of each segment line. Where two addresses end in the same name, the later file gets its place in the list as
+ * a prefix. Nothing for a playlist with a line that names no file.
  */
 export function segmentFiles(text: string): Map<string, string> | undefined {
   const files = new Map<string, string>();

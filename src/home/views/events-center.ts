@@ -36,7 +36,7 @@ export class MainEventsCenter extends EventsCenter {
     });
   }
 
-  /** For questions whose answer depends on the page that asks: the main process itself is none. */
+  /** For questions whose answer depends on the page that asks; there is none when the main process itself asks. */
   handleFrom(event: string, handler: InformedHandler): this {
     this.informed.set(event, handler);
     return this;

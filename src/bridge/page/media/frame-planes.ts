@@ -44,7 +44,7 @@ export function separateColours(mixed: Uint8Array, planes: Uint8Array, ySize: nu
   }
 }
 
-/** Of the rare formats that nobody can take apart. */
+/** For formats whose planes can't be read: the picture is drawn, and its pixels are converted. */
 function drawnPlanes(frame: VideoFrame, width: number, height: number): Uint8Array<ArrayBuffer> {
   const context = new OffscreenCanvas(width, height).getContext('2d', { willReadFrequently: true })!;
   context.drawImage(frame, 0, 0);

@@ -10,7 +10,7 @@ export interface Piece {
 
 export const isLocalPath = (place: string): boolean => /^([a-z]:)?[\\/]/i.test(place);
 
-/** The client writes playable playlists, and one that was in use may have left its successor a name without an ending. */
+/** While a player holds the last playlist that was made playable, the client gives the next one a name without an ending. */
 export const isLocalPlaylist = (place: string): boolean =>
   isLocalPath(place) && (place.endsWith('.m3u8') || !/\.\w+$/.test(place));
 
