@@ -16,7 +16,7 @@ import { memoryOf } from './processes';
 import { median } from './shell';
 
 /** Milliseconds; frames a second; kB compressed; MB. */
-export const LIMITS = { shown: 200, frames: 60, framesOnWeak: 30, code: 120, memory: 40 };
+export const LIMITS = { shown: 200, frames: 60, framesOnWeak: 30, code: 120, memory: 15 };
 
 const OPENINGS = 11;
 const IN_A_ROW = 200;
