@@ -42,6 +42,8 @@ const there = () => downloads.endedFiles['3']?.lessons.map(({ id }) => id);
 const press = (id: string) => downloads.startDownload(downloads.unEndFiles.find(item => item.id === id)!);
 
 test('a lesson comes, joins its course, and the next one follows', async () => {
+  const ofOthers = { 8: [{ ...stored[0]!, uid: 8 }] };
+  setLocalItem('download_loading_list', ofOthers);
   await press('a');
   tell['a']!({ type: 'progress', id: 'a', current: 750, total: 1000, speed: 2048 });
   expect(downloads.unEndFiles[0]).toMatchObject({
@@ -52,6 +54,7 @@ test('a lesson comes, joins its course, and the next one follows', async () => {
   });
   tell['a']!({ type: 'done', id: 'a', code: FINISHED, path: '/a.m3u8' });
   expect([there(), coming()]).toEqual([['a', 'c'], [['b', 1]]]);
+  expect(getLocalItem('download_loading_list')).toMatchObject(ofOthers);
 });
 
 test('one lesson comes at a time; the student can pause it, and a full disk is told', async () => {

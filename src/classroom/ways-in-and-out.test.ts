@@ -269,16 +269,19 @@ test('who quits while he is led from one class to another has quit', async () =>
   expect(made.windows.every(({ isDestroyed }) => isDestroyed)).toBe(true);
 });
 
-test('a page that is lost while its class gives way to the next one costs nothing', async () => {
+test.each<[string, () => unknown]>([
+  ['is lost', () => roomControllerEvent.emit('render-process-gone', { name: 'room' })],
+  ['asks to leave', leaveByPage],
+])('a page that %s while its class gives way to the next one costs nothing', async (_what, happen) => {
   await enter();
   await vi.advanceTimersByTimeAsync(6000);
   const slowly = vi.spyOn(FakeWindow.prototype, 'whenShown');
   slowly.mockImplementation(() => new Promise(resolve => setTimeout(resolve, 500)));
   await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [{ enter: AI, switchRoom: true }]);
-  roomControllerEvent.emit('render-process-gone', { name: 'room' });
+  await happen();
   await vi.advanceTimersByTimeAsync(2000);
   slowly.mockRestore();
-  expect(openRooms().map(({ page }) => page.url)).toEqual([AI]);
+  expect([openRooms().map(({ page }) => page.url), home.isVisible()]).toEqual([[AI], false]);
   openRooms()[0]!.close();
 });
 

@@ -191,13 +191,18 @@ test('messages that are pushed while older ones are fetched come after them, wha
 
 test('messages come also from a server that pushes and leaves pulls unanswered', async () => {
   const day = 86_400_000;
-  room.teacher.act({ faults: { overtaken: day } });
+  room.teacher.act({ faults: { overtaken: day, http: 'error' } });
+  say(0, 'NORMAL');
   student = await room.student();
   say(1, 'NORMAL');
   await room.until(() => numbers('NORMAL').length === 1, student);
   say(2, 'NORMAL');
   await settle();
   expect(numbers('NORMAL')).toEqual([1, 2]);
+  // What such a server has kept back is asked for on the next line.
+  room.teacher.act({ faults: {}, drop: true });
+  await room.until(() => numbers('NORMAL').length > 2, student);
+  expect(numbers('NORMAL')).toEqual([1, 2, 0]);
 });
 
 test('where no socket gets through, signals come over HTTP, however seldom it is asked', async () => {
