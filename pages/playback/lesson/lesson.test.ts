@@ -62,6 +62,7 @@ test('the lecturer comes first, then the tutor after him, and then the lesson is
   expect(page.state.playbackInfo.map(({ liveRoomId }) => liveRoomId)).toEqual([2, 1, 3]);
   play(2000);
   events.playStop!();
+  expect(starts()).toHaveLength(1);
   play(LENGTH - 3);
   events.playStop!();
   expect(starts()).toEqual([
