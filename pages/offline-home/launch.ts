@@ -6,9 +6,8 @@ import { config } from './config';
 import { checkOnline } from './online-check';
 import { requestFor } from './room-request';
 
-/** The client lets nobody into a room sooner after the last time (ms), and doesn't say so. */
-const PAUSE = 5000;
-let openedAt = Number.NEGATIVE_INFINITY;
+/** Longer than the look for a network takes (ms). */
+const TOAST_LIMIT = 5000;
 /** The room lies over this page by then (ms). */
 const ROOM_COMES = 1000;
 let isOpening = false;
@@ -17,10 +16,8 @@ export async function launch(lesson: PlaybackDownloadItem): Promise<void> {
   // A key that is held down presses many times.
   if (isOpening) return;
   isOpening = true;
-  const toast = Toast({ msg: '正在打开', icon: 'loading', duration: PAUSE });
+  const toast = Toast({ msg: '正在打开', icon: 'loading', duration: TOAST_LIMIT });
   const isOnline = await checkOnline();
-  await new Promise(resolve => setTimeout(resolve, openedAt + PAUSE - performance.now()));
-  openedAt = performance.now();
   setTimeout(() => {
     isOpening = false;
   }, ROOM_COMES);

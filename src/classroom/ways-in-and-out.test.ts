@@ -124,6 +124,48 @@ test.each<[string, (room: FakeWindow) => unknown]>([
   expect(left).toHaveBeenCalledTimes(1);
 });
 
+const click = (enter = LIVE) => appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, { enter }]);
+
+test('who comes home and clicks at once reads that he is heard, and is in the class when it is time', async () => {
+  const told = vi.spyOn(toast, 'create').mockResolvedValue(undefined);
+  const room = await enter();
+  await vi.advanceTimersByTimeAsync(1000);
+  // Home is in front while the room still ends its pages.
+  room.on('close', () => void click());
+  room.close();
+  await vi.advanceTimersByTimeAsync(1000);
+  await click(AI);
+  expect(told.mock.calls.map(([, { duration }]) => duration)).toEqual([4000, 3000]);
+  expect(openRooms()).toEqual([]);
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(openRooms().map(({ page }) => page.url)).toEqual([AI]);
+  openRooms()[0]!.close();
+});
+
+test('a double click enters once, also for those who leave soon', async () => {
+  const told = vi.spyOn(toast, 'create').mockClear();
+  await click();
+  await click();
+  await vi.advanceTimersByTimeAsync(1000);
+  await click();
+  openRooms()[0]!.close();
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect([openRooms(), told.mock.calls]).toEqual([[], []]);
+});
+
+test.each([
+  ['leads on as soon as it is there', false, [AI]],
+  ['… and is left meanwhile', true, []],
+])('a class that %s', async (_what, isLeft, rooms) => {
+  const room = await enter();
+  await vi.advanceTimersByTimeAsync(1000);
+  await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [{ enter: AI, switchRoom: true }]);
+  if (isLeft) room.close();
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(openRooms().map(({ page }) => page.url)).toEqual(rooms);
+  for (const open of openRooms()) open.close();
+});
+
 function slowService(): void {
   const late = <T>(answer: T) => new Promise<T>(resolve => setTimeout(resolve, 4000, answer));
   vi.mocked(doubleCloud.getCourseRules).mockImplementation(() => late(true));
@@ -132,7 +174,6 @@ function slowService(): void {
 
 test('who clicks again while the service is slow gets one room, and keeps it', async () => {
   slowService();
-  const click = () => appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, { enter: LIVE }]);
   await click();
   await vi.advanceTimersByTimeAsync(6000);
   await click();

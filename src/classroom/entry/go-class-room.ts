@@ -57,6 +57,10 @@ export class GoClassRoomEntry {
     });
   }
 
+  get isUnderway(): boolean {
+    return this.awaited !== undefined;
+  }
+
   /** Answers at once whether something was asked for. */
   execute(list: unknown, stages: Stages): boolean {
     if (!Array.isArray(list) || list.length === 0) {

@@ -18,7 +18,7 @@ const left = vi.fn();
 beforeEach(() => {
   vi.useFakeTimers({ now: START });
   manager = new AppBusinessManager({
-    goClassRoom: { execute: went },
+    goClassRoom: { execute: went, isUnderway: true },
     exitRoom: { execute: left },
     submodules: [],
     localLoadManager: { _initProtocol: () => {} },

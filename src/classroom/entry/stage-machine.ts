@@ -8,7 +8,7 @@ import { application } from '../../shell';
 import { ExitRoomType, IAPMToolPointName, IAPPStageEnum, IEntryEnum, type RoomType } from '../../vocabulary';
 import { displayAwake } from '../rooms/display-awake';
 import { openRoom } from '../rooms/open-room';
-import { refuse } from '../rooms/refusals';
+import { refuse, sayWait } from '../rooms/refusals';
 import { isHomeAlone, lostClass } from './lost-class';
 
 const Event = IAppGlobalEventEnumV2;
@@ -52,7 +52,7 @@ export interface Entry<Args> {
 }
 
 export interface StageNeeds {
-  goClassRoom: Entry<unknown[]>;
+  goClassRoom: Entry<unknown[]> & { readonly isUnderway: boolean };
   exitRoom: Entry<ExitRoomRequest>;
   /** Courseware sources and downloads, started a moment after the shell is ready. */
   submodules: readonly { init(): void }[];
@@ -90,6 +90,8 @@ export class AppBusinessManager implements Stages {
     roomType: null,
   };
   private currentStage: IAPPStageEnum = IAPPStageEnum.NORMAL;
+  /** The request that came too soon, until it is time. */
+  private early: NodeJS.Timeout | undefined;
 
   constructor(private readonly needs: StageNeeds) {}
 
@@ -100,6 +102,7 @@ export class AppBusinessManager implements Stages {
     openRoom.on('closing', window => {
       // Not every room tells that it has been entered.
       lostClass.forget();
+      clearTimeout(this.early);
       leave(ExitRoomType.fromWindowClose, { liveRoomWindow: window });
     });
     openRoom.on('lost', () => leave(ExitRoomType.fromWindowCrash));
@@ -128,8 +131,10 @@ export class AppBusinessManager implements Stages {
 
   /** The caller learns nothing: an accepted and a refused request end alike. */
   async entryHandle(type: IEntryEnum, args: unknown, ignoreCheck = false): Promise<void> {
-    if (type === IEntryEnum.GoClassRoomEntry) await this.goToClass(args as unknown[], ignoreCheck);
-    else await this.leaveClass(args as ExitRoomRequest);
+    if (type === IEntryEnum.GoClassRoomEntry) {
+      const list = args as unknown[];
+      if (!(await this.goToClass(list, ignoreCheck))) this.goWhenItIsTime(list);
+    } else await this.leaveClass(args as ExitRoomRequest);
     PcStageLog.info('entryHandle done', type);
   }
 
@@ -140,9 +145,25 @@ export class AppBusinessManager implements Stages {
       PcStageLog.error('当前调用正在进行中,间隔低于5s，请稍后再尝试！！！');
       return false;
     }
+    clearTimeout(this.early);
     globalEventHub.emit(Event.APP_BEFORE_CLASSENTER);
     await this.needs.goClassRoom.execute(args, this);
     return true;
+  }
+
+  /** Whoever has just come home and clicks on a class has no reason to click again; a room asks only once to be left. */
+  private goWhenItIsTime(args: unknown[]): void {
+    // Only rooms ask without a window.
+    const isAtHome = args.length > 1;
+    // The second half of a double click.
+    const hasCome = openRoom.isOpen && !openRoom.isClosing;
+    const isInVain = this.needs.goClassRoom.isUnderway || (isAtHome && hasCome);
+    if (isInVain || application.isQuitting) return;
+    const last = this.contextData.timer[Event.APP_BEFORE_CLASSENTER]?.start ?? 0;
+    const rest = last + GO_CLASS_INTERVAL - Date.now();
+    clearTimeout(this.early);
+    this.early = setTimeout(() => inBackground('class after a moment', this.goToClass(args, true)), rest);
+    if (isAtHome) sayWait(rest);
   }
 
   private async leaveClass(request: ExitRoomRequest): Promise<void> {

@@ -17,6 +17,8 @@ interface RoomNews {
 export class OpenRoom extends Events<RoomNews> {
   /** Another room takes its place: the home page stays out of sight. */
   isLedOn = false;
+  /** The student is at home already; the window still ends its pages. */
+  isClosing = false;
   private window: Window | undefined;
 
   get isOpen(): boolean {
@@ -27,9 +29,13 @@ export class OpenRoom extends Events<RoomNews> {
   enter(window: Window, pageToAsk: () => Page = () => window.page): void {
     this.window = window;
     askBeforeClosing(window, pageToAsk);
-    window.on('close', () => this.emit('closing', window));
+    window.on('close', () => {
+      this.isClosing = true;
+      this.emit('closing', window);
+    });
     window.on('closed', () => {
       this.window = undefined;
+      this.isClosing = false;
       this.emit('closed');
       this.isLedOn = false;
     });

@@ -34,9 +34,12 @@ export function showBrokenRequest(text: string): void {
   else tellAtHome(text);
 }
 
-function tellAtHome(msg: string): void {
+/** He is let in after so many milliseconds. */
+export const sayWait = (duration: number): void => tellAtHome('正在进入教室，请稍等', duration);
+
+function tellAtHome(msg: string, duration = READING_TIME): void {
   const home = windowAdapter.beforeClassMainWindow();
   if (!home || home.isDestroyed) return;
-  const told = toast.create({ page: home.page, window: home }, { msg, duration: READING_TIME });
+  const told = toast.create({ page: home.page, window: home }, { msg, duration });
   inBackground('refusal', told);
 }
