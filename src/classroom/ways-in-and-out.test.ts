@@ -269,6 +269,16 @@ test.each<[what: string, page: () => unknown, wishes: number[], isOpen: boolean]
   room.close();
 });
 
+test('a clock that is set back while the question is open keeps nobody in his room', async () => {
+  const room = await enter();
+  room.page.answer = script => (script.includes(CLOSE_WANTED) ? false : undefined) as never;
+  room.closeForUser();
+  await vi.advanceTimersByTimeAsync(3000);
+  vi.setSystemTime(Date.now() - 3_600_000);
+  room.closeForUser();
+  expect(room.isDestroyed).toBe(true);
+});
+
 const FILM = 'vedozeroz://static/film?f=a.m3u8';
 const ROOMS: Record<string, { request: unknown; address: string }> = {
   'a class': { request: { enter: LIVE }, address: LIVE },

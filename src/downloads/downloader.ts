@@ -59,7 +59,7 @@ export class Downloader extends Events<DownloadEvents> {
   private transfer = new AbortController();
   private state: 'going' | 'paused' | 'stopped' = 'going';
   private goOn = () => {};
-  private lastActive = Date.now();
+  private lastActive = performance.now();
   /** Ties what is on the disk to what the server has. */
   private validator: string | undefined;
 
@@ -146,7 +146,7 @@ export class Downloader extends Events<DownloadEvents> {
 
   private mayReconnect(): boolean {
     const { reconnectAfter, timeout = 0 } = this.options;
-    return reconnectAfter !== undefined && Date.now() - this.lastActive < timeout;
+    return reconnectAfter !== undefined && performance.now() - this.lastActive < timeout;
   }
 
   private request(url: string): TransferRequest {
@@ -169,7 +169,7 @@ export class Downloader extends Events<DownloadEvents> {
 
   private take(report: TransferReport): void {
     if (this.state !== 'going') return;
-    this.lastActive = Date.now();
+    this.lastActive = performance.now();
     if ('progress' in report) {
       this.emit('progress', report.progress);
     } else {

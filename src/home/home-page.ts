@@ -116,9 +116,9 @@ export function showLoadFailure(page: Page, hostAnswers = false): void {
 
 /** An empty window helps nobody. During a class the computer is left to the class after a second loss. */
 function replaceLostPage(window: Window): void {
-  const since = Date.now() - lostAt;
+  const since = performance.now() - lostAt;
   const isRepeated = since >= SAME_LOSS_MS && since < LOST_AGAIN_MS;
-  if (since >= SAME_LOSS_MS) lostAt = Date.now();
+  if (since >= SAME_LOSS_MS) lostAt = performance.now();
   if (!isRepeated) windowAdapter.beforeClassLoadURL(appState.getState(STATE.HOME.BEFORE_CLASS_BW_URL));
   else if (window.isVisible()) showErrorPage(true);
   else isMissing = true;

@@ -39,7 +39,7 @@ export const lostClass = {
 
 /** False when the student is already on his way to something else. */
 export async function isHomeAlone(): Promise<boolean> {
-  const end = Date.now() + HOME_LIMIT;
-  while (studentsWindows().length > 1 && Date.now() < end) await sleep(LOOK_AGAIN);
+  const end = performance.now() + HOME_LIMIT;
+  while (studentsWindows().length > 1 && performance.now() < end) await sleep(LOOK_AGAIN);
   return studentsWindows().length === 1;
 }

@@ -15,12 +15,12 @@ const MAY_CLOSE = `document.dispatchEvent(new Event('${CLOSE_WANTED}', { cancela
 export function askBeforeClosing(window: Window, pageToAsk: () => Page): void {
   let askedAt = Number.NEGATIVE_INFINITY;
   window.on('close-wanted', question => {
-    const elapsed = Date.now() - askedAt;
+    const elapsed = performance.now() - askedAt;
     if (elapsed > READING_TIME && elapsed < INSISTING_TIME) return;
     question.prevent();
     // A key that is held repeats itself.
     if (elapsed <= READING_TIME) return;
-    askedAt = Date.now();
+    askedAt = performance.now();
     inBackground('question before a room closes', closeUnlessKept(window, pageToAsk()));
   });
 }

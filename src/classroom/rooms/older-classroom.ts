@@ -148,8 +148,8 @@ function watchPage(window: Window, url: string): void {
   let lostAt = Number.NEGATIVE_INFINITY;
   page.on('process-gone', details => {
     reportLoss(window, details);
-    const isRepeated = Date.now() - lostAt < LOST_AGAIN;
-    lostAt = Date.now();
+    const isRepeated = performance.now() - lostAt < LOST_AGAIN;
+    lostAt = performance.now();
     if (!isRepeated) return load(window, url);
     window.close();
     refuse('window');

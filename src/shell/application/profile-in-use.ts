@@ -11,8 +11,8 @@ const LIMIT_MS = 20_000;
  * a moment, and two browsers on one folder damage it. A lock whose process has gone means nothing.
  */
 export async function profileIsFree(profile: string): Promise<void> {
-  const end = Date.now() + LIMIT_MS;
-  while (Date.now() < end && isProfileInUse(profile)) await delay(20);
+  const end = performance.now() + LIMIT_MS;
+  while (performance.now() < end && isProfileInUse(profile)) await delay(20);
 }
 
 export const isProfileInUse = process.platform === 'win32' ? isHeldOpen : isLinked;

@@ -28,7 +28,7 @@ export function releaseForRelaunch(): void {
   const predecessor = process.env[PREDECESSOR];
   if (!predecessor) return;
   delete process.env[PREDECESSOR];
-  const limit = Date.now() + END_LIMIT;
+  const limit = performance.now() + END_LIMIT;
   const clock = new Int32Array(new SharedArrayBuffer(4));
-  while (Date.now() < limit && isRunning(JSON.parse(predecessor))) Atomics.wait(clock, 0, 0, 20);
+  while (performance.now() < limit && isRunning(JSON.parse(predecessor))) Atomics.wait(clock, 0, 0, 20);
 }

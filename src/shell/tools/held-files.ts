@@ -23,23 +23,23 @@ export const rmSync = (path: string, options?: files.RmOptions): void =>
 
 /** For an action of several steps; the process has others to do while it waits. */
 export async function patiently(action: () => void | Promise<void>, limit = LIMIT): Promise<void> {
-  for (const end = Date.now() + limit; ; await delay(PAUSE)) {
+  for (const end = performance.now() + limit; ; await delay(PAUSE)) {
     try {
       return await action();
     } catch (error) {
-      if (!mayPass(error) || Date.now() >= end) throw error;
+      if (!mayPass(error) || performance.now() >= end) throw error;
     }
   }
 }
 
 function patientlySync(action: () => void): void {
   const clock = new Int32Array(new SharedArrayBuffer(4));
-  for (const end = Date.now() + LIMIT; ; Atomics.wait(clock, 0, 0, PAUSE)) {
+  for (const end = performance.now() + LIMIT; ; Atomics.wait(clock, 0, 0, PAUSE)) {
     try {
       action();
       return;
     } catch (error) {
-      if (!mayPass(error) || Date.now() >= end) throw error;
+      if (!mayPass(error) || performance.now() >= end) throw error;
     }
   }
 }

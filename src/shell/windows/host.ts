@@ -46,8 +46,8 @@ export class Host extends Events<HostEvents> implements FrameHost {
   /** Its page is there. */
   ready: Promise<void>;
   private hasLeft = false;
-  private refusedAt = 0;
-  private pageLeftAt = 0;
+  private refusedAt = Number.NEGATIVE_INFINITY;
+  private pageLeftAt = Number.NEGATIVE_INFINITY;
 
   /** Settled when it has been done: the next window may only then take its place. */
   puttingAway: Promise<void> = Promise.resolve();
@@ -206,11 +206,11 @@ export class Host extends Events<HostEvents> implements FrameHost {
 
   /** A page wants to put another page in the place of the whole window. */
   refuseNavigation(): void {
-    this.refusedAt = Date.now();
+    this.refusedAt = performance.now();
   }
 
   pageLeaves(): void {
-    this.pageLeftAt = Date.now();
+    this.pageLeftAt = performance.now();
   }
 
   private answerDialog({ type, hasBrowserHandler, frameId }: EngineRecord): void {
@@ -222,10 +222,10 @@ export class Host extends Events<HostEvents> implements FrameHost {
     // The engine asks the same way before it loads another page and before it closes the window, and only once: for the
     // host page or for one in it that would rather not be left.
     const isOwn = frameId === this.session.target.id;
-    const isNavigation = Date.now() - (isOwn ? this.refusedAt : this.pageLeftAt) < NAVIGATION_TIME;
+    const isNavigation = performance.now() - (isOwn ? this.refusedAt : this.pageLeftAt) < NAVIGATION_TIME;
     this.answer({ accept: isNavigation && !isOwn });
     if (!isNavigation) this.emit('close-wanted');
-    this.refusedAt = 0;
+    this.refusedAt = Number.NEGATIVE_INFINITY;
   }
 
   private answer(params: EngineRecord): void {

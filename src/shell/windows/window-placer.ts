@@ -161,7 +161,7 @@ export class WindowPlacer {
   /** Systems take a moment to do what they are told, and until then the engine tells the past. */
   private async leaveMode(host: Host, mode: WindowMode): Promise<void> {
     await this.send(host, { windowState: mode });
-    for (const end = Date.now() + SETTLE_LIMIT; Date.now() < end; await delay(10)) {
+    for (const end = performance.now() + SETTLE_LIMIT; performance.now() < end; await delay(10)) {
       if ((await this.readState(host)).windowState !== host.mode) break;
     }
     host.mode = mode;
