@@ -205,6 +205,13 @@ describe.each(['shared', 'isolated'] as const)('a page of the %s build', build =
     expect(() => readFileSync(started)).toThrow();
   });
 
+  test('signed out, a student leaves nothing behind for the page that is shown without a network', async () => {
+    builds[build]().invokeMethod('LogOut');
+    await settled();
+    expect(signIn.handleLogout).toHaveBeenCalledTimes(1);
+    expect(home.page.scripts).toEqual([expect.stringContaining('qelLocalStorage')]);
+  });
+
   test('a strange page cannot sign the student out, send him to class or close his window', async () => {
     const refusal = vi.spyOn(IpcLog, 'error').mockImplementation(() => {});
     const client = builds[build]();

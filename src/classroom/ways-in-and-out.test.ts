@@ -204,10 +204,16 @@ test('an update that is skipped on the way leads on into the class, and is not a
   expect(openRooms()).toEqual([]);
   globalEventHub.emit(IAppGlobalEventEnumV2.APP_UPDATE, { type: IUpdateStatus.OPEN });
   await vi.advanceTimersByTimeAsync(1000);
-  globalEventHub.emit(IAppGlobalEventEnumV2.APP_UPDATE, { type: IUpdateStatus.IGNORE });
-  await vi.advanceTimersByTimeAsync(0);
+  const skip = async () => {
+    globalEventHub.emit(IAppGlobalEventEnumV2.APP_UPDATE, { type: IUpdateStatus.IGNORE });
+    await vi.advanceTimersByTimeAsync(0);
+  };
+  await skip();
   expect(openRooms()).toHaveLength(1);
   openRooms()[0]!.close();
+  // The next one is skipped at home.
+  await skip();
+  expect(openRooms()).toEqual([]);
 });
 
 test('who leaves before the room has drawn anything stays at home', async () => {
