@@ -192,6 +192,11 @@ test('no page gets at the window’s own page', async () => {
   await expect.poll(() => page.title).toBe('next');
   expect(await window.page.executeJavaScript('2')).toBe(2);
   view.destroy();
+  // Its frame still belongs to the window's page, and what is asked for may come from anywhere.
+  const empty = real.shell.windows.createView();
+  window.addView(empty);
+  await expect(empty.page.loadURL(' java\nscript:void(0)')).rejects.toMatchObject({ kind: 'load-failed' });
+  empty.destroy();
 });
 
 test('a page that wants a new window is heard and gets none', async () => {

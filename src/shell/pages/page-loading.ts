@@ -52,6 +52,7 @@ export class PageLoading implements LoadListener {
   }
 
   async loadURL(url: string): Promise<void> {
+    refuseScript(url);
     this.url = url;
     this.openLoads += 1;
     this.isAsked = true;
@@ -290,6 +291,13 @@ export class PageLoading implements LoadListener {
     this.page.emit('did-stop-loading');
     this.page.scripts.runWaiting();
   }
+}
+
+/** A script would run in whatever the frame shows: at first that is the shell's own page, which speaks for all others. */
+function refuseScript(url: string): void {
+  if (!URL.canParse(url) || new URL(url).protocol !== 'javascript:') return;
+  const { description, code } = describeError('net::ERR_DISALLOWED_URL_SCHEME');
+  throw new ShellError('load-failed', `${description} (${code}) loading '${url}'`, { code, url });
 }
 
 const movedError = () => new ShellError('load-failed', 'the page has moved to another window');
