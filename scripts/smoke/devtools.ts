@@ -186,10 +186,12 @@ async function enterTestRoom({ photograph }: Road) {
 
 async function lookAtFamilyClient(road: Road) {
   const home = await startClient(road, 'family', 'Release');
-  await client.run(home, openTestPage('dacetClientAction'));
-  const calls = await client.page('/dacetClientAction/');
-  await client.until(calls.id, `document.querySelector('[type=password]') !== null`);
-  assert.equal(await client.run(calls.id, buttons), 0);
+  for (const name of ['dacetClientAction', 'actionDebug']) {
+    await client.run(home, openTestPage(name));
+    const { id } = await client.page(`/${name}/`);
+    await client.until(id, `document.querySelector('[type=password]') !== null`);
+    assert.equal(await client.run(id, buttons), 0);
+  }
   await client.press(home, 'K', 'control', 'shift');
   await client.press(home, 'Z', 'control', 'shift');
   const { id } = await client.page(DEBUG_PAGE);
