@@ -3,6 +3,8 @@ import { application, windows } from '../../src/shell';
 
 const tell = (...words: unknown[]) => console.log(words.join(' '));
 
+const savingTime = process.argv.includes('--slow') ? 1900 : 50;
+
 application.setPath('appData', process.argv[2]!);
 if (!application.requestSingleInstanceLock()) {
   tell('second');
@@ -13,7 +15,7 @@ application.on('child-process-gone', ({ type, reason }) => tell('gone', type, re
 for (const event of ['before-quit', 'will-quit'] as const) {
   application.on(event, question => {
     tell(event);
-    question.waitFor(new Promise(resolve => setTimeout(() => resolve(tell('saved')), 50)));
+    question.waitFor(new Promise(resolve => setTimeout(() => resolve(tell('saved')), savingTime)));
   });
 }
 application.on('quit', code => tell('quit', code));

@@ -149,15 +149,32 @@ test('a client whose terminal was closed works on and ends in order', async () =
   expect(await client.ended).toEqual([0, null]);
 });
 
-test('a relaunched client waits for the end of the one before it', async () => {
-  const first = new Client('--relaunch');
-  expect(await first.ended).toEqual([0, null]);
+/** The client that has taken the place of the given one. */
+async function successorOf(first: Client): Promise<number> {
   const folder = join(data, 'velmora/instance');
   const holder = () => {
     const lock = readdirSync(folder).find(name => name.startsWith('lock-'))!;
     return JSON.parse(readFileSync(join(folder, lock), 'utf8')).pid as number;
   };
-  const next = await vi.waitUntil(() => holder() !== first.pid && holder(), { timeout: LIMIT });
+  return vi.waitUntil(() => holder() !== first.pid && holder(), { timeout: LIMIT });
+}
+
+test.each<[string, string, (first: Client) => unknown]>([
+  ['a relaunched client waits for the end of the one before it', '--relaunch', () => {}],
+  [
+    'who starts the client while it still saves its work gets a new one',
+    '--slow',
+    async first => {
+      await first.browserPid();
+      first.kill('SIGTERM');
+      await new Client().ended;
+    },
+  ],
+])('%s', async (_name, option, startAgain) => {
+  const first = new Client(option);
+  await startAgain(first);
+  expect(await first.ended).toEqual([0, null]);
+  const next = await successorOf(first);
   expect(isRunning(next)).toBe(true);
   process.kill(next, 'SIGKILL');
   await isGone(next);

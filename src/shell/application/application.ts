@@ -65,6 +65,7 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
   private starting: Promise<void> | null = null;
   private quitting: Promise<void> | null = null;
   private isEnding = false;
+  private lateStart: string[] | undefined;
 
   /** Called once, by the shell that the application is a part of. */
   connect(parts: ApplicationParts): void {
@@ -112,7 +113,7 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
     const instance = new SingleInstance(join(this.getPath('userData'), 'instance'));
     try {
       const held = instance.acquire(this.argv);
-      if (held) instance.listen(argv => this.emit('second-instance', argv));
+      if (held) instance.listen(argv => this.secondStart(argv));
       return held;
     } catch (error) {
       // A full disk keeps nobody out of a lesson, but two browsers on one profile would damage it.
@@ -120,6 +121,12 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
       console.error('the lock against a second client cannot be written:', { isAlone }, error);
       return isAlone;
     }
+  }
+
+  /** Whoever starts the client while it still saves its work gets a new one, or this one if it stays after all. */
+  private secondStart(argv: string[]): void {
+    if (this.quitting) this.lateStart = argv;
+    else this.emit('second-instance', argv);
   }
 
   appendSwitch(name: string, value = ''): void {
@@ -180,6 +187,8 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
       })
       .finally(() => {
         this.quitting = null;
+        if (this.lateStart) this.emit('second-instance', this.lateStart);
+        this.lateStart = undefined;
       });
   }
 
@@ -202,6 +211,7 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
     this.isEnding = true;
     await this.engine?.close();
     this.emit('quit', exitCode);
+    if (this.lateStart) this.relaunch({ args: this.relaunchArguments(this.lateStart) });
     process.exit(exitCode);
   }
 
@@ -211,10 +221,13 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
     process.exit(code);
   }
 
-  relaunch(options: { args?: string[] } = {}): void {
-    const [, script = '', ...args] = this.argv;
-    // An installed program brings its script.
-    scheduleRelaunch(options.args ?? (this.isPackaged ? args : [script, ...args]));
+  relaunch({ args = this.relaunchArguments(this.argv) }: { args?: string[] } = {}): void {
+    scheduleRelaunch(args);
+  }
+
+  /** An installed program brings its script. */
+  private relaunchArguments([, script = '', ...args]: readonly string[]): string[] {
+    return this.isPackaged ? args : [script, ...args];
   }
 
   /** Without its engine the client shows nothing and can't get its windows back: it saves its work and ends. */
