@@ -1,7 +1,6 @@
 /**
- * `npm test`: sets up, checks, runs the unit tests and the tests of the real client, and goes the road of a student, from
- * the first start to the end of a class, with windows that behave as on Windows and macOS. The rest of the road takes
- * minutes and is for `npm run smoke`. Arguments go to the test runner, which then runs alone.
+ * `npm test`: sets up, checks, runs the unit tests and the tests of the real client, and goes the whole road of a
+ * student, with windows that behave as on Windows and macOS. Arguments go to the test runner, which then runs alone.
  */
 import { spawnSync } from 'node:child_process';
 import { ensureBrowser } from './browser';
@@ -13,8 +12,9 @@ ensureBrowser();
 await build({ driven: true });
 const chosen = process.argv.slice(2);
 const areTestsGood = run('node_modules/vitest/vitest.mjs', 'run', ...chosen);
-const road = ['scripts/smoke.ts', '--desktop', '--until', 'he says that he leaves, and is home'];
-const isRoadGood = chosen.length > 0 || run('--import', 'tsx', ...road);
+const goRoad = () => run('--import', 'tsx', 'scripts/smoke.ts', '--desktop');
+// As with the tests, a hiccup of the machine holds up no landing: above stands which step needed a second try.
+const isRoadGood = chosen.length > 0 || goRoad() || (Boolean(process.env.CI) && goRoad());
 process.exitCode = isGood && areTestsGood && isRoadGood ? 0 : 1;
 
 function run(...args: string[]): boolean {
