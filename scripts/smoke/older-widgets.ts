@@ -163,6 +163,7 @@ async function lookBesides(road: Road) {
     id,
     `document.querySelector('.slide-subject nav button:last-child').ariaCurrent === 'true'`,
   );
+  await client.until(id, `document.querySelector('.slide-subject ul').getAnimations().length === 0`);
   await client.click(id, '.slide-subject li:last-child .button');
   await client.until(id, says('已经加入选课单'));
   await photograph('other-courses');
