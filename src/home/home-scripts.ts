@@ -25,8 +25,10 @@ export function injectDragText(isMaximized = false): string {
 header .left, .win-header .operate-item, .win-header .left { -webkit-app-region: no-drag; }`;
 }
 
-/** Sets the fragment again, so that pages routed by it run their route. */
-export function injectResetHash(address: string): string {
-  const at = address.indexOf('#');
-  return `location.hash = ${JSON.stringify(at < 0 ? '' : address.slice(at))};`;
+/**
+ * Pages that are routed by the fragment run their route again. It stays as it is: the student may have gone to another
+ * view since the page told its address.
+ */
+export function injectResetHash(): string {
+  return `dispatchEvent(new HashChangeEvent('hashchange', { oldURL: location.href, newURL: location.href }));`;
 }

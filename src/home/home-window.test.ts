@@ -1,3 +1,4 @@
+import { runInNewContext } from 'node:vm';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { fakeShell, made, resetFakeShell } from '../../test/support/fake-shell';
 import { appState, STATE } from '../base/store/state-hub';
@@ -62,6 +63,17 @@ test('the last picture of a first page holds nobody up, and the page is greeted 
   const greetings = page.scripts.length;
   page.emit('did-finish-load');
   expect(page.scripts).toHaveLength(greetings);
+});
+
+test('who has gone to another view while the page was loading stays there', () => {
+  home.bootstrap();
+  const { page } = homeWindow();
+  page.emit('did-finish-load');
+  const location = { hash: '#/cache' };
+  const globals = { location, dispatchEvent: vi.fn(), HashChangeEvent: Event };
+  runInNewContext(page.scripts.find(script => script.includes('location.'))!, globals);
+  expect(location.hash).toBe('#/cache');
+  expect(globals.dispatchEvent).toHaveBeenCalledOnce();
 });
 
 test('an error page is shown, and is no home page yet', async () => {

@@ -208,7 +208,7 @@ export class BeforeClassWindow extends WindowController {
     this.setWindowHandle();
     this._injectJavaScript(injectNetworkText());
     this._injectCss(injectDragText());
-    this._injectJavaScript(injectResetHash(window.page.url));
+    this._injectJavaScript(injectResetHash());
     // Pages that paint no ground of their own expect a white one.
     window.setBackgroundColor('white');
     if (isErrorPage(window.page.url)) {
