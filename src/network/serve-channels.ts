@@ -2,7 +2,7 @@
 import { inBackground } from '../base/log/background';
 import type { MessageEvent, Messages, Unsubscribe } from '../shell/types';
 import type { Asker, Channel, Channels } from '../vocabulary/contracts/channel';
-import { isClientPage, isCourseware } from './service-pages';
+import { isClientPage, isCourseware, isFailedLoad } from './service-pages';
 import { isServicePage, isTrusted, logRefusal, mayFile, mayUse } from './trusted-senders';
 
 /** What of the shell's messages a table needs. */
@@ -27,6 +27,7 @@ export type Handlers<Table extends Channels> = { readonly [Name in keyof Table]:
 
 const MAY_ASK: Readonly<Record<Asker, (sender: Sender) => boolean>> = {
   service: isServicePage,
+  failed: sender => isServicePage(sender) || (sender.frame.isMainFrame && isFailedLoad(sender.frame.url)),
   // A downloaded classroom is the window's own page; courseware lies over one.
   guiding: sender =>
     isServicePage(sender) && (!isCourseware(sender.frame.url) || sender.page === sender.window?.page),

@@ -9,13 +9,18 @@ import { isWithin } from './local-files';
 import { ruleStore } from './rules/double-cloud-core';
 import { type CloudRuleSet, rulesIn } from './rules/rule-sets';
 
-/** The last one is the engine's page for a load that failed. */
-const CLIENT_PAGE = /^(vedozeroz|chrome-error):/i;
+const CLIENT_PAGE = /^vedozeroz:/i;
 /** Courseware and lessons that the client has fetched. */
 const FETCHED_PAGE = /^(qelliveprotocol|file):/i;
 
 /** Pages that ship with the client. */
 export const isClientPage = (url: string): boolean => CLIENT_PAGE.test(url) || isShippedFile(url);
+
+/**
+ * The engine's page for a load that has failed. It shares its process, and so its scripts, with the site that didn't
+ * answer: whoever has another page there speaks through it.
+ */
+export const isFailedLoad = (url: string): boolean => /^chrome-error:/i.test(url);
 
 /** Pages on this computer: those that ship with the client, and what it has fetched. */
 export const isOwnPage = (url: string): boolean => CLIENT_PAGE.test(url) || FETCHED_PAGE.test(url);

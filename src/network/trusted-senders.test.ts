@@ -16,7 +16,6 @@ test.each([
   [HOME, false, false, true],
   [`${apis.DREM}/any`, true, true, true],
   ['vedozeroz://dist-render/render/pages/programError/index.html', true, true, true],
-  ['chrome-error://chromewebdata/', true, true, true],
   [pathToFileURL(`${STATIC_PATH}/clientUI/a.html`).href, true, true, true],
   // Fetched courseware calls, and starts nothing.
   ['file:///tmp/courseware/index.html', true, false, true],
@@ -25,6 +24,7 @@ test.each([
   [HOME.replace('www.', 'other.'), true, false, true],
   ['https://stranger.example/?from=https://api.velmora.example', true, false, false],
   ['about:blank', true, false, false],
+  ['chrome-error://chromewebdata/', true, false, false],
   ['data:text/html,hello', true, false, false],
   ['', true, false, false],
 ])('%s (main frame: %s) may start programs: %s, may call: %s', (url, isMainFrame, trusted, service) => {

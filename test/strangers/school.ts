@@ -40,6 +40,7 @@ export async function openSchool(): Promise<School> {
     const cookie = request.headers.cookie ?? '';
     const html = (body: string, headers = {}) =>
       response.writeHead(200, { 'content-type': 'text/html', ...headers }).end(body);
+    if (pathname === '/broken') return void request.socket.destroy();
     if (pathname === '/page') return html(OBEDIENT);
     if (pathname === '/around') return html(`${OBEDIENT}<iframe src="${searchParams.get('url')}"></iframe>`);
     if (pathname === '/enter')

@@ -266,6 +266,29 @@ test.each<[script: string, what: string, call: () => string]>([
   expect(done).toEqual(['home page']);
 });
 
+test.each<[script: string, call: () => string]>([
+  ['home', () => `DacetClient.invokeMethod('PCTryExec', 'touch ${mark}')`],
+  ['home-isolated', () => `DacetClient.invokeMethod('PCTryExec', 'touch ${mark}')`],
+  ['bw', () => `EV2Client.invokeMethod.tryExec('touch ${mark}')`],
+])('a page whose load has failed starts no program for a stranger beside it (%s)', async (script, call) => {
+  openWindow(script);
+  await page.loadURL(`${HOME}/page`);
+  const [window] = shell.windows.all();
+  const open = (path: string) => {
+    const view = shell.windows.createView({ bridge: client.bridgeScript(script) });
+    window!.addView(view);
+    return view.page.loadURL(STRANGER + path).then(() => view.page);
+  };
+  const stranger = await open('/page');
+  await expect(open('/broken')).rejects.toThrow('ERR_EMPTY_RESPONSE');
+  const reached = await stranger.executeJavaScript(`Array.from({ length: top.length }, (_, at) => {
+    try { top[at].eval(${JSON.stringify(call())}); return top[at].location.protocol; } catch {}
+  })`);
+  expect(reached).toContain('chrome-error:');
+  await new Promise(resolve => setTimeout(resolve, 300));
+  expect(existsSync(mark)).toBe(false);
+});
+
 test('what the client tells a page is heard by pages of the service alone', async () => {
   for (const window of shell.windows.all()) window.destroy();
   const bridge = {

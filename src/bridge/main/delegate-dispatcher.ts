@@ -3,7 +3,11 @@ import { actionReport } from '../../monitoring/reports/reports';
 import { mayAsk } from '../../network/serve-channels';
 import { windows } from '../../shell';
 import type { MessageEvent, Window } from '../../shell/types';
-import { type DelegateMessage, METHODS_FOR_FEWER } from '../../vocabulary/contracts/first-generation';
+import {
+  type DelegateMessage,
+  UNUSUAL_METHODS,
+  USUAL_METHOD,
+} from '../../vocabulary/contracts/first-generation';
 import { DacetClientInvokeMethod, PAYLOAD_RULES } from '../../vocabulary/first-generation';
 import { DELEGATE_TEXTS } from './call-log';
 import { delegateMethods } from './delegate-methods';
@@ -22,9 +26,9 @@ export function dispatch(event: MessageEvent, message: DelegateMessage): void {
   actionReport.mark('v1', name);
   const method = delegateMethods[name as Method];
   if (!method) return;
-  const row = METHODS_FOR_FEWER[name as Method];
+  const row = UNUSUAL_METHODS[name as Method] ?? USUAL_METHOD;
   const args = argumentsOf(message);
-  if (row && !mayAsk(row, name, event, args)) return;
+  if (!mayAsk(row, name, event, args)) return;
   void runMethod(name, method, createCall(event, asker, args), DELEGATE_TEXTS);
 }
 

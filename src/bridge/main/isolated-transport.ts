@@ -4,7 +4,7 @@ import { windowAdapter } from '../../home';
 import { serve } from '../../network/serve-channels';
 import type { MessageEvent, Messages } from '../../shell/types';
 import { prefixed } from '../../vocabulary/contracts/channel';
-import { isolatedCall } from '../../vocabulary/contracts/first-generation';
+import { isolatedCall, isolatedLoadFailure } from '../../vocabulary/contracts/first-generation';
 import { encryptInvokeMethod, type IsolatedMethod } from '../../vocabulary/first-generation';
 import { tableOf } from '../../vocabulary/table';
 import { ISOLATED_TEXTS } from './call-log';
@@ -30,7 +30,7 @@ export function serveIsolatedMethods(channels: Pick<Messages, 'on'>): void {
     channels,
     prefixed(
       'invoke_',
-      tableOf(names, () => isolatedCall),
+      tableOf(names, name => (name === 'AppLoadFail' ? isolatedLoadFailure : isolatedCall)),
     ),
     prefixed(
       'invoke_',

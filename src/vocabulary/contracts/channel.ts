@@ -8,7 +8,9 @@
 export type Asker =
   /** Every page of the service or of the client, and the frames in it. */
   | 'service'
-  /** Those, but for courseware that the client has fetched: where the student goes next is no business of a lesson's. */
+  /** Those, and the engine's page for a load that has failed. */
+  | 'failed'
+  /** The first, but for courseware that the client has fetched: where the student goes next is no business of a lesson's. */
   | 'guiding'
   /** The main frame of pages that may act on the student's machine. */
   | 'trusted'

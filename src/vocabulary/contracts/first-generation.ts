@@ -15,6 +15,7 @@ const { request, message, question } = askedBy('service');
 const acting = askedBy('trusted');
 const filing = askedBy('filing');
 const guiding = askedBy('guiding');
+const failed = askedBy('failed');
 
 /** [method, the asking window's key, payload]; the key comes back in the answer as `fromid`. */
 export type DelegateMessage = [method: string, windowKey: number | string, payload?: unknown];
@@ -34,13 +35,17 @@ export interface EmitEnvelope {
 }
 
 export const sharedPageMessages = {
-  DELEGATE_METHOD: message<(call: DelegateMessage) => void>(),
+  /** Each method has a row of its own, below. */
+  DELEGATE_METHOD: failed.message<(call: DelegateMessage) => void>(),
   /** The event bus. */
   DACETEmit: message<(envelope: EmitEnvelope) => void>(),
 };
 
-/** Of the methods on the common channel, those that not every page of the service may call. */
-export const METHODS_FOR_FEWER: Readonly<Partial<Record<DacetClientInvokeMethod, Channel>>> = {
+/** The methods on the common channel are for every page of the service ... */
+export const USUAL_METHOD: Channel = message();
+/** ... but for these. */
+export const UNUSUAL_METHODS: Readonly<Partial<Record<DacetClientInvokeMethod, Channel>>> = {
+  AppLoadFail: failed.message(),
   PCTrySpawn: acting.message(),
   PCTryExec: acting.message(),
   PCTryExecFile: acting.message(),
@@ -98,6 +103,7 @@ export const busFileMethods: Readonly<Record<FILE_METHOD, Channel>> = {
 
 /** Every method travels alike: its arguments, and last {callback: whether the page waits for an answer}. */
 export const isolatedCall = acting.message<(args: unknown[]) => unknown>();
+export const isolatedLoadFailure: typeof isolatedCall = failed.message();
 
 export interface FileManagerRequest {
   params?: FileParams;
