@@ -35,7 +35,12 @@ export class PieceFeed {
   private last: number | undefined;
   private adding: number | undefined;
   private wake = () => {};
-  private readonly look = () => this.wake();
+  /** A video that has stopped says so once, maybe while a piece is being added or removed. */
+  private isLookDue = false;
+  private readonly look = () => {
+    this.isLookDue = true;
+    this.wake();
+  };
 
   constructor(
     private readonly video: HTMLVideoElement,
@@ -108,6 +113,7 @@ export class PieceFeed {
         await this.nextMoment();
       } else await this.add(next, source, buffer);
       if (!this.isCurrent(source)) return;
+      this.isLookDue = false;
       this.passHole();
       await this.forget(buffer);
     }
@@ -116,6 +122,7 @@ export class PieceFeed {
   private nextMoment(): Promise<void> {
     return new Promise(resolve => {
       this.wake = resolve;
+      if (this.isLookDue) resolve();
     });
   }
 
