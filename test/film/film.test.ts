@@ -2,6 +2,15 @@ import { cpSync, mkdirSync, readdirSync, readFileSync, truncateSync, writeFileSy
 import { join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { build } from 'esbuild';
+import {
+  ALL_FORMATS,
+  BufferSource,
+  BufferTarget,
+  Conversion,
+  Input,
+  MpegTsOutputFormat,
+  Output,
+} from 'mediabunny';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Page } from '../../src/shell/types';
 import { colorAt } from '../support/pixels';
@@ -80,6 +89,22 @@ test.for<[string, number, (lesson: string) => void, unknown[]]>([
   ],
 ])('%s', async ([name, from, damage, said], { expect }) => {
   expect(await call('playToEnd', filmIn(name, damage), from)).toEqual(said);
+});
+
+test('a film without sound plays to its end', async () => {
+  const pieces = readdirSync(FILM).filter(name => name.endsWith('.mpegts'));
+  const film = Buffer.concat(pieces.map(name => readFileSync(join(FILM, name))));
+  const input = new Input({ formats: ALL_FORMATS, source: new BufferSource(film) });
+  const target = new BufferTarget();
+  const output = new Output({ format: new MpegTsOutputFormat(), target });
+  const silence = await Conversion.init({ input, output, audio: { discard: true }, showWarnings: false });
+  await silence.execute();
+  const silent = filmIn(
+    'silent',
+    lesson => writeFileSync(join(lesson, 'seg-0.ts'), new Uint8Array(target.buffer!)),
+    '#EXTM3U\n#EXTINF:80,\nseg-0.ts\n#EXT-X-ENDLIST\n',
+  );
+  expect(await call('playToEnd', silent, 70)).toEqual([...BEGUN, 'onCompleted 80']);
 });
 
 test('a playlist that was cut off ends no lesson; one that is gone is told at once', async () => {

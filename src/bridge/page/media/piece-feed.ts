@@ -2,9 +2,11 @@
  * Gives a video the pieces of a recording on the disk, some ahead of where it plays. The browser takes a playlist as
  * well, but gives the whole recording up for one bad piece, and waits for ever where one ends too soon.
  */
+import { hasSound, readPackets } from './packets';
 import type { Piece } from './playlist';
 
 const KIND = 'video/mp2t; codecs="avc1.4d401f,mp4a.40.2"';
+const SILENT_KIND = 'video/mp2t; codecs="avc1.4d401f"';
 /** Browsers that are some years old can't. */
 export const canPlayPieces = (): boolean => MediaSource.isTypeSupported(KIND);
 
@@ -13,10 +15,6 @@ const AHEAD = 30;
 const BEHIND = 30;
 /** Pictures and sound of a piece don't end together, nor exactly when the playlist says (s). */
 const TOLERANCE = 0.25;
-
-/** A packet's length, and the byte with which each begins. */
-const PACKET = 188;
-const PACKET_START = 0x47;
 
 const NOTHING_LEFT = 'what follows of the recording cannot be read';
 
@@ -151,6 +149,8 @@ export class PieceFeed {
       this.unreadable.add(place);
       return;
     }
+    // The browser refuses a film that lacks what it was told to expect.
+    if (this.ready.size === 0) buffer.changeType(hasSound(packets) ? KIND : SILENT_KIND);
     if (this.last !== place - 1) {
       if (source.readyState === 'open') buffer.abort();
       buffer.timestampOffset = start;
@@ -226,11 +226,3 @@ const settled = (buffer: SourceBuffer): Promise<void> =>
     buffer.onupdateend = () => resolve();
     buffer.onerror = () => reject(new Error('the browser could not read a part of the recording'));
   });
-
-/** Whole packets only; nothing when the file is missing, empty or something else. */
-async function readPackets(address: string): Promise<Uint8Array<ArrayBuffer> | undefined> {
-  const answer = address ? await fetch(address).catch(() => undefined) : undefined;
-  const bytes = answer?.ok && new Uint8Array(await answer.arrayBuffer().catch(() => new ArrayBuffer(0)));
-  if (!bytes || bytes.length < PACKET || bytes[0] !== PACKET_START) return undefined;
-  return bytes.subarray(0, bytes.length - (bytes.length % PACKET));
-}

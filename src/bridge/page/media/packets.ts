@@ -1,0 +1,43 @@
+/** The packets that a piece of a recording is made of (MPEG transport stream). */
+
+/** A packet's length, and the byte with which each begins. */
+const PACKET = 188;
+const PACKET_START = 0x47;
+
+/** Whole packets only; nothing when the file is missing, empty or something else. */
+export async function readPackets(address: string): Promise<Uint8Array<ArrayBuffer> | undefined> {
+  const answer = address ? await fetch(address).catch(() => undefined) : undefined;
+  const bytes = answer?.ok && new Uint8Array(await answer.arrayBuffer().catch(() => new ArrayBuffer(0)));
+  if (!bytes || bytes.length < PACKET || bytes[0] !== PACKET_START) return undefined;
+  return bytes.subarray(0, bytes.length - (bytes.length % PACKET));
+}
+
+/** AAC, the one that such recordings have. */
+const SOUND = 0x0f;
+
+/** True also for a piece that doesn't say what it holds: all but a few have sound. */
+export function hasSound(packets: Uint8Array): boolean {
+  const view = new DataView(packets.buffer, packets.byteOffset, packets.byteLength);
+  /** Numbers of 13 and 12 bits stand at the end of two bytes. */
+  const idAt = (at: number) => view.getUint16(at) & 0x1fff;
+  const lengthAt = (at: number) => view.getUint16(at) & 0x0fff;
+  let programTable: number | undefined;
+  for (let packet = 0; packet < packets.length; packet += PACKET) {
+    const id = idAt(packet + 1);
+    if (id !== 0 && id !== programTable) continue;
+    const hasExtra = packets[packet + 3]! & 0x20;
+    const pointer = packet + 4 + (hasExtra ? 1 + packets[packet + 4]! : 0);
+    const table = pointer + 1 + packets[pointer]!;
+    if (id === 0) programTable = idAt(table + 10);
+    else return streamsOf(table).includes(SOUND);
+  }
+  return true;
+
+  function streamsOf(table: number): number[] {
+    const kinds: number[] = [];
+    const end = table + lengthAt(table + 1) - 1;
+    for (let at = table + 12 + lengthAt(table + 10); at < end; at += 5 + lengthAt(at + 3))
+      kinds.push(packets[at]!);
+    return kinds;
+  }
+}
