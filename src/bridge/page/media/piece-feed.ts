@@ -131,8 +131,11 @@ export class PieceFeed {
   /** Up to the horizon; beyond it only as long as nothing was found that can be played. */
   private findMissing(): number | undefined {
     const { currentTime } = this.video;
+    const playing = this.pieceAt(currentTime);
+    // Films are some pictures longer than their playlists say: behind the last piece nothing is missing.
+    if (playing < 0) return undefined;
     let isPlayable = false;
-    for (let place = Math.max(0, this.pieceAt(currentTime)); place < this.pieces.length; place++) {
+    for (let place = playing; place < this.pieces.length; place++) {
       if (isPlayable && this.pieces[place]!.start > currentTime + AHEAD) return undefined;
       if (this.ready.has(place)) isPlayable = true;
       else if (!this.unreadable.has(place)) return place;
