@@ -240,6 +240,15 @@ test('what the home page has stored is taken from no other page', () => {
   expect(home.page.scripts).toHaveLength(1);
 });
 
+test('a page that hangs is loaded anew in front of the student, and behind a class left alone: they share a process', () => {
+  home.hide();
+  home.page.emit('unresponsive');
+  expect(loaded).toEqual([]);
+  home.show();
+  home.page.emit('unresponsive');
+  expect(loaded).toEqual(['https://home.example/']);
+});
+
 test('a lost page is loaded again; after a second loss in front of the student there is a notice', async () => {
   const lose = async (pause = 3) => {
     home.page.emit('process-gone', { reason: 'crashed' });

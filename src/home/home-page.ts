@@ -48,6 +48,11 @@ export function followHomePage(window: Window): void {
   });
   page.on('did-navigate', url => (isStandIn(url) && !isGivenUp ? wayBack.begin() : wayBack.end()));
   page.on('process-gone', () => replaceLostPage(window));
+  // A class that hangs shares its process with the home page, which would hang for ever after it.
+  page.on('unresponsive', () => {
+    if (window.isVisible())
+      windowAdapter.beforeClassLoadURL(appState.getState(STATE.HOME.BEFORE_CLASS_BW_URL));
+  });
   page.on('destroyed', () => wayBack.end());
   window.on('show', () => catchUp(page));
 }
