@@ -11,6 +11,7 @@ import { appState, STATE } from '../base/store/state-hub';
 import { appManager } from '../classroom';
 import { runtimeConfig } from '../config';
 import { windowAdapter } from '../home';
+import { actionReport } from '../monitoring/reports/reports';
 import { ipcInit, isolatedInit } from './main/start';
 import { DacetClient } from './page/dacet-client';
 import { createContextBridgeAdapter } from './page/isolated-client';
@@ -128,6 +129,12 @@ describe.each(['shared', 'isolated'] as const)('a page of the %s build', build =
     client.invokeMethod('Max');
     expect(home.isMaximized()).toBe(false);
     expect(home.getSize()).toEqual({ width: 1070, height: 680 });
+  });
+
+  test('each call is counted for the report of the day', () => {
+    const mark = vi.spyOn(actionReport, 'mark');
+    builds[build]().invokeMethod('isPC');
+    expect(mark.mock.calls).toEqual([['v1', 'isPC']]);
   });
 
   test('sign-in and going to class reach the client with the asking window', async () => {

@@ -1,6 +1,7 @@
 /** Calls of isolated pages: every method has its own channel, and all of them are about the home window. */
 
 import { windowAdapter } from '../../home';
+import { actionReport } from '../../monitoring/reports/reports';
 import { serve } from '../../network/serve-channels';
 import type { MessageEvent, Messages } from '../../shell/types';
 import { prefixed } from '../../vocabulary/contracts/channel';
@@ -41,6 +42,7 @@ export function serveIsolatedMethods(channels: Pick<Messages, 'on'>): void {
 
 const invokeMethodProxy =
   (name: IsolatedMethod, method: PageMethod) => (event: MessageEvent, sent: unknown) => {
+    actionReport.mark('v1', name);
     const args = Array.isArray(sent) ? sent : [];
     if (waitsForAnswer(args) && !NEVER_ECHOED.has(name)) event.reply(encryptInvokeMethod(name), sent);
     else void runMethod(name, method, createCall(event, withoutCallbackRecord(args)), ISOLATED_TEXTS);
