@@ -266,21 +266,34 @@ test.each<[script: string, what: string, call: () => string]>([
   expect(done).toEqual(['home page']);
 });
 
+/** In a view over the window's page. Pages of one site reach into each other. */
+async function openStranger(script: string, path: string): Promise<Page> {
+  const view = shell.windows.createView({ bridge: client.bridgeScript(script) });
+  shell.windows.all()[0]!.addView(view);
+  await view.page.loadURL(STRANGER + path);
+  return view.page;
+}
+
+test("a stranger sees nothing of the student's from an empty page beside it", async () => {
+  openWindow('home');
+  const stranger = await openStranger('home', '/page');
+  const other = await openStranger('home', '/page');
+  await other.executeJavaScript(`setTimeout(() => location.replace('about:blank')); 1`);
+  await expect.poll(() => other.url).toBe('about:blank');
+  const told = await stranger.executeJavaScript(`Promise.all(Array.from({ length: top.length }, (_, at) => {
+    try { return top[at].location.href === 'about:blank' && top[at].eval(${JSON.stringify(record)}); } catch {}
+  }))`);
+  expect(told).toContain('record of ');
+});
+
 test.each<[script: string, call: () => string]>([
   ['home', () => `DacetClient.invokeMethod('PCTryExec', 'touch ${mark}')`],
   ['home-isolated', () => `DacetClient.invokeMethod('PCTryExec', 'touch ${mark}')`],
   ['bw', () => `EV2Client.invokeMethod.tryExec('touch ${mark}')`],
 ])('a page whose load has failed starts no program for a stranger beside it (%s)', async (script, call) => {
   openWindow(script);
-  await page.loadURL(`${HOME}/page`);
-  const [window] = shell.windows.all();
-  const open = (path: string) => {
-    const view = shell.windows.createView({ bridge: client.bridgeScript(script) });
-    window!.addView(view);
-    return view.page.loadURL(STRANGER + path).then(() => view.page);
-  };
-  const stranger = await open('/page');
-  await expect(open('/broken')).rejects.toThrow('ERR_EMPTY_RESPONSE');
+  const stranger = await openStranger(script, '/page');
+  await expect(openStranger(script, '/broken')).rejects.toThrow('ERR_EMPTY_RESPONSE');
   const reached = await stranger.executeJavaScript(`Array.from({ length: top.length }, (_, at) => {
     try { top[at].eval(${JSON.stringify(call())}); return top[at].location.protocol; } catch {}
   })`);

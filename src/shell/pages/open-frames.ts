@@ -1,4 +1,4 @@
-import type { EngineSession } from '../engine/session';
+import type { EngineRecord, EngineSession } from '../engine/session';
 
 interface OpenFrame {
   /** "" while nothing has been loaded. */
@@ -16,12 +16,9 @@ export class OpenFrames {
   private readonly frames = new Map<string, OpenFrame>();
 
   follow(session: EngineSession): void {
-    const note = (id: string, url: string, parent = '') =>
-      this.frames.set(id, { url: url === 'about:blank' ? '' : url, parent, session });
+    const note = (id: string, url: string, parent = '') => this.frames.set(id, { url, parent, session });
     session.on('Page.frameAttached', ({ frameId, parentFrameId }) => note(frameId, '', parentFrameId));
-    session.on('Page.frameNavigated', ({ frame }) =>
-      note(frame.id, frame.url + (frame.urlFragment ?? ''), frame.parentId),
-    );
+    session.on('Page.frameNavigated', ({ frame }) => note(frame.id, this.addressOf(frame), frame.parentId));
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
       const frame = this.frames.get(frameId);
       // Without web security a page may give itself any address; it stays what the engine has loaded.
@@ -33,6 +30,11 @@ export class OpenFrames {
     session.onClosed(() => {
       for (const [id, frame] of this.frames) if (frame.session === session) this.frames.delete(id);
     });
+  }
+
+  /** An empty page counts as the one that was there before: it has led there, and others of its site can speak from there. */
+  private addressOf({ id, url, urlFragment = '' }: EngineRecord): string {
+    return /^about:blank\b/.test(url) ? this.urlOf(id) : url + urlFragment;
   }
 
   /** A server sends the frame on before it has shown anything: where it goes now, it goes for that server. */
