@@ -146,6 +146,34 @@ test('a page that sets things up itself gets every record out in order, those fr
   ]);
 });
 
+test('whatever a page passes, it hears of no failure, and what makes sense still arrives', async () => {
+  await open('?manual');
+  const failures = await page.run(`(async () => {
+    const failures = [];
+    onunhandledrejection = onerror = event => void failures.push(String(event.reason ?? event));
+    const { stats } = QelAnalytics;
+    const ring = {};
+    ring.ring = ring;
+    const odd = [undefined, null, 0, '', 'x'.repeat(1e6), [], ring, () => {}, Symbol('s'), 1n, '\\ud800', new Proxy({}, { get() { throw 1; }, ownKeys() { throw 2; } })];
+    const calls = ['config', 'configAuto', 'global', 'setCuid', 'login', 'track', 'pageShow', 'pageHide', 'init'];
+    for (const round of [1, 2]) {
+      for (const name of calls) {
+        for (const value of odd) {
+          if (name === 'init' && (round === 1 || value !== undefined)) continue;
+          try { stats[name](value, value); } catch (error) { failures.push(name + ' ' + typeof value + ': ' + error); }
+        }
+      }
+    }
+    for (const value of odd) stats.track('odd', { value });
+    stats.config({ zpID: 'courses', env: 'production' });
+    stats.track('sound', { value: 1 });
+    await new Promise(resolve => setTimeout(resolve, 500));
+    return failures;
+  })()`);
+  expect(failures).toEqual([]);
+  expect(await arrives('sound')).toMatchObject({ value: '1' });
+});
+
 /** What still arrives when one of them fails, however it does. */
 const WITHOUT: [host: keyof typeof analytics.faults, arriving: string[], collector?: string][] = [
   // Where to send records would have stood there.

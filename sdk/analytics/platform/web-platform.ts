@@ -67,9 +67,10 @@ export class WebPlatform {
     statsConsole.log('canLogWithAppFlag: ', withApp);
     if (withApp) return this.native.send(data);
     this.isMasking ??= this.askForMasking(env);
-    const record = (await this.isMasking) ? recEncode(data) : data;
+    const record = flat(data);
+    const sent = (await this.isMasking) ? recEncode(record) : record;
     // A picture is asked for across origins without a question to the collector first.
-    new Image().src = `${url}?${queryOf(flat(record))}`;
+    new Image().src = `${url}?${queryOf(sent)}`;
   }
 
   /** Asked once a page. Every record waits for the answer, else the first would show what later ones hide. */
@@ -83,8 +84,16 @@ export class WebPlatform {
   }
 }
 
-/** Collectors know no fields within fields. */
+/** Collectors know no fields within fields. One that can't be written, as it holds itself, costs only itself. */
 const flat = (record: Fields): Fields =>
   Object.fromEntries(
-    Object.entries(record).map(([name, value]) => [name, isRecord(value) ? JSON.stringify(value) : value]),
+    Object.entries(record).map(([name, value]) => [name, isRecord(value) ? written(value) : value]),
   );
+
+function written(value: Fields): string {
+  try {
+    return JSON.stringify(value);
+  } catch {
+    return '';
+  }
+}
