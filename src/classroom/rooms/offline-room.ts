@@ -1,5 +1,6 @@
 import { inBackground } from '../../base/log/background';
 import { GoClassRoomLog } from '../../base/log/logger';
+import { isMac } from '../../base/tools/environment';
 import { grayControl } from '../../settings/gray-control';
 import type { Window } from '../../shell/types';
 import { OSKAL_KEY } from '../../vocabulary';
@@ -36,6 +37,8 @@ export class RoomManager {
     openRoom.enter(window);
     displayAwake.start();
     window.setFullScreen(false);
+    // Out of full screen it would be a small one, and the page takes its growing for another screen.
+    if (!isMac) window.maximize();
     const address = `vedozeroz://static/${path}?${new URLSearchParams({ uid, id })}`;
     inBackground('offline room', openPage({ window, load: () => room.loadURL(address) }));
     roomLaunch.launch({ remoteWin: window, bizType: bizTypeOf(bizLine) });
