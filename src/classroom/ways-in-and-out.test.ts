@@ -7,7 +7,7 @@ import { studentAppConfig } from '../config';
 import { windowAdapter } from '../home';
 import { doubleCloud, localLoadManager } from '../network';
 import { CLOSE_WANTED, ExitRoomType, IEntryEnum, IUpdateStatus, RoomType } from '../vocabulary';
-import { toast } from '../windows';
+import { modal, toast } from '../windows';
 import { appManager, connectClassroom, EV2AppInit } from './index';
 import type { ClassroomNeighbours } from './rooms/neighbours';
 
@@ -272,6 +272,16 @@ test.each<[what: string, page: () => unknown, wishes: number[], isOpen: boolean]
   }
   await vi.advanceTimersByTimeAsync(1000);
   expect([!room.isDestroyed, home.isVisible()]).toEqual([isOpen, !isOpen]);
+  room.close();
+});
+
+test('a room that hangs asks once whether to enter again: its own buttons do nothing', async () => {
+  const asked = vi.spyOn(modal, 'create').mockResolvedValue(undefined);
+  const room = await enter();
+  EV2AppInit.mainManager!.addBrowserView({ name: 'room', url: 'https://class.example/room' });
+  for (const page of [room.page, made.views.at(-1)!.page]) page.emit('unresponsive');
+  await vi.advanceTimersByTimeAsync(0);
+  expect(asked.mock.calls.map(([, { title }]) => title)).toEqual(['教室没有反应了']);
   room.close();
 });
 

@@ -23,7 +23,7 @@ import { interceptOfflineURL, needsShippedPage } from './offline-address';
 import { DRAG_STYLE, FLAT_STYLE, FULL_SCREEN_SCRIPT, hasFlatStyle } from './older-classroom-page';
 import { openRoom } from './open-room';
 import { refuse } from './refusals';
-import { openPage } from './room-reveal';
+import { offerWayOut, openPage } from './room-reveal';
 
 const NORMAL_SIZE = { width: 1070, height: 680 };
 /** The engine leaves full screen after it has told so. */
@@ -76,6 +76,7 @@ function showRoom(window: Window, url: string): void {
   load(window, url);
   watchWindow(window);
   watchPage(window, url);
+  offerWayOut(window);
   openRoom.enter(window);
   window.maximize();
   appState.setState(STATE.HOME.IS_MAX, true);

@@ -55,7 +55,9 @@ export async function ask(
     const watch = async () => {
       while (isOpen) {
         await sleep(LOOK_AGAIN);
-        if (isOpen && (page.isDestroyed || showsRoom() || (await isDrawn()))) return close();
+        const isOver = page.isDestroyed || showsRoom() || (await isDrawn());
+        // He may have answered while a page that hangs was asked.
+        if (isOver && isOpen) return close();
       }
     };
     inBackground('question over a room', watch());

@@ -23,6 +23,8 @@ const NOT_OPENED = {
   closeBtn: { text: '返回首页' },
 };
 
+const HANGS = { ...NOT_OPENED, title: '教室没有反应了', msg: '要重新进入教室吗？' };
+
 /** Loads a room's page. The room comes into sight with it; until then the student sees that it is on its way. */
 export function reveal(room: MainWindow, window: Window, url: string): void {
   const timer = setTimeout(() => coverUntilThere(window), SOON);
@@ -35,10 +37,27 @@ export function reveal(room: MainWindow, window: Window, url: string): void {
   });
   const hasLeft = () => room.isLeft;
   inBackground('room page', openPage({ window, load: () => room.loadURL(url), hasLeft }));
+  offerWayOut(window);
   room.onRoomView = page => {
+    offerWayOut(window, page);
     const load = () => page.loadURL(page.url).then(() => true, isReplaced);
     inBackground('view of the room', openPage({ window, page, isUnderway: true, load, hasLeft }));
   };
+}
+
+/** The buttons of a page that hangs do nothing, the way out among them. The question goes when it answers again. */
+export function offerWayOut(window: Window, page = window.page): void {
+  const answers = () => page.executeJavaScript('true').then(Boolean, () => true);
+  const offer = async () => {
+    const goesOn = await ask(window, page, HANGS, answers);
+    if (goesOn === false) window.close();
+    // Its process is ended for that, and the room comes back as after any loss.
+    else if (goesOn) await page.loadURL(page.url);
+  };
+  page.on('unresponsive', () => {
+    const isCovered = page === window.page && window.views.length > 0;
+    if (!isCovered) inBackground('question over a room that hangs', offer());
+  });
 }
 
 /** Shows that a room is on its way. */
