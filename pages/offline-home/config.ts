@@ -26,5 +26,8 @@ export const config = {
   GO_CLASSROOM_TYPE: { commonLiving: 0, commonPlayback: 1, vuvLiving: 2, vuvPlayBack: 3 },
 } as const;
 
+/** The client opens this page without one, but has it in its name. Playback pages offer eye protection by it. */
+const clientsCode = () => /V_elmora_vc\/(\d+)/.exec(navigator.userAgent)?.[1];
+
 /** 0 without one. */
-export const VERSION_CODE = Number(getUrlParam('versionCode'));
+export const VERSION_CODE = Number(getUrlParam('versionCode') ?? clientsCode() ?? 0);

@@ -2,8 +2,9 @@ import { expect, test, vi } from 'vitest';
 
 await vi.hoisted(async () => {
   const { stubPage } = await import('../../test/support/page-globals');
-  stubPage();
-  const search = '?myversionCode=1&versionCode=273';
+  // The client opens the page without a version: it has that in its name.
+  stubPage({ userAgent: 'Windows NT 6.1 V_elmora_vc/273 V_elmora_vcname/6.7.0' });
+  const search = '?myversionCode=1';
   vi.stubGlobal('location', { host: 'static', search, hash: '' });
 });
 const { requestFor } = await import('./room-request');
