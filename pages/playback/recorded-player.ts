@@ -10,6 +10,8 @@ export interface PlayerEvents {
   timeUpdate?(seconds: number): void;
   buffering?(): void;
   playStop?(): void;
+  /** What lay between could not be read. */
+  skipped?(from: number, to: number): void;
   networkError?(): void;
   /** A record whose code isn't 0 is a failure; with the code 10001 only one that has the same. */
   abnormalHandler?(record: { code?: number }, code: false | 10001): void;
@@ -173,6 +175,7 @@ export class PpapiRecordPlayer {
       this.needs.heartbeat.stop();
       this.endBuffering();
     },
+    OnPlayerSkip: ({ from, to }, events) => events.skipped?.(Number(from), Number(to)),
     OnError: (parameters, events) => events.abnormalHandler?.(parameters, 10_001),
   };
 

@@ -46,6 +46,7 @@ function openLesson({ record = { files: ROOMS } as object, address = {} } = {}) 
     address: { lessonId: '7', lessonVideo: '/a.m3u8', liveRoomId: null, signtime: null, ...address },
     record,
     whenPictureSaved: () => {},
+    whenSkipped: () => {},
   });
   page.init({});
   const starts = () => asked.filter(([name]) => name === 'start').map(([, ...place]) => place);

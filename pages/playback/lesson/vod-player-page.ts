@@ -25,6 +25,8 @@ export interface VodPlayerNeeds {
   /** The lesson that was opened. */
   record: Partial<PlaybackDownloadItem>;
   whenPictureSaved(): void;
+  /** Seconds. */
+  whenSkipped(from: number, to: number): void;
 }
 
 export const SPEEDS = ['2.0X', '1.5X', '1.0X', '0.8X'] as const;
@@ -179,6 +181,7 @@ export class VodPlayerPage {
       this.state.isLoading = true;
     },
     playStop: () => this.finishRoom(),
+    skipped: (from, to) => this.needs.whenSkipped(from, to),
     networkError: () => {
       const failedDesc = this.isOnline ? '视频播放失败，请刷新重试' : '系统出现异常，请刷新重试';
       Object.assign(this.state, { failedDesc, failedBtn: '刷新', isShowReloadVideo: true });

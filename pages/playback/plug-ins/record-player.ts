@@ -98,6 +98,7 @@ function startPlayer(
     }
   });
   player.on('onCompleted', () => say('OnPlayerStop'));
+  player.on('onSkipped', (from, to) => say('OnPlayerSkip', { from, to }));
   video.addEventListener('waiting', () => {
     isWaiting = true;
     say('OnBuffering');
