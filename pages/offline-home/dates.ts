@@ -1,6 +1,5 @@
 /** Days and lengths as the lists write them: 03月05日 星期三, 6分钟. */
-
-const twoDigits = (value: number) => String(value).padStart(2, '0');
+import { twoDigits } from '../kit/two-digits';
 
 export function format(seconds: number): string {
   const day = new Date(seconds * 1000);

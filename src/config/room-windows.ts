@@ -5,6 +5,9 @@ import { runtimeConfig } from './runtime';
 /** Windows 7 paints see-through windows black. */
 const isWindows7 = process.platform === 'win32' && release().startsWith('6.1');
 
+/** Of a window that doesn't fill the screen: pages of the service are made for it. */
+export const NORMAL_SIZE = { width: 1070, height: 680 } as const;
+
 /** A classroom window. */
 export const WindowOptions: ShellWindowOptions = {
   width: 1024,

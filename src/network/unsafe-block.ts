@@ -1,7 +1,9 @@
 /** Looks up where pages navigate to, and takes the student away from addresses that the service calls unsafe. */
+
 import { globalEventHub, IAppGlobalEventEnumV2 } from '../base/events/lifecycle-hub';
 import { netRequest } from '../base/http/net-request';
 import { APM, HttpLog } from '../base/log/logger';
+import { messageOf } from '../base/tools/failures';
 import { apis, endpoints, renderProtocol, runtimeConfig } from '../config';
 import { apmTool } from '../monitoring/senders/apm';
 import { grayControl } from '../settings/gray-control';
@@ -126,7 +128,7 @@ function arrivalOf({ page, resourceType }: Navigation): Promise<void> {
 }
 
 function logFailure(error: unknown): void {
-  HttpLog.error(`[非安全链接拦截 - 代码执行异常] - [${error instanceof Error ? error.message : error} ]`);
+  HttpLog.error(`[非安全链接拦截 - 代码执行异常] - [${messageOf(error)} ]`);
 }
 
 export const unsafeBlock = new UnSafeBlock({

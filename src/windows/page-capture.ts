@@ -3,6 +3,7 @@ import { basename, dirname, join, resolve, sep, win32 } from 'node:path';
 import { userSettingManager } from '../base/files/user-settings';
 import { IpcLog } from '../base/log/logger';
 import { decodedBase64 } from '../base/tools/base64';
+import { messageOf } from '../base/tools/failures';
 import { APP_USER_THEME_CACHE_PATH } from '../config';
 import type { Page, Rectangle } from '../shell/types';
 import { FILE_DIR, IMG_TYPE } from '../vocabulary';
@@ -115,7 +116,7 @@ async function write(step: string, folder: string, name: string, bytes: Bytes): 
       IpcLog.info(`[${step}] 回退路径保存成功: ${path}`);
       return path;
     } catch (second) {
-      const texts = [first, second].map(error => (error instanceof Error ? error.message : String(error)));
+      const texts = [first, second].map(messageOf);
       IpcLog.error(`[${step}] 回退路径保存也失败`, ...texts);
       const subject = step === 'SaveImg' ? 'Image' : 'Screenshot';
       throw new Error(`${subject} save failed: ${texts[0]}. Fallback also failed: ${texts[1]}`);

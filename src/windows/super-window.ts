@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { feLogger } from '../base/log/logger';
-import { runtimeConfig, STATIC_PATH, studentAppConfig } from '../config';
+import { NORMAL_SIZE, runtimeConfig, STATIC_PATH, studentAppConfig } from '../config';
 import { windows } from '../shell';
 import type { Window, WindowOptions } from '../shell/types';
 import { bridgeScript, pageOptions } from './bridge-scripts';
@@ -14,7 +14,7 @@ export const SuperWindow = {
   /** Page settings of the caller's own replace the usual ones whole, bridge script included. */
   createWindow(options: WindowOptions & { settings?: PageSettings } = {}, isremote = false): Window {
     const { settings = { ...superWindowConfig, bridge: bridgeScript('home') }, ...given } = options;
-    const { width = 1070, height = 680 } = given;
+    const { width = NORMAL_SIZE.width, height = NORMAL_SIZE.height } = given;
     const window = windows.create({
       minWidth: width,
       minHeight: height,

@@ -1,5 +1,5 @@
 import { BwLog } from '../base/log/logger';
-import { studentAppConfig } from '../config';
+import { NORMAL_SIZE, studentAppConfig } from '../config';
 import { behaviorLog, performanceInstance } from '../monitoring/reports/reports';
 import { apmTool } from '../monitoring/senders/apm';
 import { classifyAddress } from '../network';
@@ -13,10 +13,9 @@ import { BW_WEB_PREFERENCE_OPTIONS, type PageSettings } from './page-settings';
 
 /** Under the options of every named or registered window. */
 export const BW_OPTIONS = {
-  width: 1070,
-  height: 680,
-  minWidth: 1070,
-  minHeight: 680,
+  ...NORMAL_SIZE,
+  minWidth: NORMAL_SIZE.width,
+  minHeight: NORMAL_SIZE.height,
   frame: false,
   show: true,
   resizable: false,

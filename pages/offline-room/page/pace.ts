@@ -1,4 +1,5 @@
 /** How often an action may run, whatever the student presses; and how the time of a lesson is written. */
+import { twoDigits } from '../../kit/two-digits';
 
 /** At once, unless it ran less than `interval` (ms) ago: then `refuse` is told, and nothing runs. */
 export function throttleAction<Values extends unknown[]>(
@@ -39,8 +40,6 @@ export function firstAndLast<Values extends unknown[]>(action: (...values: Value
     }
   };
 }
-
-const twoDigits = (value: number) => String(Math.floor(value)).padStart(2, '0');
 
 /** "04:05", from an hour on "1:04:05". */
 export function formatPlayTime(seconds: number): string {

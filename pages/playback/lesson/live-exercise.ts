@@ -1,4 +1,5 @@
 /** The rules of a question's card, and where it may lie. */
+import { twoDigits } from '../../kit/two-digits';
 export interface LiveExerciseData {
   /** The right letters; with commas between them, or without. */
   answer: string;
@@ -26,9 +27,9 @@ export function choose(
   return isMultiple ? options.filter(one => one === letter || chosen.includes(one)) : [letter];
 }
 
-const twoDigits = (value: number) => String(Math.floor(value) % 60).padStart(2, '0');
 /** Minutes and seconds; an hour begins anew. */
-export const elapsedTime = (seconds: number): string => `${twoDigits(seconds / 60)}:${twoDigits(seconds)}`;
+export const elapsedTime = (seconds: number): string =>
+  `${twoDigits((seconds / 60) % 60)}:${twoDigits(seconds % 60)}`;
 
 /** Pixels from the left and the lower edge. */
 export interface Place {

@@ -1,4 +1,5 @@
 /** Where on the progress bar a second is, and which second is meant by a place. */
+import { twoDigits } from '../../kit/two-digits';
 import type { PlaybackExercise } from './exercises';
 
 /** Pixels: half of the knob, and what lies behind the last second that can be chosen. */
@@ -23,7 +24,6 @@ export function marksOf(exercises: readonly PlaybackExercise[]): PlaybackExercis
   return marks;
 }
 
-const twoDigits = (value: number) => String(Math.floor(value)).padStart(2, '0');
 /** Minutes and seconds; an hour has sixty minutes here. */
 export const formatTime = (seconds: number): string =>
   `${twoDigits(seconds / 60)}:${twoDigits(seconds % 60)}`;

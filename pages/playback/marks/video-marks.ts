@@ -1,4 +1,5 @@
 /** Moments of a lesson that a student has marked, as the service keeps them. */
+import { twoDigits } from '../../kit/two-digits';
 import { send as beacon } from '../log';
 import { getUrlParam } from '../page-query';
 
@@ -24,7 +25,6 @@ export interface VideoMark {
 
 export const TAG_TYPE = ['无标签', '很重要', '我没懂'] as const;
 
-const twoDigits = (value: number) => String(Math.floor(value)).padStart(2, '0');
 /** "01:00", from an hour on "01:00:00". */
 export const markTime = (second: number): string =>
   [...(second < 3600 ? [] : [second / 3600]), (second / 60) % 60, second % 60].map(twoDigits).join(':');

@@ -1,5 +1,6 @@
 import { MAX_RETRY_COUNTER } from '../../vocabulary';
 import { TryCatchLog } from '../log/logger';
+import { messageOf } from '../tools/failures';
 import { globalEventHub, IAppGlobalEventEnumV2 } from './lifecycle-hub';
 
 type Method<This, Args extends unknown[], Result> = (this: This, ...args: Args) => Result;
@@ -30,7 +31,7 @@ export function tryCatchDecorator(defaultValue?: unknown) {
 }
 
 function reportFailure(method: string, error: unknown): void {
-  const message = error instanceof Error ? error.message : String(error);
+  const message = messageOf(error);
   TryCatchLog.error(`An error occurred in method ${method}, error detail: ${message}`);
   globalEventHub.emit(IAppGlobalEventEnumV2.CATCH_ERROR_METHOD, { method, message });
 }

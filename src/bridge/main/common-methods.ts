@@ -3,7 +3,7 @@
 import { IpcLog } from '../../base/log/logger';
 import { qelLocalStorage } from '../../base/store/local-storage';
 import { appState, STATE } from '../../base/store/state-hub';
-import { APP_DATA_PATH, APP_USER_LOCAL_TEMP_PATH, renderProtocol } from '../../config';
+import { APP_DATA_PATH, APP_USER_LOCAL_TEMP_PATH, NORMAL_SIZE, renderProtocol } from '../../config';
 import { chooseInstallerPath } from '../../downloads/installer-place';
 import { windowAdapter } from '../../home';
 import { exerciseBusiness } from '../../home/exercise';
@@ -32,7 +32,6 @@ import { readSharedData, usePageFile } from './stored-for-pages';
 import { goBackOrClose, readSize, toggleMaximized } from './window-actions';
 
 const DONE = { errNo: 0, errMsg: '' };
-const SMALLEST = { width: 1070, height: 680 };
 const LARGEST = { width: 900, height: 680 };
 
 const forExerciseBook =
@@ -80,7 +79,7 @@ export const commonMethods = {
     window.minimize();
   },
   SetMaxSize: ({ window, args }) => window.setMaximumSize(...readSize(readRecord(args[0]), LARGEST)),
-  SetMinSize: ({ window, args }) => window.setMinimumSize(...readSize(readRecord(args[0]), SMALLEST)),
+  SetMinSize: ({ window, args }) => window.setMinimumSize(...readSize(readRecord(args[0]), NORMAL_SIZE)),
   ErrorExit: ({ window }) => window.close(),
   ErrorRefresh: ({ event, window }) => goBackOrClose(event.page, window),
   setBrowserWindowResetZoom: () => {

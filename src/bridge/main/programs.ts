@@ -2,7 +2,9 @@
  * Programs that pages ask for. Whoever calls these has made sure that the page may; a value that names no program is
  * one more that doesn't start.
  */
+
 import { type ChildProcess, execFile, type SpawnOptions, spawn } from 'node:child_process';
+import { messageOf } from '../../base/tools/failures';
 import { readRecord, readText } from './page-call';
 
 export interface ProgramResult {
@@ -15,7 +17,7 @@ const TIME_LIMIT = 5000;
 const SUCCESS: ProgramResult = { status: 0, message: '' };
 const failure = (error: unknown): ProgramResult => ({
   status: 1,
-  message: error instanceof Error ? error.message : String(error),
+  message: messageOf(error),
 });
 
 interface ProgramRecord {

@@ -1,8 +1,7 @@
 import { inBackground } from '../../base/log/background';
+import { NORMAL_SIZE } from '../../config';
 import { injectDragText } from '../../home/home-scripts';
 import type { Page, Window } from '../../shell/types';
-
-const NORMAL_SIZE = { width: 1070, height: 680 };
 
 /** Answers whether the window fills the screen now. */
 export function toggleMaximized(window: Window): boolean {

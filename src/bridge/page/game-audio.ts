@@ -1,4 +1,5 @@
 /** Sounds of a practice game. Each call answers a record; `multiCallback` hears when a sound is over. */
+import { messageOf } from '../../base/tools/failures';
 
 interface AudioRecord {
   /** 200 done, 202 the sound is over, 404 there is no such sound, 500 failure. */
@@ -35,7 +36,6 @@ interface Entry {
 /** An element that has only begun to load is given this time before it is paused (ms). */
 const LOADING_GRACE = 100;
 
-const textOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 const within = (position: number | undefined, { duration }: HTMLAudioElement): position is number =>
   position !== undefined && position > 0 && position < duration;
 
@@ -71,7 +71,7 @@ export function createGameAudio() {
       return { code: 200, ...about, audioId: key, data: {} };
     } catch (error) {
       console.log('startAudio error:', error);
-      return { code: 500, ...about, audioId: key, data: { error: textOf(error) } };
+      return { code: 500, ...about, audioId: key, data: { error: messageOf(error) } };
     }
   }
 
@@ -96,7 +96,7 @@ export function createGameAudio() {
       try {
         return { code: 200, ...about, data: ((await run(entry.audio, params)) as object) ?? {} };
       } catch (error) {
-        return { code: 500, ...about, data: { error: textOf(error) } };
+        return { code: 500, ...about, data: { error: messageOf(error) } };
       }
     };
     return Object.assign(call, { multiCallback: true });

@@ -2,6 +2,7 @@
  * Plug-in actions of the home window: a page in a view over the home calls `parent.h5PluginAction`, as if it lay in a
  * frame, and the home page carries it out.
  */
+import { messageOf } from '../../base/tools/failures';
 import type { PagePort } from '../../shell/page';
 import { BV_NAME, H5_PLUGIN_ACTION } from '../../vocabulary/before-class-views';
 import type { PageEventsCenter } from './events-center';
@@ -98,5 +99,3 @@ function answerActions(events: Events, page: PluginPage): void {
     }
   });
 }
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));

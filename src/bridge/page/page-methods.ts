@@ -1,3 +1,4 @@
+import { messageOf } from '../../base/tools/failures';
 import type { PagePort } from '../../shell/page';
 import type { sharedPageMessages, V3Response } from '../../vocabulary/contracts/first-generation';
 import {
@@ -90,7 +91,7 @@ export function createCallV3(port: Pick<PagePort, 'request'>): CallV3 {
         (await port.request(encryptV3Method(name), params)) || { errNo: 0, errMsg: 'success', data: true }
       );
     } catch (error) {
-      const errMsg = error instanceof Error ? error.message : String(error);
+      const errMsg = messageOf(error);
       console.error(
         `call invokeMethodV3 error： channel=${name} params=${JSON.stringify(params)} error=${errMsg}`,
       );

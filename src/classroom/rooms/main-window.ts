@@ -3,7 +3,7 @@ import { roomControllerEvent } from '../../base/events/event-bus';
 import { inBackground } from '../../base/log/background';
 import { BwmLog } from '../../base/log/logger';
 import { isMac } from '../../base/tools/environment';
-import { runtimeConfig, STATIC_PATH, studentAppConfig } from '../../config';
+import { NORMAL_SIZE, runtimeConfig, STATIC_PATH, studentAppConfig } from '../../config';
 import { behaviorLog, performanceInstance } from '../../monitoring/reports/reports';
 import { apmTool } from '../../monitoring/senders/apm';
 import { classifyAddress } from '../../network';
@@ -52,7 +52,6 @@ export type BusTarget = string | { targetId?: number; targetName?: string };
 
 /** A page that hangs keeps nobody in class (ms). */
 const LAST_WORK_LIMIT = 500;
-const DEFAULT_SIZE = { width: 1070, height: 680 };
 export const isReplaced = (error: unknown) => error instanceof ShellError && error.code === LOAD_ABORTED;
 
 /** One classroom window with its views, and the post between its pages and the services of the class. */
@@ -85,7 +84,7 @@ export class MainWindow {
 
   private createPureWindow(options: WindowOptions, script: string): Window {
     if (isMac) setMenu();
-    const { width, height } = { ...DEFAULT_SIZE, ...options };
+    const { width, height } = { ...NORMAL_SIZE, ...options };
     const window = windows.create({
       title: runtimeConfig.appTitle,
       icon: join(STATIC_PATH, runtimeConfig.icon),

@@ -4,7 +4,7 @@ import { inBackground } from '../../base/log/background';
 import { GoClassRoomLog } from '../../base/log/logger';
 import { appState, STATE } from '../../base/store/state-hub';
 import { getUrlparams } from '../../base/tools/urls';
-import { runtimeConfig } from '../../config';
+import { NORMAL_SIZE, runtimeConfig } from '../../config';
 import { isFilm } from '../../courseware/offline/lesson-store';
 import { performanceInstance } from '../../monitoring/reports/reports';
 import { HttpServer, keepFresh } from '../../network';
@@ -25,7 +25,6 @@ import { openRoom } from './open-room';
 import { refuse } from './refusals';
 import { offerWayOut, openPage } from './room-reveal';
 
-const NORMAL_SIZE = { width: 1070, height: 680 };
 /** The engine leaves full screen after it has told so. */
 const FULL_SCREEN_ENDS = 50;
 /** A page that is lost again within this time will not do better the next time. */

@@ -1,3 +1,4 @@
+import { messageOf } from '../../base/tools/failures';
 export type MarkProcessor = (kind: string, data: unknown) => void;
 
 /** Hands each mark that a page sends to whoever takes marks of its kind. */
@@ -20,7 +21,7 @@ export class MarkPointService {
     try {
       this.processors.get(kind)?.(kind, data);
     } catch (error) {
-      console.log(`[${kind}] - mark point error: ${error instanceof Error ? error.message : error}`);
+      console.log(`[${kind}] - mark point error: ${messageOf(error)}`);
     }
   }
 }

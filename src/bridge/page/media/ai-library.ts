@@ -1,5 +1,7 @@
 /** `AILib`: where the AI model of a lesson lies, how another one is fetched, and how far the model has come. */
+
 import type { LocalCommonData } from '../../../base/class-data/local-common-data';
+import { messageOf } from '../../../base/tools/failures';
 import type { EV2Client } from '../room/ev2-client';
 
 interface ModelPlace {
@@ -16,7 +18,6 @@ export interface AiHost {
   readonly common: Pick<LocalCommonData, 'getAIConfig' | 'setAiStatus'>;
 }
 
-const textOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 /** The model's own library takes no path with other letters. */
 const isReadable = (path: unknown): path is string =>
   typeof path === 'string' && path !== '' && [...path].every(letter => letter.charCodeAt(0) <= 255);
@@ -30,7 +31,7 @@ export function createAiLibrary(host: AiHost) {
     try {
       return (await paths()).APP_EXE_ROOT_PATH ?? '';
     } catch (error) {
-      console.log(textOf(error));
+      console.log(messageOf(error));
       return '';
     }
   }
@@ -69,7 +70,7 @@ export function createAiLibrary(host: AiHost) {
       try {
         host.common.setAiStatus(stage);
       } catch (error) {
-        console.log('setAiStage error:', textOf(error));
+        console.log('setAiStage error:', messageOf(error));
       }
     },
   };

@@ -2,6 +2,7 @@
  * Page methods that never fail: when nobody has answered, the console tells, and the page gets what stands for the
  * answer. Which value that is differs from method to method, and pages rely on it.
  */
+import { messageOf } from '../../../base/tools/failures';
 import type { Given, Gotten } from '../../../vocabulary/contracts/channel';
 import type {
   PackageRequest,
@@ -155,5 +156,3 @@ export function createForgivingRequests(room: Pick<TypedPort<typeof roomRequests
       forgiven('tryExecFile', true, () => done(request('PCTryExecFile', program))),
   };
 }
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));

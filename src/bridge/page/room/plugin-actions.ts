@@ -2,6 +2,7 @@
  * Plug-in actions: a page in any view asks, the page in the view "room" carries them out and answers. Pages made for
  * other hosts find `h5PluginAction` and `CALLBACK_NATIVE` where they look for them.
  */
+import { messageOf } from '../../../base/tools/failures';
 import { IpcChannelEventName } from '../../../vocabulary/channels';
 import { BrowserViewNameAlias } from '../../../vocabulary/views';
 import { uniqueMoment } from '../unique-moment';
@@ -119,5 +120,3 @@ function nameNativeEntry(page: PluginPage, lookups = 1): void {
     };
   }
 }
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
