@@ -60,7 +60,7 @@ type MethodName = keyof typeof methods;
 const FAILURES: Record<string, unknown> = { getDiskSize: 0, clearLectureCache: 0, clearDiskCache: false };
 
 /** Null also for a method that doesn't exist. */
-export async function runMethod(method: string, options: unknown): Promise<unknown> {
+export async function executeMethod(method: string, options: unknown): Promise<unknown> {
   try {
     if (!Object.hasOwn(methods, method)) throw new Error(`method [${method}] not found!`);
     return await methods[method as MethodName](options as never);

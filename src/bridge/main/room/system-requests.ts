@@ -13,7 +13,7 @@ import { within } from '../../../shell/tools/time-limit';
 import { LocalDataKey, OSKAL_KEY } from '../../../vocabulary';
 import type { PageFileRequest, systemRequests } from '../../../vocabulary/contracts/second-generation';
 import { mayRecall, mayRemember } from '../stored-for-pages';
-import { runMethod } from './execute-methods';
+import { executeMethod } from './execute-methods';
 import { enveloped, Members, type RoomHandlers } from './room-call';
 
 /** No page waits longer for a disk (ms). */
@@ -60,7 +60,7 @@ export const systemHandlers: RoomHandlers<typeof systemRequests> = {
   },
   hookFinished: ({ event }, report) => containerManager._callHookFinished(event.page, report),
   recoverFinished: () => console.log('recoverFinished'),
-  EV2ExecuteMethod: enveloped((_, { method, options }) => runMethod(method, options), {
+  EV2ExecuteMethod: enveloped((_, { method, options }) => executeMethod(method, options), {
     arg: 'empty',
     otherwise: null,
   }),
