@@ -1,9 +1,10 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { localData } from '../../base/store/local-data';
+import { ILectureDownloadListStatus } from '../../vocabulary';
 import type { FileParams } from '../../vocabulary/contracts/first-generation';
 import { busFileOperations, isolatedFileOperations } from './file-operations';
 import { fileDelete, fileReader } from './file-primitives';
@@ -90,4 +91,19 @@ test('the offline lessons of one student, with what their pages have stored', as
       data: { fileList: [] },
     });
   }
+});
+
+test('a lesson that has lost a part of its film since it came counts as one that failed', async () => {
+  const path = join(folder, 'film.m3u8');
+  writeFileSync(path, '#EXTM3U\n#EXTINF:5,\nseg-1.ts\n#EXTINF:5,\nseg-2.ts\n#EXT-X-ENDLIST\n');
+  for (const name of ['seg-1.ts', 'seg-2.ts']) writeFileSync(join(folder, name), 'film');
+  const { FINISH, ERROR } = ILectureDownloadListStatus;
+  localData.set('OFFLINE_CACHE_DATA', { u1: { 7: { id: '7', status: FINISH, path } } });
+  const status = async () => {
+    const answer = await isolatedFileOperations.getLectureTotalCache({ path: '', uid: 'u1' });
+    return (answer as { data: { fileList: { status: number }[] } }).data.fileList[0]!.status;
+  };
+  expect(await status()).toBe(FINISH);
+  rmSync(join(folder, 'seg-2.ts'));
+  expect(await status()).toBe(ERROR);
 });

@@ -98,6 +98,8 @@ test('a lesson comes whole and can be played; what is there is not fetched again
   const { downloads, reports, told } = manager();
   await downloads.startDownload(lesson('a'));
   expect(await told('a')).toMatchObject({ code: 200, errmsg: '下载完成' });
+  // The student wanted to pause it, and was too late.
+  await downloads.stopDownload({ id: 'a' });
   expect(stored('a')).toMatchObject({ status: 6, current: stored('a').total });
   const played = readFileSync(await createTempM3U8File(stored('a').path!), 'utf8');
   const names = played.split('\n').filter(line => line.endsWith('.ts'));
