@@ -93,7 +93,7 @@ async function bridgeScripts(target: string): Promise<void> {
 const SERVICE_PAGES = ['home', 'lesson', 'room', 'teacher'];
 
 /** The stand-in service's own pages. */
-export async function servicePages(): Promise<void> {
+async function servicePages(): Promise<void> {
   await Promise.all(
     SERVICE_PAGES.map(async folder => {
       const input = await filesOf(`service/${folder}`, /\.html$/);

@@ -34,7 +34,7 @@ const READERS: [path: RegExp, read: (request: RecordedRequest) => Omit<Report, '
   [/^\/tuvolog\/record\/file$/, ({ body }) => [row('log', 'record', parse(body))]],
 ];
 
-export function readReports(requests: readonly RecordedRequest[]): Report[] {
+function readReports(requests: readonly RecordedRequest[]): Report[] {
   return requests.flatMap(request => {
     if (request.method === 'PUT')
       return [{ at: request.at, kind: 'storage', name: request.path, fields: request.body }];

@@ -215,7 +215,7 @@ async function readableBody(request: ServiceRequest): Promise<string> {
 const sizeOf = (content: { length: number }) => `<${content.length} bytes>`;
 
 /** All peers of `service/peers`, in the order of their file names. */
-export async function loadPeers(): Promise<Peer[]> {
+async function loadPeers(): Promise<Peer[]> {
   const folder = new URL('./peers/', import.meta.url);
   const files = (await readdir(folder))
     .filter(name => /^[\w-]+\.ts$/.test(name) && !name.includes('.test.'))

@@ -9,7 +9,7 @@ export const isMobile = isAndroid || isIPhone || isIPad;
 /** Apps whose pages these packages serve, as phones name them; the first is the student's client. */
 const PRODUCTS = ['velmora', 'qelapp', 'vrell'];
 /** Programs for computers have an underscore after the first letter. */
-export const desktopForm = (name: string): string => `${name[0]}_${name.slice(1)}`;
+const desktopForm = (name: string): string => `${name[0]}_${name.slice(1)}`;
 
 export const UNKNOWN_PRODUCT = 'unknow';
 

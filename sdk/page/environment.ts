@@ -53,7 +53,7 @@ interface App {
 }
 
 /** The apps for phones, by the name of the check that each has. */
-export const APPS = {
+const APPS = {
   isInVelmora: {
     token: 'velmora_vc',
     plat: 'VELMORA',

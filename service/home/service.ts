@@ -1,5 +1,5 @@
 /** The service's answers carry errNo 0, or a text that a student can read. */
-export class ServiceError extends Error {}
+class ServiceError extends Error {}
 
 const ANSWER_LIMIT_MS = 8000;
 

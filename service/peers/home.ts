@@ -7,7 +7,7 @@ import { weekOf } from '../week';
 const SESSION = 'RIROVO';
 
 /** Any telephone number signs in with this code; the same number is always the same student. */
-export const SIGN_IN_CODE = '2468';
+const SIGN_IN_CODE = '2468';
 
 let isHeld = false;
 let waiting: (() => void)[] = [];

@@ -12,7 +12,7 @@ export interface FrontModule {
   files: Record<string, string>;
 }
 
-export const PREFIX_PATH = '/static/fe';
+const PREFIX_PATH = '/static/fe';
 const BACKUP = 'packages-backup';
 
 export const packages = {

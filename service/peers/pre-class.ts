@@ -3,7 +3,7 @@ import { aiCourseware, liveCourseware } from '../courseware/packages';
 import type { Peer, ServiceAnswer, ServiceRequest } from '../server';
 import { liveRoomOf } from '../week';
 
-export const preClass = {
+const preClass = {
   /** "silent": never answers. "refused": answers that there is nothing. */
   fault: undefined as 'silent' | 'refused' | undefined,
 };

@@ -76,7 +76,7 @@ export function trustedOrigins(): string[] {
 let parsed = { text: '', hosts: new Set<string>() };
 
 /** The request rules move pages to these when their own host is in trouble. */
-export function ruleHosts(): Set<string> {
+function ruleHosts(): Set<string> {
   const text = ruleStore.read() ?? '';
   if (text !== parsed.text) parsed = { text, hosts: readHosts(text) };
   return parsed.hosts;

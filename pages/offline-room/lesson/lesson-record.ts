@@ -139,7 +139,7 @@ export function scissorOf(given: unknown): Scissor {
 }
 
 /** Nothing unless it has four numbers. */
-export function rectangleOf(text: unknown): number[] | undefined {
+function rectangleOf(text: unknown): number[] | undefined {
   const numbers = String(text ?? '')
     .split(',')
     .filter(Boolean)

@@ -78,9 +78,7 @@ export const residentSingleNames: readonly string[] = residentSingleTypes.map(
 export type ResidencyTable = Partial<Record<string, { prop?: CommonUIResidency }>>;
 
 /** The first list that names a kind decides. */
-export function residencyTable(
-  lists: readonly [CommonUIResidency, readonly CommonUIType[]][],
-): ResidencyTable {
+function residencyTable(lists: readonly [CommonUIResidency, readonly CommonUIType[]][]): ResidencyTable {
   const table: ResidencyTable = {};
   for (const [prop, types] of lists) {
     for (const type of types) {

@@ -15,7 +15,7 @@ const byHand = null;
 const regular = {};
 
 /** What the pages of a class and the main process tell each other. Every field is a property and a pair of methods. */
-export const COMMON_DATA_FIELDS = {
+const COMMON_DATA_FIELDS = {
   // lesson and room
   courseId: { printed: true },
   lessonId: { printed: true },

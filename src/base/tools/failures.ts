@@ -4,7 +4,7 @@ export function messageOf(error: unknown): string {
 }
 
 /** A failure as a record: what the system tells (code, system call, path) beside the message. */
-export function failureRecord(error: unknown): unknown {
+function failureRecord(error: unknown): unknown {
   return error instanceof Error ? { ...error, message: error.message } : error;
 }
 

@@ -54,7 +54,7 @@ export function restoreOfflineStorage(port: Pick<TypedPort<typeof snapshotQuesti
 }
 
 /** Pictures of the online home page lie beside the offline one. */
-export function withLocalAvatar(text: string): string {
+function withLocalAvatar(text: string): string {
   try {
     const user = JSON.parse(text);
     user.avatar = user.avatar.split(OFFLINE_HOME)[1];

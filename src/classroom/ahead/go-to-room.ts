@@ -23,7 +23,7 @@ export interface CheckState {
 
 type Way = 'restart' | 'answer' | 'download' | 'forward';
 
-export function chooseWay(state: CheckState, hasResult: boolean): [way: Way, reason: string] {
+function chooseWay(state: CheckState, hasResult: boolean): [way: Way, reason: string] {
   const { isSameCourse, sourceHasDiff, preReady, preFinishNear30 } = state;
   if (!isSameCourse) return ['restart', '课程数据不一致。'];
   if (sourceHasDiff) return ['restart', '课件数据不一致。停止当前预下载(如有)，并重新下载。'];

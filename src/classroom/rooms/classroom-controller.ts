@@ -29,7 +29,7 @@ const VITAL_PAGES: readonly string[] = [
 ];
 
 /** The window in which live and AI lessons run. There is one at most. */
-export class ClassroomController {
+class ClassroomController {
   /** Kept after its class until the next one opens. */
   mainManager: MainWindow | null = null;
   /** Opened while the service is still asked whether the class may be entered. */

@@ -14,7 +14,7 @@ interface RoomNews {
  * The one room that the student is in: a class, an older class, a downloaded lesson. A room of any kind joins by
  * telling `enter` its window. Leaving a room is closing its window: the room ends with it what it has begun.
  */
-export class OpenRoom extends Events<RoomNews> {
+class OpenRoom extends Events<RoomNews> {
   /** Another room takes its place: the home page stays out of sight. */
   isLedOn = false;
   /** The student is at home already; the window still ends its pages. */

@@ -99,7 +99,7 @@ export const healthInstance = new HealthService();
 export const formatSpace = (text: string) => text.replace(/\s/g, '');
 
 /** Only the Chinese summary is read; what it does not tell is left out. */
-export function readPingSummary(text: string): { lost?: number; time?: number } {
+function readPingSummary(text: string): { lost?: number; time?: number } {
   if (text.indexOf('统计信息') <= 0) return {};
   const lost = /\((\d+(?:\.\d+)?)%/.exec(text)?.[1];
   const time = /平均=(\d+)ms/.exec(text)?.[1];

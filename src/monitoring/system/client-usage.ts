@@ -19,7 +19,7 @@ export interface ClientUsage {
   private: number;
 }
 
-export function addUp(metrics: readonly ProcessMetric[]): ClientTotals {
+function addUp(metrics: readonly ProcessMetric[]): ClientTotals {
   const sum = (member: keyof ClientTotals) =>
     metrics.reduce((total, metric) => total + (metric[member] || 0), 0);
   return {

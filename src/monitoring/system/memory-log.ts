@@ -24,7 +24,7 @@ async function cycle(): Promise<void> {
   setTimeout(cycle, PAUSE).unref();
 }
 
-export async function memoryLine(): Promise<string> {
+async function memoryLine(): Promise<string> {
   const { total, free } = memory();
   const { cpu, ram, peak, private: own } = inMegabytes(await clientTotals());
   return (

@@ -200,7 +200,7 @@ function parsedRecord(value: unknown): string | Record<string, unknown> {
 }
 
 /** A test environment has a configuration host of its own: "https://dremconf-a.test" beside "https://www-a.test". */
-export function ruleHost(appHost: string): string {
+function ruleHost(appHost: string): string {
   const { hostname } = URL.canParse(appHost) ? new URL(appHost) : { hostname: '' };
   if (hostname !== endpoints.testDomain && !hostname.endsWith(`.${endpoints.testDomain}`)) return apis.CLOUD;
   return appHost.replace(hostname.split('-', 1)[0]!, 'dremconf');

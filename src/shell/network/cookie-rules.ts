@@ -22,7 +22,7 @@ export function cookieToStore(line: string, url: string): EngineRecord | null {
 }
 
 /** Insecure addresses take no secure cookies; there one without a same-site rule is used across sites. */
-export function usableAcrossSites(url: string): { sameSite?: 'None'; secure: boolean } {
+function usableAcrossSites(url: string): { sameSite?: 'None'; secure: boolean } {
   return takesSecureCookies(new URL(url)) ? { sameSite: 'None', secure: true } : { secure: false };
 }
 

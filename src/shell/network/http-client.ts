@@ -152,7 +152,7 @@ export function joinCookies(stored: string, given = ''): string {
 }
 
 /** Where a redirect leads, or nothing for a last answer. */
-export function nextHop(hop: Hop, { status, headers }: Pick<Response, 'status' | 'headers'>): Hop | null {
+function nextHop(hop: Hop, { status, headers }: Pick<Response, 'status' | 'headers'>): Hop | null {
   const location = headers.get('location');
   if (![301, 302, 303, 307, 308].includes(status) || !location) return null;
   const url = new URL(location, hop.url).href;

@@ -386,7 +386,7 @@ function readHeaders(headers: Record<string, string>): Record<string, string[]> 
 type HeaderList = { name: string; value: string }[];
 
 /** The body is handed over decoded, so what describes its packing goes too. */
-export function frameableHeaders(headers: HeaderList): HeaderList {
+function frameableHeaders(headers: HeaderList): HeaderList {
   const dropped = new Set(['x-frame-options', 'content-encoding', 'content-length', 'transfer-encoding']);
   return headers.flatMap(({ name, value }) => {
     if (dropped.has(name.toLowerCase())) return [];

@@ -143,7 +143,7 @@ export const lectureMessages = prefixed(
 // ---------------------------------------------------------------------------------------------------------------
 // Pages of both kinds
 
-export const EXERCISE_BOOK_METHODS = [
+const EXERCISE_BOOK_METHODS = [
   'exerciseBookProgramList',
   'exerciseBookSourceList',
   'exerciseBookOpenCocos',

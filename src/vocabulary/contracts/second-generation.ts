@@ -201,7 +201,7 @@ export interface ProxiedRequest extends ProxiedForm {
   headers?: Record<string, string>;
 }
 
-export const networkRequests = {
+const networkRequests = {
   EV2HttpRequest:
     request<(form: ProxiedForm) => Answer<{ errorTips: string; errNo?: unknown; data?: unknown }>>(),
   EV2CoreHttpRequest:

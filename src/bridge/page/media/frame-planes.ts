@@ -35,7 +35,7 @@ export class FramePlanes {
   }
 }
 
-export function separateColours(mixed: Uint8Array, planes: Uint8Array, ySize: number): void {
+function separateColours(mixed: Uint8Array, planes: Uint8Array, ySize: number): void {
   planes.set(mixed.subarray(0, ySize));
   const colours = (mixed.length - ySize) / 2;
   for (let at = 0; at < colours; at++) {
@@ -51,7 +51,7 @@ function drawnPlanes(frame: VideoFrame, width: number, height: number): Uint8Arr
   return toPlanes(context.getImageData(0, 0, width, height).data, width, height);
 }
 
-export function toPlanes(rgba: Uint8ClampedArray, width: number, height: number): Uint8Array<ArrayBuffer> {
+function toPlanes(rgba: Uint8ClampedArray, width: number, height: number): Uint8Array<ArrayBuffer> {
   const size = width * height;
   const planes = new Uint8Array(size * 1.5);
   for (let at = 0; at < size; at++) {
