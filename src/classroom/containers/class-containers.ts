@@ -2,6 +2,8 @@ import { roomControllerEvent, signalEvent } from '../../base/events/event-bus';
 import { inBackground } from '../../base/log/background';
 import { ContainerManagerLog } from '../../base/log/logger';
 import {
+  AI_CONTAINER_RETRY_MAX,
+  CONTAINER_RETRY_MAX,
   type ContainerConfig,
   ContainerDispatcher,
   ContainerRegister,
@@ -28,7 +30,6 @@ import type { ZozodAdHostWindowAdaptor } from './host-window';
 import { OpenQuestions } from './open-questions';
 
 const ROOM = 'room';
-const RETRIES = 3;
 
 /** By source type: whether the container that stays for the whole class has started. */
 export type PermanentStatus = Record<string, boolean>;
@@ -77,7 +78,7 @@ export class ZozodAdContainerBiz {
     private readonly needs: ClassContainersNeeds,
   ) {
     this.dispatcher = new ContainerDispatcher({
-      retries: RETRIES,
+      retries: lecture.isAI ? AI_CONTAINER_RETRY_MAX : CONTAINER_RETRY_MAX,
       restartsCourse: !lecture.isAI,
       counters: countDispatchLog,
     });

@@ -1,0 +1,40 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { createApp } from 'vue';
+
+await vi.hoisted(async () => (await import('../../test/support/page-globals')).stubPage());
+const { roomPagePlugin } = await import('./plugin');
+
+const skin = { name: 'autumn' };
+
+/** What the components of a page find on themselves, and what the window is asked to show. */
+function startPage() {
+  const overlays = { toast: vi.fn(), dialog: vi.fn(() => 'dialog') };
+  const layer = { overlays, themes: { getSkinDialog: () => skin } };
+  const { config } = createApp({}).use(roomPagePlugin(layer as never));
+  const { $toast, $dialog } = config.globalProperties;
+  return { $toast, $dialog, overlays };
+}
+
+afterEach(() => Object.assign(window, { parent: window }));
+
+test('a component opens toasts as they are, and dialogs in the look of its lesson', () => {
+  const { $toast, $dialog, overlays } = startPage();
+  $toast('已保存');
+  expect(overlays.toast).toHaveBeenCalledWith('已保存');
+  expect($dialog({ msg: '离开？' })).toBe('dialog');
+  expect(overlays.dialog).toHaveBeenCalledWith({ msg: '离开？', skin });
+});
+
+test('in a frame toasts are left to the page around it, and there are no dialogs', () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  Object.assign(window, { parent: {} });
+  const { $toast, $dialog, overlays } = startPage();
+  $toast('已保存');
+  $toast({ msg: '已保存', duration: 2 });
+  expect(overlays.toast.mock.calls).toEqual([
+    [{ msg: '已保存', isProxy: true }],
+    [{ msg: '已保存', duration: 2, isProxy: true }],
+  ]);
+  expect($dialog({ msg: '离开？' })).toBeUndefined();
+  expect(overlays.dialog).not.toHaveBeenCalled();
+});
