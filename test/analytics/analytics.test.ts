@@ -1,5 +1,7 @@
 /** Pages of the service are counted in a browser of their own, whatever becomes of those who count. */
 import { setTimeout as delay } from 'node:timers/promises';
+import { fileURLToPath } from 'node:url';
+import { build } from 'esbuild';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest';
 import { analytics, peer } from '../../service/peers/analytics';
 import { type Peer, Service } from '../../service/server';
@@ -304,4 +306,31 @@ test("only the platform and the test host may load the testers' script, and take
   expect(await isLoaded()).toBe(true);
   await post(service.origin, { loaded: true });
   expect(await isLoaded()).toBe(false);
+});
+
+test.for([
+  ['tells whose class it is', 'reply({ uid: 21 })', '21'],
+  ['says nothing', '', undefined],
+] as const)('a tip over the lesson is counted when the classroom page %s', async ([, answer, paid]) => {
+  const settings = {
+    VITE_ANALYTICS_URL: `${service.origin}/nlogtj/h5`,
+    VITE_ANALYTICS_RULES: service.origin,
+    VITE_ANALYTICS_PROJECT: 'courses',
+  };
+  const { outputFiles } = await build({
+    entryPoints: [fileURLToPath(new URL('../../pages/overlays/live/tracker.ts', import.meta.url))],
+    bundle: true,
+    globalName: 'Tracker',
+    define: { 'import.meta.env': JSON.stringify(settings) },
+    write: false,
+  });
+  await open('?manual');
+  await page.run(`window.EV2Client = { invokeEmitOn: {
+    on: () => () => {},
+    emit: (question, _, reply) => void setTimeout(() => { if (question === 'getBaseMixInfo') { ${answer} } }, 100),
+  } }`);
+  await page.run(`${outputFiles[0]!.text}
+    Tracker.startTracker();
+    Tracker.trackAppView('view', { name: 'tip_seen' });`);
+  expect((await arrives('tip_seen')).paid).toBe(paid);
 });

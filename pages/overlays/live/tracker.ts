@@ -1,10 +1,15 @@
 /** The service counts which tips of the learning companion were seen. */
 import { type Fields, stats } from '../../../sdk/analytics';
 import { AppKernel } from '../../room/kernel/app-kernel';
+import { HybridActionName } from '../../room/vocabulary/hybrid-actions';
+import { classroomRequests } from './classroom-requests';
 import { host, room } from './room';
 
 /** Settings of the build; without a collector nothing is sent. */
 const { VITE_ANALYTICS_PROJECT, VITE_ANALYTICS_URL, VITE_ANALYTICS_RULES } = import.meta.env;
+
+/** Records wait so long for the student's id, then they go without it. */
+const ANSWER_TIME = 1000;
 
 interface Tracked {
   name: string;
@@ -14,7 +19,8 @@ interface Tracked {
 export function startTracker(): void {
   if (!VITE_ANALYTICS_URL) return;
   const { os, version, appId, appName, versionCode } = new AppKernel(host).getUserAgent();
-  stats.login(room.data.getUid() || '');
+  const uid = room.data.getUid();
+  stats.login(uid || '');
   stats.config({
     zpID: VITE_ANALYTICS_PROJECT,
     plat: 'meskEXE',
@@ -33,6 +39,17 @@ export function startTracker(): void {
     versionCode,
     pageType: 'mix-room-live',
     liveRoomExtraInfo,
+  });
+  if (!uid) askWhose();
+}
+
+/** The client gives an overlay's view no class data; the classroom page knows the student. */
+function askWhose(): void {
+  stats.stop();
+  setTimeout(() => stats.start(), ANSWER_TIME);
+  classroomRequests().ask(HybridActionName.getBaseMixInfo, {}, (lesson?: { uid?: string | number }) => {
+    if (lesson?.uid) stats.login(lesson.uid);
+    stats.start();
   });
 }
 
