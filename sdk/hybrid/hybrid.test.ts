@@ -44,6 +44,7 @@ test.for<[name: string, call: (sdk: Sdk) => unknown, ...asked: [action: string, 
     sdk => sdk.reLoginDialog({ needCallBack: 0 }),
     ['reLoginDialog', { needCallBack: 0 }],
   ],
+  ['a page without data', sdk => sdk.commonLog(null as never), ['nlog', {}]],
   ['a film of no kind', sdk => sdk.playVideo({ type: 'other' }), ['playVideo', { type: 'other' }]],
   [
     'a dialog with one button',

@@ -20,10 +20,10 @@ export interface Handler {
 
 export type Transport = (action: string, data?: Data | Handler, handler?: Handler) => void;
 
-/** A function in the place of the data is the handler. */
+/** A function in the place of the data is the handler. Pages without types give null where they have no data. */
 export function readCall<Options extends object>(
-  data?: Options | Handler,
+  data?: Options | Handler | null,
   handler?: Handler,
 ): [data: Options | undefined, handler: Handler | undefined] {
-  return typeof data === 'function' ? [undefined, data as Handler] : [data, handler];
+  return typeof data === 'function' ? [undefined, data as Handler] : [data ?? undefined, handler];
 }
