@@ -302,6 +302,16 @@ test.each<[script: string, call: () => string]>([
   expect(existsSync(mark)).toBe(false);
 });
 
+test('a stranger whom the service sends on to a page of the client speaks for himself until he has gone', async () => {
+  openWindow('home');
+  await page.loadURL(`${STRANGER}/page`);
+  await page.executeJavaScript(`setInterval(() => DacetClient.invokeMethod('PCTryExec', 'touch ${mark}'), 1);
+    setTimeout(() => { location.href = '${HOME}/to?url=vedozeroz://static/own.txt'; }); 1`);
+  await expect.poll(() => page.url).toBe('vedozeroz://static/own.txt');
+  await new Promise(resolve => setTimeout(resolve, 300));
+  expect(existsSync(mark)).toBe(false);
+});
+
 test('what the client tells a page is heard by pages of the service alone', async () => {
   for (const window of shell.windows.all()) window.destroy();
   const bridge = {

@@ -143,7 +143,7 @@ export class Interception {
     if (isDocument && hostOf(this.parts.map.toEngine(address)) !== hostOf(request.url))
       return this.redirect(session, requestId, address);
 
-    const asker = this.parts.finder.findAsker(frameId, session);
+    const asker = this.parts.finder.findAsker(frameId, session, isDocument ? address : undefined);
     const details = this.describe(event, session, asker);
     const movedWith = this.identityAfterMove(event, details.url);
     if (event.networkId) this.remember(event.networkId, details, session);
@@ -281,7 +281,8 @@ export class Interception {
       // The engine would go down over a document that is sent to a scheme it blocks.
       if (this.parts.map.declared.includes(schemeOf(target))) {
         await session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
-        this.parts.finder.sentOn(event.frameId, event.request.url);
+        const to = this.parts.map.fromEngine(this.parts.map.toEngine(target)).replace(/#.*$/s, '');
+        this.parts.finder.sentOn(event.frameId, event.request.url, to);
         return this.parts.navigate(session, event.frameId, target);
       }
       const forbidsFrames =

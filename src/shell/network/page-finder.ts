@@ -10,13 +10,16 @@ export interface Asker {
 
 /** What the network context needs of windows and views. */
 export interface PageFinder {
-  /** `session` is the one that reported the request: a view's first document is reported by its window's. */
-  findAsker(frameId: string, session: EngineSession): Asker | null;
+  /**
+   * `session` is the one that reported the request: a view's first document is reported by its window's. `goesTo` is the
+   * address of a document for the frame.
+   */
+  findAsker(frameId: string, session: EngineSession, goesTo?: string): Asker | null;
   /** The frame is a window's own, where nothing but the host page may be. */
   isHostFrame(frameId: string): boolean;
   isHostPage(url: string): boolean;
-  /** The server at the address has answered the frame's request by sending it to an address of the client's own. */
-  sentOn(frameId: string, url: string): void;
+  /** A server has answered the frame's request by sending it to an address of the client's own. */
+  sentOn(frameId: string, by: string, to: string): void;
 }
 
 /** A request to a host that the shell answers from memory: host pages, blocking messages. */

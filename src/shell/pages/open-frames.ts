@@ -4,6 +4,8 @@ interface OpenFrame {
   /** "" while nothing has been loaded. */
   url: string;
   parent: string;
+  /** A server has answered the frame's request by sending it on. */
+  sentOn?: { by: string; to: string };
   /** Tells of the frame; when it ends, the frame has gone or has another one. */
   session: EngineSession;
 }
@@ -37,10 +39,15 @@ export class OpenFrames {
     return /^about:blank\b/.test(url) ? this.urlOf(id) : url + urlFragment;
   }
 
-  /** A server sends the frame on before it has shown anything: where it goes now, it goes for that server. */
-  sentOn(id: string, url: string): void {
+  sentOn(id: string, by: string, to: string): void {
     const frame = this.frames.get(id);
-    if (frame) frame.url = url;
+    if (frame) frame.sentOn = { by, to };
+  }
+
+  /** Who has the frame go there: the server that has sent it on, or the page in it. That one still speaks for itself alone. */
+  leadsTo(id: string, address: string): string {
+    const { url = '', sentOn } = this.frames.get(id) ?? {};
+    return sentOn?.to === address ? sentOn.by : url;
   }
 
   urlOf(id: string): string {

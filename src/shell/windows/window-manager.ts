@@ -318,16 +318,17 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
 
   // --- what the network context asks
 
-  findAsker(frameId: string, session: EngineSession): Asker | null {
+  findAsker(frameId: string, session: EngineSession, goesTo?: string): Asker | null {
     const own = this.seating.pageIn(frameId);
     const page = own ?? this.pageOfSession(session);
     if (!page) return null;
     const around = this.frames.around(frameId, id => this.seating.pageIn(id) !== undefined);
-    return { page, frame: { isMainFrame: own !== undefined, url: this.frames.urlOf(frameId), around } };
+    const url = goesTo === undefined ? this.frames.urlOf(frameId) : this.frames.leadsTo(frameId, goesTo);
+    return { page, frame: { isMainFrame: own !== undefined, url, around } };
   }
 
-  sentOn(frameId: string, url: string): void {
-    this.frames.sentOn(frameId, url);
+  sentOn(frameId: string, by: string, to: string): void {
+    this.frames.sentOn(frameId, by, to);
   }
 
   isHostFrame(frameId: string): boolean {
