@@ -45,6 +45,7 @@ const openIds = () => manager.getAllBVs().map(({ id }) => id);
 
 beforeEach(async () => {
   resetFakeShell();
+  vi.unstubAllGlobals();
   vi.spyOn(console, 'log').mockImplementation(() => {});
   studentAppConfig._bootstrap();
   const window = new FakeWindow({ width: 1280, height: 800 });
@@ -142,6 +143,46 @@ test('two views ask the home page at once, wherever links have led them, and eac
   dones[0]!('first');
   await settled();
   expect(answers.map(({ mock }) => mock.calls)).toEqual([[['first']], [['second']]]);
+});
+
+test('a page carries out actions of the others, none of its own, and stops when it wants to', async () => {
+  const shop = await open('shop');
+  vi.stubGlobal('location', { href: made.views.at(-1)!.page.url });
+  const { page: asking } = await open('book');
+  const asked = vi.fn();
+  const id = shop.views.onTransferAction(['pay'], (action, params, reply) => {
+    asked(action, params);
+    reply('paid');
+  });
+  const answer = vi.fn();
+  const askAll = async () => {
+    shop.page.h5PluginAction!('pay', { by: 'shop' }, answer);
+    asking.h5PluginAction!('sing', {}, answer);
+    asking.h5PluginAction!('pay', { by: 'book' }, answer);
+    await settled();
+  };
+  await askAll();
+  shop.views.removeTransferActionListener(id);
+  await askAll();
+  expect(asked.mock.calls).toEqual([['pay', { by: 'book' }]]);
+  expect(answer.mock.calls).toEqual([['paid']]);
+});
+
+test('a message reaches every page, its sender too, until a page stops listening', async () => {
+  const toWindow = vi.fn();
+  vi.stubGlobal('postMessage', toWindow);
+  const pages = [home, await open('a'), await open('b')];
+  const heard = pages.map(() => vi.fn());
+  const ids = pages.map(({ views }, at) => views.onMessage(heard[at]!));
+  pages[1]!.views.passMessage({ action: 'sold' });
+  await settled();
+  // Also as a message to each of their windows.
+  expect(toWindow.mock.calls).toEqual(pages.map(() => [{ action: 'sold' }, '*']));
+  pages[2]!.views.removeMessageListener(ids[2]!);
+  pages[1]!.views.passMessage({ action: 'gone' });
+  await settled();
+  const [sold, gone] = [[{ action: 'sold' }], [{ action: 'gone' }]];
+  expect(heard.map(({ mock }) => mock.calls)).toEqual([[sold, gone], [sold, gone], [sold]]);
 });
 
 test('a question finds the handler of its asker, and says what became of it', async () => {
