@@ -1,5 +1,8 @@
 /** A display in memory with a window manager: real windows on a computer that has no screen. Linux only. */
 import { type ChildProcess, spawn } from 'node:child_process';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import type { Readable } from 'node:stream';
 import { ensurePrograms } from './system-packages';
 
@@ -9,6 +12,9 @@ export interface MemoryDisplay {
   close(): void;
 }
 
+const USUAL_DESKTOP = '/etc/xdg/openbox/rc.xml';
+const TASK_BAR_HEIGHT = 40;
+
 export async function openDisplay(size = '1920x1080'): Promise<MemoryDisplay> {
   ensurePrograms({ '/usr/bin/Xvfb': 'xvfb', '/usr/bin/openbox': 'openbox' });
   // It looks for a free number by itself and writes that to the fourth stream.
@@ -16,14 +22,25 @@ export async function openDisplay(size = '1920x1080'): Promise<MemoryDisplay> {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
   });
   const name = `:${await firstLine(server)}`;
-  const manager = spawn('openbox', [], { env: { ...process.env, DISPLAY: name }, stdio: 'ignore' });
+  const folder = mkdtempSync(join(tmpdir(), 'velmora-display-'));
+  const settings = join(folder, 'desktop.xml');
+  writeFileSync(settings, withTaskBar(readFileSync(USUAL_DESKTOP, 'utf8')));
+  const manager = spawn('openbox', ['--config-file', settings], {
+    env: { ...process.env, DISPLAY: name },
+    stdio: 'ignore',
+  });
   const close = () => {
     manager.kill();
     server.kill();
+    rmSync(folder, { recursive: true, force: true });
   };
   process.once('exit', close);
   return { name, close };
 }
+
+/** Families' desktops have one, and rooms open in another way there: its place is kept free. */
+const withTaskBar = (settings: string): string =>
+  settings.replace('<bottom>0</bottom>', `<bottom>${TASK_BAR_HEIGHT}</bottom>`);
 
 function firstLine(server: ChildProcess): Promise<string> {
   return new Promise((resolve, reject) => {
