@@ -50,6 +50,11 @@ export const client = {
     const query = new URLSearchParams(Object.entries(facts).map(([name, value]) => [name, String(value)]));
     dacet?.invokeMethod('GoClassRoom', `${location.origin}${page}?${query}`);
   },
+  /** The client's own room for lessons on the disk. */
+  playDownloadedLesson({ id, extInfo: { uid } }: Film) {
+    const url = 'file:///common_resource/mix-room-local/room.html';
+    dacet?.invokeMethod('GoClassRoom', JSON.stringify({ offline: true, url, uid, id }));
+  },
   /** A class has ended. Answers a function that ends the listening. */
   onReturn(listener: () => void) {
     dacet?.addEventListener('OnExitVideoShow', listener);
