@@ -1,9 +1,9 @@
 import { createApp } from 'vue';
+import { growWithWindow } from '../kit/grow-with-window';
 import '../kit/theme.css';
 import { installPageLogging } from '../room/kernel/logger';
 import RoomApp from './RoomApp.vue';
 import { _dacet } from './room';
-import { growWithWindow } from './window-size';
 
 const MODULES = [
   'pages',

@@ -1,13 +1,3 @@
-/** Letters and buttons are made for windows of this height (px), and grow with larger ones. */
-const DESIGNED_FOR = 900;
-
-export function growWithWindow(): void {
-  const grow = () =>
-    document.documentElement.style.setProperty('--zoom', String(Math.max(1, innerHeight / DESIGNED_FOR)));
-  grow();
-  addEventListener('resize', grow);
-}
-
 /**
  * The room is measured once. Its window is brought to its full size while the page loads, which changes nothing for the
  * student: he is told when the window he has seen becomes another one, and once only.
