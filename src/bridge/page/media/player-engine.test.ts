@@ -39,3 +39,16 @@ test('a frame is handed on once, however often the recording was begun anew', as
   player.destroy();
   expect(await video.draw()).toBe(0);
 });
+
+test('a page hears that a recording is ready before it hears of its first picture', async () => {
+  const video = new PlayedVideo();
+  vi.stubGlobal('document', { createElement: () => video });
+  const player = new PlayerEngine();
+  const heard: string[] = [];
+  for (const event of ['onPrepared', 'onFirstVideo']) player.on(event, () => heard.push(event));
+  await player.pullAndPlay(1, { start_pos: 0, current_pos_interval: 1000, cdn_url: 'https://x/lesson.mp4' });
+  await video.draw();
+  video.dispatchEvent(new Event('loadedmetadata'));
+  expect(heard).toEqual(['onPrepared', 'onFirstVideo']);
+  player.destroy();
+});

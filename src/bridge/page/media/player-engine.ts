@@ -54,6 +54,8 @@ export class PlayerEngine {
   /** As it was when the page heard of it: the browser changes its mind by some milliseconds. */
   private duration = 0;
   private isPrepared = false;
+  /** The browser may draw before it has told the recording's length, which pages need to go to where they were. */
+  private hasDrawn = false;
   private hasShown = false;
   private isSeeking = false;
   /** The browser's number for the frame that is waited for. */
@@ -99,6 +101,7 @@ export class PlayerEngine {
     const { cdn_url, cdn_url_list = [], start_pos, current_pos_interval } = parameters;
     this.places = [...(cdn_url ? [cdn_url] : []), ...cdn_url_list];
     this.isPrepared = false;
+    this.hasDrawn = false;
     this.hasShown = false;
     clearInterval(this.positionTimer);
     this.positionTimer = setInterval(
@@ -155,6 +158,7 @@ export class PlayerEngine {
     const { duration } = this.video;
     this.duration = Number.isFinite(duration) ? Math.max(1, Math.round(duration)) : 0;
     this.tell('onPrepared');
+    if (this.hasDrawn) this.shown();
   }
 
   private sought(): void {
@@ -205,7 +209,8 @@ export class PlayerEngine {
   }
 
   private shown(): void {
-    if (this.hasShown || this.status === PlayerStatus.IDLE) return;
+    this.hasDrawn = true;
+    if (this.hasShown || !this.isPrepared || this.status === PlayerStatus.IDLE) return;
     this.hasShown = true;
     this.tell('onFirstVideo');
   }
