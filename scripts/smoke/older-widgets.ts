@@ -14,7 +14,7 @@ export const olderWidgetSteps: Step[] = [
   ['afterwards she reads what was right', readExam],
   ['the teacher collects a paper that is not finished', collectExam],
   ['an exam whose service fails says so, and can be tried again', failExam],
-  ['an older class reads aloud, and tells of other courses', lookBesides],
+  ['an older class reads aloud, tells of other courses, and can be marked', lookBesides],
   ['she marks a moment of an older lesson, and finds it again', markMoment],
   ['marks whose service fails say so, and the lesson plays on', failMarks],
 ];
@@ -168,6 +168,14 @@ async function lookBesides(road: Road) {
   await client.until(id, says('已经加入选课单'));
   await photograph('other-courses');
   await client.click(id, '.slide-subject .close');
+
+  await client.click(id, '.sign');
+  await client.until(id, `document.querySelector('.panel img')?.naturalWidth > 0`);
+  await photograph('class-mark');
+  await client.click(id, '.panel .close');
+  await client.click(id, '.video-marks [role=dialog] footer button');
+  assert.equal(marks.list.length, 1);
+  marks.list = [];
   await leaveClass(road, id);
 }
 
