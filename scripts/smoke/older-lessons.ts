@@ -12,7 +12,7 @@ export const olderLessonSteps: Step[] = [
   ['she leaves, and comes back to the same second', comeBack],
   ['a lesson in three parts goes on in its next room', changeRoom],
   ['where nobody answers the lesson plays on, and says what is missing', playWithoutAnswers],
-  ['they are downloaded', downloadOlderLessons],
+  ['they are downloaded, also a whole course at once', downloadOlderLessons],
   ['without a network they play from the disk', playWithoutNetwork],
 ];
 
@@ -120,10 +120,11 @@ async function playWithoutAnswers(road: Road) {
 
 async function downloadOlderLessons({ client }: Road) {
   const { id } = await client.page(HOME_PAGE);
-  for (const at of [1, 2, 3]) {
-    await client.click(id, `${CARD(at)} .button`);
-    await client.until(id, `document.querySelector('${CARD(at)}')?.dataset.state === 'there'`);
-  }
+  const isThere = (at: number) => `document.querySelector('${CARD(at)}')?.dataset.state === 'there'`;
+  await client.click(id, `${CARD(1)} .button`);
+  await client.until(id, isThere(1));
+  await client.click(id, '.download-course');
+  for (const at of [2, 3, 4]) await client.until(id, isThere(at));
 }
 
 async function playWithoutNetwork(road: Road) {

@@ -127,6 +127,25 @@ const COIN = [
   { pitch: 1319, seconds: 0.3 },
 ];
 
+/** What the older pages ask before they download. */
+const told = (path: string, answer: (request: ServiceRequest) => unknown): Route => ({
+  method: 'GET',
+  path,
+  answer: request => ({ body: { errNo: 0, data: answer(request) } }),
+});
+const MEGABYTE = 1024 * 1024;
+
+function recordingsOf({ origin, query }: ServiceRequest) {
+  const lessonId = query.get('lessonId')!;
+  const { rooms = [['', 1]] } = LESSONS.find(lesson => lesson.lessonId === lessonId) ?? {};
+  const recordings = rooms.map(([liveRoomName, liveStage], at) => {
+    const liveRoomId = `${lessonId}${at}`;
+    const lessonVideo = recordingOf(origin, liveRoomId);
+    return { lessonVideo, m3u8Byte: MEGABYTE, liveRoomId, liveStage, liveRoomName };
+  });
+  return recordings.length > 1 ? recordings : recordings[0];
+}
+
 const about = (path: string, answer: (request: ServiceRequest) => unknown): Route => ({
   method: 'POST',
   path,
@@ -165,6 +184,9 @@ export const peer: Peer = {
       path: '/static/win-common/widget/components/credit-icon/resource/coin.mp3',
       answer: () => ({ headers: { 'content-type': 'audio/wav' }, body: wavOf(COIN) }),
     },
+    told('/elearning/lesson/videoaddr', recordingsOf),
+    told('/elearning/course/coursenamelist', () => ({ 300: '去年春季班' })),
+    told('/elearning/student/videoexpireinfo', () => ({ list: {} })),
     about('/chat/ajax/videomessage', ({ query }) => {
       const minute = Math.floor(Number(query.get('playTime')) / 60);
       return { dataList: [{ time: minute * 60, msgList: messagesOf(minute) }] };

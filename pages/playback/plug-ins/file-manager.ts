@@ -17,6 +17,8 @@ interface Parameters extends Download {
 type Answer = object | undefined;
 
 const { SUCCESS, UserPause, DISKError } = ILectureDownloadCodeNo;
+/** The stage of a lesson that isn't a tutor's. */
+const LECTURER = 1;
 /** Pages know these numbers; any other one means that the download has failed. */
 const RESULTS: Readonly<Record<number, number>> = { [SUCCESS]: 0, [UserPause]: 200, [DISKError]: 209 };
 
@@ -55,7 +57,10 @@ export const fileManager: PlugIn = (_element, tell) => {
 
   async function start({ onFinishedCallback, onProgressCallback, ...item }: Download, tellPage: Tell) {
     const type = item.type ?? LectureDownloadType.SANLIVE;
-    await downloads.start({ ...item, type, id: String(item.id) }, news => {
+    // The client keeps one film of a lesson: of several rooms that of the lecturer.
+    const room = item.files?.find(({ liveStage }) => liveStage === LECTURER) ?? item.files?.[0];
+    const url = item.url ?? (room?.url as string);
+    await downloads.start({ ...item, url, type, id: String(item.id) }, news => {
       if (news.type === 'progress') tellPage(onProgressCallback, news);
       else {
         const { id, code, path } = news;
