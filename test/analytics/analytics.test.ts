@@ -327,10 +327,14 @@ test.for([
   await open('?manual');
   await page.run(`window.EV2Client = { invokeEmitOn: {
     on: () => () => {},
-    emit: (question, _, reply) => void setTimeout(() => { if (question === 'getBaseMixInfo') { ${answer} } }, 100),
+    emit: (question, _, reply) => {
+      if (question === 'getBaseMixInfo' && window.isInUse) setTimeout(() => { ${answer} }, 100);
+    },
   } }`);
   await page.run(`${outputFiles[0]!.text}
     Tracker.startTracker();
+    window.isInUse = true;
+    Tracker.learnStudent();
     Tracker.trackAppView('view', { name: 'tip_seen' });`);
   expect((await arrives('tip_seen')).paid).toBe(paid);
 });

@@ -7,7 +7,7 @@ import { notices } from './notices';
 import OverlayRootPage from './OverlayRoot.vue';
 import { host, room } from './room';
 import { OverlayRoot } from './root';
-import { startTracker } from './tracker';
+import { learnStudent, startTracker } from './tracker';
 
 const root = new OverlayRoot(notices, host);
 const app = createApp(OverlayRootPage, { root });
@@ -17,7 +17,11 @@ app.config.errorHandler = (error, component, info) => {
 };
 subscribeStoreSync(host.invokeEmitOn, room.store, ['setEnergyData']);
 app.mount('#app');
-Object.assign(globalThis, { UIInject: root.UIInject });
+const UIInject: typeof root.UIInject = (...given) => {
+  learnStudent();
+  root.UIInject(...given);
+};
+Object.assign(globalThis, { UIInject });
 // A view can be taken away with all that it shows: the lesson gets its camera back all the same.
 addEventListener('pagehide', () => root.handlerClose('CameraUpload'));
 startTracker();

@@ -10,6 +10,7 @@ const { VITE_ANALYTICS_PROJECT, VITE_ANALYTICS_URL, VITE_ANALYTICS_RULES } = imp
 
 /** Records wait so long for the student's id, then they go without it. */
 const ANSWER_TIME = 1000;
+let isStudentUnknown = false;
 
 interface Tracked {
   name: string;
@@ -40,12 +41,17 @@ export function startTracker(): void {
     pageType: 'mix-room-live',
     liveRoomExtraInfo,
   });
-  if (!uid) askWhose();
+  isStudentUnknown = !uid;
+  if (isStudentUnknown) stats.stop();
 }
 
-/** The client gives an overlay's view no class data; the classroom page knows the student. */
-function askWhose(): void {
-  stats.stop();
+/**
+ * The client gives an overlay's view no class data; the classroom page knows the student. It can answer only once the view
+ * is in use: the client loads the page ahead, and records wait until then.
+ */
+export function learnStudent(): void {
+  if (!isStudentUnknown) return;
+  isStudentUnknown = false;
   setTimeout(() => stats.start(), ANSWER_TIME);
   classroomRequests().ask(HybridActionName.getBaseMixInfo, {}, (lesson?: { uid?: string | number }) => {
     if (lesson?.uid) stats.login(lesson.uid);
