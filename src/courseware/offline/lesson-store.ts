@@ -64,12 +64,11 @@ export function cacheOfflineData2LocalData(record: Change): void {
  */
 export async function scanLocalOffLineFile(uid: unknown): Promise<true> {
   const onDisk = await lessonsOnDisk(String(uid));
-  if (!onDisk) return true;
   const lessons = readLessons(uid);
   const isStale = ({ id, status, path }: OfflineLectureRecord) => {
     // A lesson gets its playlist last: a finished one has it, be it in a folder that the student had chosen before.
     if (status === FINISH && path) return isGone(path);
-    return (status === FINISH || status === USERPAUSE) && !onDisk.has(String(id));
+    return (status === FINISH || status === USERPAUSE) && onDisk?.has(String(id)) === false;
   };
   const stale = Object.values(lessons).filter(isStale);
   const isBroken = ({ status }: OfflineLectureRecord) => status === ING || status === PENDING;
@@ -101,7 +100,7 @@ const summary = ({ id, path, status, current, total, extInfo }: OfflineLectureRe
   lessonId: extInfo?.lessonId,
 });
 
-/** Ids of the student's lessons with something in their folders; nothing when no lesson was ever fetched. */
+/** Ids of the student's lessons with something in their folders; nothing while their drive is pulled out. */
 async function lessonsOnDisk(wanted: string): Promise<Set<string> | undefined> {
   const root = offlinePaths.getOfflineVideoPath();
   const names = await readdir(root).catch(() => undefined);

@@ -323,6 +323,14 @@ test('lessons that are gone from the disk are forgotten, and none is still comin
   expect(Object.keys(left['7']!)).toEqual(['away', 'broken', 'queued']);
 });
 
+test('while the drive with the lessons is pulled out none is coming, and none is forgotten', async () => {
+  const record = (id: string, status: number) => ({ [id]: { ...lesson(id), status } });
+  store.set(LocalDataKey.OFFLINE_CACHE_DATA, { 7: { ...record('broken', 1), ...record('paused', 5) } });
+  vi.spyOn(offlinePaths, 'getOfflineVideoPath').mockReturnValueOnce(join(root, 'drive/video'));
+  await scanLocalOffLineFile(7);
+  expect([stored('broken').status, stored('paused').status]).toEqual([3, 5]);
+});
+
 test('lessons of the older client move once; what cannot be read stays', async () => {
   const old = join(root, 'CacheFiles');
   const parameters = Buffer.from(JSON.stringify({ uid: 7, lessonId: 5, url: 'u' })).toString('base64');
