@@ -3,6 +3,7 @@ import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { peer } from '../../service/peers/bridge';
+import { peer as marks } from '../../service/peers/marks';
 import { type Peer, Service } from '../../service/server';
 import type { Page, Window } from '../../src/shell/types';
 import { bundledBridge } from '../support/bridge-bundles';
@@ -33,7 +34,7 @@ let windowAdapter: typeof import('../../src/home')['windowAdapter'];
 const loaded: string[] = [];
 
 beforeAll(async () => {
-  service = await new Service([peer, FRAMES]).start();
+  service = await new Service([peer, marks, FRAMES]).start();
   shell = await prepareShell({
     service: service.origin,
     files: {
