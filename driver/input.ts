@@ -90,10 +90,16 @@ export async function until<T>(
   }
 }
 
+/** Before a page's first picture the engine drops input. One that has nothing to show is not waited for longer (ms). */
+const FIRST_PICTURE = 2000;
+
 /** What was changed a moment ago is on the screen, where the engine looks for what is hit. */
 async function painted(page: Page): Promise<void> {
   const { host } = await (page as ShellPage).whenSeated();
-  const expression = 'new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done)))';
+  const expression = `new Promise(done => {
+    const look = () => (performance.getEntriesByType('paint').length > 0 || performance.now() > ${FIRST_PICTURE} ? done() : requestAnimationFrame(look));
+    requestAnimationFrame(() => requestAnimationFrame(look));
+  })`;
   await host.session.send('Runtime.evaluate', { expression, awaitPromise: true });
 }
 
