@@ -37,22 +37,6 @@ export async function createLottieAnimation(
   return animation;
 }
 
-/** Plays once unless it loops; nothing where there is nothing to play. */
-export async function loadLocalLottie(wanted: {
-  container: Element;
-  assets?: VectorAnimation | false;
-  loop?: boolean;
-}): Promise<AnimationItem | undefined> {
-  const { container, assets, loop = false } = wanted;
-  if (!assets) return undefined;
-  try {
-    return await createLottieAnimation(container, assets, { loop, speed: 0.8 });
-  } catch (error) {
-    console.error('loadLocalLottie', error);
-    return undefined;
-  }
-}
-
 /** The animation in a folder of a theme. */
 export async function getSkinLottie(path: string): Promise<VectorAnimation | undefined> {
   console.log('[getSkinLottie] path = ', path);
