@@ -64,5 +64,5 @@ test('only the page with a place for the teacher tells where she is; leaving is 
   expect(three.sent.map(({ method }) => method)).toEqual(['set_mode', 'set_mode', 'start_player']);
   expect(three.sent.at(-1)!.parameters).toMatchObject({ stream_w: 960, head_x: 960, head_h: 240 });
   three.player.exit();
-  expect(three.said).toEqual(['VideoShowExit', 'last beat']);
+  expect(three.said).toEqual(['last beat', 'VideoShowExit']);
 });

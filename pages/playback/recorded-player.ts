@@ -122,9 +122,10 @@ export class PpapiRecordPlayer {
 
   getCurrentPlayTime = () => this.position;
 
+  /** The last record comes first: the page may be gone as soon as it has asked to leave. */
   exit(): void {
-    this.needs.host.invokeMethod('VideoShowExit');
     this.needs.heartbeat.stop();
+    this.needs.host.invokeMethod('VideoShowExit');
   }
 
   showScreenShot(path: string): void {
