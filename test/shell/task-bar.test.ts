@@ -1,4 +1,4 @@
-/** What the desktop's task bar knows of the client's windows, on a real display. */
+/** What only a real display shows: what its task bar knows of the client's windows, and who gives the screen back. */
 import { execFileSync } from 'node:child_process';
 import { fileURLToPath } from 'node:url';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
@@ -52,4 +52,16 @@ test('each window is listed once it is seen, with its own name and a picture tha
     { name: 'Home', icons: [64] },
     { name: 'Lesson', icons: [64] },
   ]);
+});
+
+test('a page that has filled the screen gives it back', async () => {
+  const window = real.shell.windows.create({ title: 'Film', width: 500, height: 300, frame: false });
+  await window.page.loadURL(real.page('x'));
+  await expect.poll(() => taskBar().at(-1)?.name).toBe('Film');
+  await window.page.executeJavaScript('document.body.requestFullscreen()', true);
+  await expect.poll(() => window.isFullScreen()).toBe(true);
+  await window.page.executeJavaScript('void document.exitFullscreen()');
+  const fillsScreen = () => window.page.executeJavaScript('document.fullscreenElement !== null');
+  await expect.poll(fillsScreen).toBe(false);
+  expect(window.isFullScreen()).toBe(false);
 });

@@ -65,6 +65,8 @@ export interface PageSurroundings {
   capture(page: ShellPage, rectangle?: Rectangle): Promise<Picture>;
   zoomChanged(page: ShellPage): void;
   focusMoved(page: ShellPage): void;
+  /** It filled the screen, and is done with that. */
+  givesScreenBack(page: ShellPage): void;
   drag(page: ShellPage, news: Extract<PageNews, { is: 'drag' }>): void;
 }
 
@@ -329,6 +331,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
   private setFullScreen(on: boolean): void {
     if (on === this.isFullScreen) return;
     this.isFullScreen = on;
+    if (!on) this.surroundings.givesScreenBack(this);
     this.emit(on ? 'enter-html-full-screen' : 'leave-html-full-screen');
   }
 

@@ -244,6 +244,12 @@ function runInPage(
     addEventListener('fullscreenchange', () =>
       tell({ is: 'full-screen', on: document.fullscreenElement !== null }),
     );
+    // The browser doesn't take an app's window out of full screen: the shell does, and has to hear of it.
+    const leaveFullScreen = document.exitFullscreen.bind(document);
+    document.exitFullscreen = () => {
+      tell({ is: 'full-screen', on: false });
+      return leaveFullScreen();
+    };
     let title = '';
     const titleChanged = () => {
       if (document.title === title) return;

@@ -312,6 +312,10 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
     for (const other of this.pagesById.values()) if (other !== page) other.setFocused(false);
   }
 
+  givesScreenBack(page: ShellPage): void {
+    this.shellWindowOf(page)?.takeScreenBack();
+  }
+
   drag(page: ShellPage, news: Extract<PageNews, { is: 'drag' }>): void {
     this.shellWindowOf(page)?.drag(news);
   }

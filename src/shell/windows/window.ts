@@ -42,6 +42,8 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   private mode: WindowMode = 'normal';
   /** Where it goes back to from being minimised. */
   private modeBefore: WindowMode = 'normal';
+  /** It is full screen because a page has asked the browser for it. */
+  private isFilledByPage = false;
   /** Whether it goes back to that from being full screen. */
   private wasMaximized = false;
   private bounds: Rectangle;
@@ -182,6 +184,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
 
   private setMode(mode: WindowMode): void {
     if (mode === this.mode || this.isDestroyed) return;
+    this.isFilledByPage = false;
     this.enter(mode);
     this.place();
     if (mode === 'normal') this.follow(this.normal);
@@ -220,6 +223,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
 
   private take({ mode, content, bounds }: ObservedWindow): void {
     if (this.isDestroyed || !this.isShown) return;
+    if (mode !== this.mode) this.isFilledByPage = mode === 'fullscreen';
     this.enter(mode);
     this.setContentSize(content);
     if (mode === 'normal') this.takeNormal(bounds);
@@ -361,6 +365,11 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     if (on === this.isFullScreen()) return;
     if (on) this.setMode('fullscreen');
     else this.setMode(this.wasMaximized ? 'maximized' : 'normal');
+  }
+
+  /** From a page: what the client itself has made full screen stays so. */
+  takeScreenBack(): void {
+    if (this.isFilledByPage) this.setFullScreen(false);
   }
 
   isFullScreen(): boolean {
