@@ -11,7 +11,7 @@ const ICON = fileURLToPath(new URL('../../static/icon.png', import.meta.url));
 let display: MemoryDisplay;
 let real: RealShell;
 beforeAll(async () => {
-  ensurePrograms({ '/usr/bin/xprop': 'x11-utils' });
+  ensurePrograms({ '/usr/bin/xprop': 'x11-utils', '/usr/bin/xdotool': 'xdotool' });
   display = await openDisplay();
   vi.stubEnv('DISPLAY', display.name);
   vi.stubEnv('VELMORA_HEADLESS', undefined);
@@ -54,14 +54,19 @@ test('each window is listed once it is seen, with its own name and a picture tha
   ]);
 });
 
-test('a page that has filled the screen gives it back', async () => {
-  const window = real.shell.windows.create({ title: 'Film', width: 500, height: 300, frame: false });
-  await window.page.loadURL(real.page('x'));
-  await expect.poll(() => taskBar().at(-1)?.name).toBe('Film');
-  await window.page.executeJavaScript('document.body.requestFullscreen()', true);
-  await expect.poll(() => window.isFullScreen()).toBe(true);
-  await window.page.executeJavaScript('void document.exitFullscreen()');
-  const fillsScreen = () => window.page.executeJavaScript('document.fullscreenElement !== null');
-  await expect.poll(fillsScreen).toBe(false);
-  expect(window.isFullScreen()).toBe(false);
-});
+test.each(['by its own script', 'at Esc'])(
+  'a page that has filled the screen gives it back %s',
+  async how => {
+    const window = real.shell.windows.create({ title: 'Film', width: 500, height: 300, frame: false });
+    await window.page.loadURL(real.page('x'));
+    await expect.poll(() => taskBar().at(-1)?.name).toBe('Film');
+    await window.page.executeJavaScript('document.body.requestFullscreen()', true);
+    await expect.poll(() => window.isFullScreen()).toBe(true);
+    if (how === 'at Esc') execFileSync('xdotool', ['key', 'Escape']);
+    else await window.page.executeJavaScript('void document.exitFullscreen()');
+    const fillsScreen = () => window.page.executeJavaScript('document.fullscreenElement !== null');
+    await expect.poll(fillsScreen).toBe(false);
+    expect(window.isFullScreen()).toBe(false);
+    window.destroy();
+  },
+);

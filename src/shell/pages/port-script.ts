@@ -250,6 +250,9 @@ function runInPage(
       tell({ is: 'full-screen', on: false });
       return leaveFullScreen();
     };
+    addEventListener('keydown', ({ key }) => {
+      if (key === 'Escape' && document.fullscreenElement) void document.exitFullscreen();
+    });
     let title = '';
     const titleChanged = () => {
       if (document.title === title) return;

@@ -23,6 +23,11 @@ export type HostNews =
   /** `origin` is the engine's word for where the message comes from. */
   | { is: 'last-word'; word: LastWord; origin: string };
 
+/** Not every engine can lock keys. */
+interface LockingNavigator extends Navigator {
+  keyboard?: { lock(keys: string[]): Promise<void> };
+}
+
 /** What the shell calls in the host page. */
 export interface HostCalls extends FrameCalls {
   /** From now on the page tells its news. */
@@ -129,6 +134,11 @@ function runInHost(binding: string, allowed: string, permissions: string): HostC
   };
 
   const watch = () => {
+    // In full screen the engine keeps Esc to itself, and does nothing with it in an app's window.
+    addEventListener('fullscreenchange', () => {
+      if (document.fullscreenElement)
+        (navigator as LockingNavigator).keyboard?.lock(['Escape']).catch(() => {});
+    });
     addEventListener('resize', tellSize);
     addEventListener('visibilitychange', tellSize);
     let place = '';
