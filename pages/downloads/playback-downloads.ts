@@ -2,7 +2,15 @@ import { reactive } from 'vue';
 import { ILectureDownloadCodeNo } from '../../src/vocabulary/offline-lessons';
 import type { DownloadDone, DownloadHost, DownloadNews, DownloadProgress } from './download-host';
 import { type CachedCourses, CacheStatus, isSmallGroup, type PlaybackDownloadItem } from './lessons';
-import { addToCourse, megabytes, percent, type SortedDownloads, sortOut, watchedShare } from './sort-out';
+import {
+  addToCourse,
+  keyOfOneFilm,
+  megabytes,
+  percent,
+  type SortedDownloads,
+  sortOut,
+  watchedShare,
+} from './sort-out';
 import { getLocalItem, setLocalItem } from './stored-lists';
 
 export interface DownloadNeeds {
@@ -191,10 +199,10 @@ export class PlaybackDownloadManager {
 }
 
 /** Downloaded again, the lesson begins at its beginning. */
-function forgetPlace({ lessonId, liveRoomId }: PlaybackDownloadItem): void {
+function forgetPlace(lesson: PlaybackDownloadItem): void {
   const records = getLocalItem('vod_player_record_list');
-  delete records[`${lessonId}`];
-  delete records[`${lessonId}${liveRoomId}`];
+  delete records[`${lesson.lessonId}`];
+  delete records[keyOfOneFilm(lesson)];
   setLocalItem('vod_player_record_list', records);
 }
 

@@ -58,10 +58,16 @@ test('lessons stand in the order of their numbers; what a page has started is li
   ]);
 });
 
+test('a lesson that names no room has its record under room 0', () => {
+  const records = { 10: { played: 30, totalTime: 120 } };
+  expect(watchedShare(lesson('1', { liveRoomId: undefined }), records as never)).toBe(25);
+});
+
 test.each([
   ['has never been opened', {}, 0],
   ['has one record', { 1: { played: 30, totalTime: 120 } }, 25],
   ['has a record of its room', { 15: { played: 60, totalTime: 120 } }, 50],
+  ['was recorded in two rooms, and is one film', { 15: { played: 60, totalTime: 120 } }, 50],
   [
     'was recorded in two rooms',
     { 18: { played: 30, totalTime: 100 }, 19: { played: 60, totalTime: 200 } },

@@ -103,8 +103,13 @@ export function watchedShare(lesson: PlaybackDownloadItem, records: PlayRecords)
     seen.reduce((total, record) => total + numberOf(record[field]), 0);
   return shareOf(sum('played'), sum('totalTime'));
 
-  function playKeysOf({ lessonId, liveRoomId, files }: PlaybackDownloadItem): string[] {
-    if (files?.length) return files.map(file => `${lessonId}${file.liveRoomId}`);
-    return [records[String(lessonId)] ? String(lessonId) : `${lessonId}${liveRoomId}`];
+  function playKeysOf(lesson: PlaybackDownloadItem): string[] {
+    const rooms = (lesson.files ?? []).map(file => `${lesson.lessonId}${file.liveRoomId}`);
+    if (rooms.some(key => records[key])) return rooms;
+    return [records[String(lesson.lessonId)] ? String(lesson.lessonId) : keyOfOneFilm(lesson)];
   }
 }
+
+/** Under which its player keeps where a lesson of one film was left, also one that was recorded in several rooms. */
+export const keyOfOneFilm = ({ lessonId, liveRoomId }: PlaybackDownloadItem): string =>
+  `${lessonId}${liveRoomId ?? 0}`;
