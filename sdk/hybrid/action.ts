@@ -1,6 +1,6 @@
 /**
  * The forms that actions have: each names the action, and what has to be there before it is sent. What is missing goes to
- * the page's error log, and the call ends.
+ * the page's error log, and the call ends. Pages without types may call with nothing at all.
  */
 import type { Data, Handler } from '../native/reply';
 import { createHybridCallback, hybrid, reportNobody } from './transport';
@@ -76,5 +76,5 @@ export const hear =
 
 export const choose =
   <Of extends Data = Data>(action: string, ...checks: Check[]) =>
-  ({ data, success, notFound }: Choice<Of>): Outcome =>
-    sendChecked(action, checks, data, createHybridCallback(success, notFound));
+  (choice: Choice<Of>): Outcome =>
+    sendChecked(action, checks, choice?.data, createHybridCallback(choice?.success, choice?.notFound));

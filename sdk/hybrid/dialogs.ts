@@ -16,7 +16,7 @@ export interface DialogOptions {
 }
 
 export function showDialog(options: DialogOptions, handler?: Handler): void {
-  const { description, neutralText, negativeText, positiveText, cancelOutside } = options;
+  const { description, neutralText, negativeText, positiveText, cancelOutside } = options ?? {};
   const buttons = neutralText ? { neutralText } : { negativeText, positiveText };
   sendChecked('showDialog', [], { description, ...buttons, cancelOutside }, handler);
 }
@@ -65,14 +65,16 @@ export const commonPay = ask(
   hasData('options is undefined', false),
   hasHandler(NO_CALLBACK, false),
 );
-export const rechargeCoin = ({ studyCoin }: { studyCoin: unknown }) =>
-  sendChecked('liveFePayRecharge', [has('studyCoin', 'studyCoin is undefined', false)], { studyCoin });
+export const rechargeCoin = (coins: { studyCoin: unknown }) =>
+  sendChecked('liveFePayRecharge', [has('studyCoin', 'studyCoin is undefined', false)], {
+    studyCoin: coins?.studyCoin,
+  });
 /** `ablePayZero`: the course may cost nothing. */
 export const redirectToPayPage = (options: { useFePayUrl: unknown; ablePayZero?: unknown }) =>
   sendChecked(
-    options.ablePayZero ? 'payLiveCourse' : 'payLiveCourseWith',
+    options?.ablePayZero ? 'payLiveCourse' : 'payLiveCourseWith',
     [has('useFePayUrl', 'useFePayUrl is undefined')],
-    { useFePayUrl: options.useFePayUrl },
+    { useFePayUrl: options?.useFePayUrl },
   );
 
 export const showRealNameAlert = hear('liveShowRealNameAlert', hasHandler(NO_CALLBACK, false));

@@ -23,6 +23,19 @@ test.for([
   expect(sdk.hybrid !== undefined).toBe(hasTransport);
 });
 
+test('pages without types may call every action with nothing', async () => {
+  const { sdk } = await showPage(load, { userAgent: IN_CLIENT });
+  const failing = Object.entries(sdk).flatMap(([name, action]) => {
+    try {
+      if (typeof action === 'function' && name !== 'transformCacheUrl') (action as () => unknown)();
+      return [];
+    } catch (error) {
+      return [`${name}: ${error}`];
+    }
+  });
+  expect(failing).toEqual([]);
+});
+
 const doNothing = () => {};
 
 test.for<[name: string, call: (sdk: Sdk) => unknown, ...asked: [action: string, data: object][]]>([

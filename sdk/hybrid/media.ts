@@ -61,7 +61,8 @@ export interface AudioRequest {
 /** The page's sounds that play now, by the names under which their replies come. */
 const playing: string[] = [];
 
-export function playAudio({ data, success, error, complete, notFound, interrupt }: AudioRequest): void {
+export function playAudio(request: AudioRequest): void {
+  const { data, success, error, complete, notFound, interrupt } = request ?? {};
   const handlers = new Map([
     [HybridStatus.COMPLETE, complete],
     [HybridStatus.ERROR, error],

@@ -8,13 +8,14 @@ import { production } from './environment';
 import { createHybridCallback, hybrid, reportNobody } from './transport';
 
 export const exitH5 = order('webExit');
-export const gotoPage = ({ action, data }: { action: string; data?: Data }): void => send(action, data);
+export const gotoPage = (step: { action: string; data?: Data }): void => send(step?.action, step?.data);
 export const navigate = choose<With<'url'>>(
   'openAppRuoterPage',
   has('url', 'navigate api data.url is  undefined'),
 );
 
-export function openWxApp({ data, success, notFound }: Choice<With<'userName' | 'path'>>): void {
+export function openWxApp(choice: Choice<With<'userName' | 'path'>>): void {
+  const { data, success, notFound } = choice ?? {};
   if (data) data.type ??= 0;
   const names = check(
     given => given?.userName && given.path,
@@ -27,8 +28,10 @@ export const liveOpenApp = choose<With<'packageName'>>(
   'liveOpenApp',
   has('packageName', 'packageName is required!'),
 );
-export const commonJumpPage = ({ url }: { url: string }) =>
-  sendChecked('APPJumpProtocol', [has('protocolString', 'protocol is undefined')], { protocolString: url });
+export const commonJumpPage = (page: { url: string }) =>
+  sendChecked('APPJumpProtocol', [has('protocolString', 'protocol is undefined')], {
+    protocolString: page?.url,
+  });
 export const openWebPage = tell('liveOpenWebPage');
 export const closeWebPage = tell('liveExitWebPage');
 
@@ -42,8 +45,9 @@ export interface WindowOptions {
   hideNav?: unknown;
 }
 
-export function openWindow({ positiveText, negativeText, ...options }: WindowOptions, handler?: Handler) {
-  const { url, dialogTitle, dialogSubTitle, dialogCloseBtn, hideNav } = options;
+export function openWindow(options: WindowOptions, handler?: Handler) {
+  const { url, dialogTitle, dialogSubTitle, dialogCloseBtn, hideNav, positiveText, negativeText } =
+    options ?? {};
   const data = {
     url,
     dialogTitle,
@@ -60,8 +64,11 @@ export const openLiveWindow = ask<With<'url'>>('openLiveWindow', has('url', 'url
 
 const REFRESH_ORDERS = 'javascript:void(window.orderListPageRefresh && window.orderListPageRefresh())';
 /** The app runs `evalStr` in this page when the order's window has closed. */
-export const openOrderWindow = ({ url, evalStr = REFRESH_ORDERS }: { url: string; evalStr?: string }) =>
-  sendChecked('openOrderWindow', [has('url', 'openOrderWindow url is not function')], { url, evalStr });
+export const openOrderWindow = (order: { url: string; evalStr?: string }) =>
+  sendChecked('openOrderWindow', [has('url', 'openOrderWindow url is not function')], {
+    url: order?.url,
+    evalStr: order?.evalStr ?? REFRESH_ORDERS,
+  });
 
 export const openCustomerService = tell('openOnlineService');
 export const openCachelist = order('openCachelist');
@@ -100,7 +107,8 @@ export const setBackMode = (finishesPage?: unknown): void =>
 
 const roomBy =
   (method: string) =>
-  ({ url }: { url: string }): void => {
+  (room: { url: string }): void => {
+    const url = room?.url;
     const client = page.DacetClient as { invokeMethod(method: string, url: string): void } | undefined;
     if (!url) console.error('url is not defined');
     else if (isMobile) location.href = url;

@@ -73,10 +73,12 @@ interface MemoryKey {
   global?: unknown;
 }
 const hasKey = has('k', 'key is undefined');
-export const setMemory = ({ key, value, global }: MemoryKey & { value: unknown }) =>
-  sendChecked('memData', [hasKey], { op: 'set', k: key, v: value, g: global });
-export const getMemory = ({ key, global }: MemoryKey, handler: Handler) =>
-  sendChecked('memData', [hasKey, hasHandler(NO_CALLBACK, false)], { op: 'get', k: key, g: global }, handler);
+export const setMemory = (entry: MemoryKey & { value: unknown }) =>
+  sendChecked('memData', [hasKey], { op: 'set', k: entry?.key, v: entry?.value, g: entry?.global });
+export function getMemory(entry: MemoryKey, handler: Handler) {
+  const data = { op: 'get', k: entry?.key, g: entry?.global };
+  return sendChecked('memData', [hasKey, hasHandler(NO_CALLBACK, false)], data, handler);
+}
 
 export const download = ask<With<'url' | 'type'>>(
   'downloadMedia',
