@@ -104,3 +104,24 @@ test('what could not be deleted is there again', async () => {
   await downloads.deleteFiles(['c', 'b']);
   expect([there(), coming().length]).toEqual([['c'], 2]);
 });
+
+test('a deleted lesson stays away, though a list that was asked for before still has it', async () => {
+  const old = [...stored];
+  host.lessons = async () => {
+    await downloads.deleteFiles(['c']);
+    host.lessons = async () => stored;
+    return old;
+  };
+  await downloads.getCacheFiles();
+  expect(there()).toBeUndefined();
+});
+
+test('a lesson that the host is still deleting is not listed', async () => {
+  const { remove } = host;
+  host.remove = async (uid, ids) => {
+    await downloads.getCacheFiles();
+    return remove(uid, ids);
+  };
+  await downloads.deleteFiles(['c']);
+  expect(there()).toBeUndefined();
+});

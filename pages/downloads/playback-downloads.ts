@@ -34,14 +34,22 @@ export class PlaybackDownloadManager {
   readonly endedFiles = reactive<CachedCourses>({});
   /** The one lesson that is being fetched. */
   private id: string | undefined;
+  /** Being deleted: the host still lists them. */
+  private readonly leaving = new Set<string>();
+  /** How often lessons have been deleted. */
+  private deletions = 0;
 
   constructor(private readonly needs: DownloadNeeds) {}
 
   /** Reads everything anew. Answers whether the host could say; if not, what is shown stays. */
   async getCacheFiles(): Promise<boolean> {
     const uid = this.needs.uid();
-    const lessons = await this.needs.host.lessons(uid);
-    if (!lessons) return false;
+    const { deletions } = this;
+    const listed = await this.needs.host.lessons(uid);
+    if (!listed) return false;
+    // The list may be older than the deletion: what is gone would be there again.
+    if (deletions !== this.deletions) return this.getCacheFiles();
+    const lessons = listed.filter(({ id }) => !this.leaving.has(id));
     const { unended, ended } = sortOut(lessons, getLocalItem('download_loading_list')[uid] ?? []);
     const records = getLocalItem('vod_player_record_list');
     for (const { lessons: finished } of Object.values(ended)) {
@@ -84,8 +92,13 @@ export class PlaybackDownloadManager {
   async deleteFiles(ids: readonly string[]): Promise<void> {
     const wasComing = this.id !== undefined && ids.includes(this.id);
     if (wasComing) void this.stopDownload();
-    for (const id of ids) this.forget(id);
+    for (const id of ids) {
+      this.leaving.add(id);
+      this.forget(id);
+    }
     const removed = await this.needs.host.remove(this.needs.uid(), [...ids]);
+    for (const id of ids) this.leaving.delete(id);
+    this.deletions++;
     if (removed.length < ids.length) await this.getCacheFiles();
     // The student has paused the others: they go on only in the place of one that was coming.
     if (wasComing) this.startNext();
