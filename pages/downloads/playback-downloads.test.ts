@@ -45,6 +45,8 @@ test('a lesson comes, joins its course, and the next one follows', async () => {
   const ofOthers = { 8: [{ ...stored[0]!, uid: 8 }] };
   setLocalItem('download_loading_list', ofOthers);
   await press('a');
+  tell['a']!({ type: 'progress', id: 'a', current: 750, total: 0 });
+  expect(downloads.unEndFiles[0]).toMatchObject({ current: '0.0', progress: '0%' });
   tell['a']!({ type: 'progress', id: 'a', current: 750, total: 1000, speed: 2048 });
   expect(downloads.unEndFiles[0]).toMatchObject({
     current: '1.5',

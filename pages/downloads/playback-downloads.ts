@@ -163,7 +163,8 @@ export class PlaybackDownloadManager {
     const size = Number(item.VideoSize) || megabytes(total);
     item.cacheStatus = CacheStatus.downloading;
     item.total = size;
-    item.current = ((Math.min(current, total) * size) / total).toFixed(1);
+    // A lesson can come whose size nobody has told.
+    item.current = (total > 0 ? (Math.min(current, total) * size) / total : 0).toFixed(1);
     item.progress = percent(current, total);
     item.speed = speedText(speed);
   }

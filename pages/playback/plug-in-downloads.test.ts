@@ -82,6 +82,7 @@ test.each([
   ['a full disk', { m3u8Byte: 1 }, 209, 6],
   ['a broken download', { m3u8Byte: 1 }, 5, 4],
   ['a service that knows no address', undefined, undefined, 5],
+  ['a recording without rooms', [], undefined, 5],
 ])('%s leaves the lesson on the list', async (_what, address, result, cacheStatus) => {
   service.lessonVideoUrl = address;
   await downloads.startDownload(downloads.unEndFiles[0]!);

@@ -58,8 +58,8 @@ export function plugInDownloads({ plugIn, api, beacon, whenThere }: PlugInDownlo
         url: 'lessonVideoUrl',
         params: { courseId, lessonId },
       }).catch(() => undefined);
-      if (answer?.errNo !== 0) return undefined;
-      const rooms = [answer.data].flat();
+      const rooms = answer?.errNo === 0 ? [answer.data ?? []].flat() : [];
+      if (rooms.length === 0) return undefined;
       const VideoSize = megabytes(rooms.reduce((sum, room) => sum + room.m3u8Byte, 0));
       plugIn.on<DownloadProgress>('downloadProgress', news => listener({ ...news, type: 'progress' }));
       plugIn.on<{ id: string; result: number; path?: string }>('downloadFinish', ({ id, result, path }) => {
