@@ -23,11 +23,15 @@ test.for([
   expect(sdk.hybrid !== undefined).toBe(hasTransport);
 });
 
-test('pages without types may call every action with nothing', async () => {
+test.for([
+  ['nothing', undefined],
+  ['null', null],
+] as const)('pages without types may call every action with %s', async ([, nothing]) => {
   const { sdk } = await showPage(load, { userAgent: IN_CLIENT });
   const failing = Object.entries(sdk).flatMap(([name, action]) => {
     try {
-      if (typeof action === 'function' && name !== 'transformCacheUrl') (action as () => unknown)();
+      if (typeof action !== 'function' || name === 'transformCacheUrl') return [];
+      (action as (given: unknown) => unknown)(nothing);
       return [];
     } catch (error) {
       return [`${name}: ${error}`];

@@ -99,8 +99,10 @@ function followSound(code: number | undefined, name = ''): boolean {
   return false;
 }
 
-export const stopAudio = ({ data, success, notFound }: Partial<Choice> = {}) =>
+export function stopAudio(choice?: Partial<Choice>): void {
+  const { data, success, notFound } = choice ?? {};
   sendChecked('closeWebAudio', [], data?.srcName ? data : {}, createHybridCallback(success, notFound));
+}
 
 const PLAYERS: Readonly<Record<string, string>> = {
   hint: 'playVideoHint',

@@ -96,7 +96,8 @@ function leave(...steps: [action: string, data?: Data][]): void {
 }
 
 /** `exit` closes the page itself, too; `noteach` is for pages outside a lesson. */
-export function goBack({ exit, noteach }: { exit?: boolean; noteach?: unknown } = {}): void {
+export function goBack(way?: { exit?: boolean; noteach?: unknown }): void {
+  const { exit, noteach } = way ?? {};
   const data = { finishPage: exit === true ? 1 : 0 };
   if (noteach) leave(['exit', data]);
   else leave(['webCacheFinishPage', data], ['closeWebCacheVc']);

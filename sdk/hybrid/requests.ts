@@ -104,7 +104,8 @@ export interface LoginRequest {
   callback?: Handler;
 }
 
-export function login({ action = 'login', data, callback }: LoginRequest = {}): false | undefined {
+export function login(request?: LoginRequest): false | undefined {
+  const { action = 'login', data, callback } = request ?? {};
   if (action === 'mall') return sendChecked('loginMall', [], {}, callback);
   if (action !== 'for-result') return sendChecked(action, [], data, callback);
   const isHeard = hasHandler('loginForResult callback is not a function', false);
