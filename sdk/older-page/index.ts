@@ -10,7 +10,8 @@ const sdk = createPageSdk(OLDER);
 
 const router = new RouteSwitcher({
   bridge: sdk.jsBridgeInfo,
-  get: url => http({ url }),
+  // The router itself says what a refusal means.
+  get: url => http({ url }).catch(error => error.response ?? Promise.reject(error)),
   core_openWindow: sdk.openWindow,
   core_openUrl: sdk.openUrl,
 });

@@ -45,7 +45,9 @@ test('the table of routes is looked for where the page comes from, and a failure
   vi.stubGlobal('fetch', async () => Response.json({ course: 1 }, { status }));
   await router.storeRoutesMap('https://host/a');
   status = 500;
-  await expect(router.storeRoutesMap('https://host/a')).rejects.toThrow('500');
+  await expect(router.storeRoutesMap('https://host/a')).rejects.toThrow(
+    'get vosk route failed with status: 500, data: {"course":1} ',
+  );
   expect(router.getStoredRoutes()).toEqual({ course: 1 });
 
   const other = await showPage(older, {
