@@ -20,10 +20,13 @@ export interface Handler {
 
 export type Transport = (action: string, data?: Data | Handler, handler?: Handler) => void;
 
-/** A function in the place of the data is the handler. Pages without types give null where they have no data. */
+/**
+ * A function in the place of the data is the handler, and the data are empty. Pages without types give null where they have
+ * no data.
+ */
 export function readCall<Options extends object>(
   data?: Options | Handler | null,
   handler?: Handler,
 ): [data: Options | undefined, handler: Handler | undefined] {
-  return typeof data === 'function' ? [undefined, data as Handler] : [data ?? undefined, handler];
+  return typeof data === 'function' ? [{} as Options, data as Handler] : [data ?? undefined, handler];
 }

@@ -3,7 +3,7 @@ import { type Data, type Handler, readCall } from '../native/reply';
 import { createClassNames, type WindowOptions } from './class-names';
 import type { Core } from './core';
 import type { Edition } from './edition';
-import { type Answer, judge, type Outcome, settling } from './result';
+import { type Answer, heardBy, judge, type Outcome, settling } from './result';
 
 export interface WindowConfig extends Data {
   shareCallBack?: Handler;
@@ -35,7 +35,7 @@ export function createActions(edition: Edition, core: Core) {
   /** The handlers hear of the window's buttons, for as long as the page is there. */
   function windowConfig(...given: [options?: WindowConfig | Handler, answer?: Handler]) {
     const [{ shareCallBack, dialogCallback = leaveWindow, ...options } = {}, answer] = readCall(...given);
-    return new Promise<Outcome['value']>((resolve, reject) => {
+    const result = new Promise<Outcome['value']>((resolve, reject) => {
       const settle = settling(resolve, reject, answer);
       const hearWindow: Handler = (reply: Answer) => {
         const { data } = reply ?? {};
@@ -48,6 +48,7 @@ export function createActions(edition: Edition, core: Core) {
       hearWindow.remove = () => {};
       postMessageHybrid('core_windowConfig', options, hearWindow);
     });
+    return heardBy(answer, result);
   }
 
   /** What the question before leaving does in the older edition, where the page says nothing else. */
@@ -65,7 +66,7 @@ export function createActions(edition: Edition, core: Core) {
     if (canPay) return call('core_FIRE', options, answer);
     const refusal = { code: 404, errcode: 404 };
     answer?.(refusal);
-    return Promise.reject(refusal);
+    return heardBy(answer, Promise.reject(refusal));
   }
 
   return {

@@ -5,7 +5,7 @@ import { askParent } from '../native/parent-relay';
 import { type Data, type Handler, readCall, type Transport } from '../native/reply';
 import type { Edition } from './edition';
 import { appPostBox, isOldAndroid, readBridgeInfo } from './environment';
-import { type Answer, judge, type Outcome, type Result, settling } from './result';
+import { type Answer, heardBy, judge, type Outcome, type Result, settling } from './result';
 
 /** The page global by which apps answer; copies of this SDK on one page may share it. */
 interface JsBridge {
@@ -98,9 +98,7 @@ export function createCore(edition: Edition) {
       if (isCore) key = postMessageHybrid(action, params, hear);
       else iframeHybrid(action, params, hear);
     });
-    // Who has an answer function needn't look at the result too.
-    if (answer) result.catch(() => {});
-    return Object.assign(result, {
+    return Object.assign(heardBy(answer, result), {
       _action_name: action,
       _action_params: params,
       _action_callback: answer,

@@ -44,8 +44,8 @@ export interface Edition {
   recordsRequests: boolean;
   /** Payment needs a bridge of version 210. */
   checksPayment: boolean;
-  /** A sound that isn't found is told by the answer's own code, not by that of its data. */
-  readsOwnCode: boolean;
+  /** How a sound goes stands in the answer's data, whatever its code; only that it isn't found is told by that code. */
+  keepsSoundData: boolean;
   /** A window's buttons leave the asynchronous result open. */
   keepsWindowOpen: boolean;
 }
@@ -95,7 +95,7 @@ export const OLDER: Edition = {
   asksClassNamesLate: false,
   recordsRequests: false,
   checksPayment: true,
-  readsOwnCode: true,
+  keepsSoundData: true,
   keepsWindowOpen: true,
 };
 
@@ -131,7 +131,7 @@ export const NEWER: Edition = {
   asksClassNamesLate: true,
   recordsRequests: true,
   checksPayment: false,
-  readsOwnCode: false,
+  keepsSoundData: false,
   keepsWindowOpen: false,
 };
 

@@ -40,14 +40,15 @@ test.for<[answer: object, inOlder: unknown[], inNewer: unknown[]]>([
   }
 });
 
-test('a second answer reaches pages of the older edition only', async () => {
+test('who has nothing to say gives the answer function alone; a second answer reaches older pages only', async () => {
   for (const [load, times] of [
     [older, 2],
     [newer, 1],
   ] as const) {
-    const { sdk, globals } = await showPage(load, { userAgent: WITH_MESSAGES });
+    const { sdk, messages, globals } = await showPage(load, { userAgent: WITH_MESSAGES });
     const hear = vi.fn();
-    void sdk.checkLogin(hear);
+    void sdk.hybrid('core_isLogin', hear);
+    expect(messages).toEqual([{ action: 'core_isLogin', param: {}, callbackKey: 'cbk_1' }]);
     for (const code of [200, 200]) globals.__jsBridge.callback({ callbackKey: 'cbk_1', code });
     expect(hear).toHaveBeenCalledTimes(times);
   }
@@ -90,6 +91,7 @@ test.for([
 test.for<[name: string, answer: object, inOlder: string[], inNewer: string[]]>([
   ['ends', { code: 200, data: { code: 202 } }, ['complete'], ['complete']],
   ['is missing', { code: 404, data: { code: 404 } }, ['error', 'notFound'], ['error', 'notFound']],
+  ['ends, in an answer without a code', { data: { code: 202 } }, ['complete'], ['error']],
   ['is missing without a word', { code: 404, data: {} }, ['error', 'notFound'], ['error']],
 ])('a sound that %s', async ([, answer, ...expected]) => {
   for (const [place, load] of [older, newer].entries()) {
@@ -190,6 +192,17 @@ test('in a browser requests are sent by the page, and one that fails rejects', a
     response: { status: 500 },
   });
   expect(hear).toHaveBeenCalledOnce();
+});
+
+test('a failure that an answer function hears of is no unhandled one', async () => {
+  const hear = vi.fn();
+  const old = await showPage(older, { userAgent: IN_CLIENT });
+  void old.sdk.commonPay({}, hear);
+  const { sdk, messages, globals } = await showPage(newer, { userAgent: WITH_MESSAGES });
+  void sdk.windowConfig({}, hear);
+  void sdk.request({ url: '/a' }, hear);
+  for (const { callbackKey } of messages) globals.__jsBridge.callback({ callbackKey, code: 404 });
+  expect(hear.mock.calls.map(([{ code }]) => code)).toEqual([404, 404, 404]);
 });
 
 test('requests that the app sends leave their record', async () => {

@@ -38,20 +38,20 @@ export function createRequests(edition: Edition, { call, jsBridgeInfo }: Core) {
     return http(edition.recordsRequests ? { ...request, baseURL: baseUrl, withCredentials: true } : request);
   }
 
-  async function request(options: RequestOptions, answer?: Handler): Promise<WebResult | Data> {
-    if (isSentByApp()) return core_request(options, answer);
-    const result: WebResult = { env: 'web', errorTips: '', ...(await send(options)) };
-    answer?.(result);
-    return result;
-  }
-
+  /** `read` makes the result of what the page itself is answered. */
+  const requestAs =
+    <Value>(read: (response: HttpResponse) => Value) =>
+    (options: RequestOptions, answer?: Handler): Promise<Value | Data> => {
+      if (isSentByApp()) return core_request(options, answer);
+      return send(options).then(response => {
+        const value = read(response);
+        answer?.(value);
+        return value;
+      });
+    };
+  const request = requestAs((response): WebResult => ({ env: 'web', errorTips: '', ...response }));
   /** The answer's body alone. */
-  async function pureRequest(options: RequestOptions, answer?: Handler): Promise<unknown> {
-    if (isSentByApp()) return core_request(options, answer);
-    const { data } = await send(options);
-    answer?.(data);
-    return data;
-  }
+  const pureRequest = requestAs<unknown>(({ data }) => data);
 
   return { core_request, request, pureRequest };
 }

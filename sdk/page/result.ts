@@ -37,6 +37,12 @@ export const settling =
     answer?.(value);
   };
 
+/** Who has an answer function needn't look at the result too: a failure that it heard of is no error of the page. */
+export function heardBy<Of extends Promise<unknown>>(answer: Handler | undefined, result: Of): Of {
+  if (answer) result.catch(() => {});
+  return result;
+}
+
 function withKey(data: unknown, __callbackKey__: string | undefined): unknown {
   const isRecord = typeof data === 'object' && !Array.isArray(data);
   return isRecord && __callbackKey__ ? { ...data, __callbackKey__ } : data;

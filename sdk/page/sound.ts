@@ -25,11 +25,11 @@ export const createSound =
       [HybridStatus.INTERRUPT, interrupt],
     ]);
     const hear: Handler = (answer: Answer) => {
-      const { value } = judge(answer);
+      const value = edition.keepsSoundData ? answer?.data : judge(answer).value;
       const code = value?.code;
       const handler = handlers.has(code) ? handlers.get(code) : error;
       handler?.(value);
-      if ((edition.readsOwnCode ? answer?.code : code) === HybridStatus.NOT_FOUND) notFound?.(value);
+      if ((edition.keepsSoundData ? answer?.code : code) === HybridStatus.NOT_FOUND) notFound?.(value);
     };
     hear.remove = () => {};
     postMessageHybrid('core_audioDisplay', srcName === undefined ? given : { ...given, url: srcName }, hear);
