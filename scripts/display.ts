@@ -1,5 +1,5 @@
 /** A display in memory with a window manager: real windows on a computer that has no screen. Linux only. */
-import { type ChildProcess, spawn } from 'node:child_process';
+import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -16,12 +16,18 @@ const USUAL_DESKTOP = '/etc/xdg/openbox/rc.xml';
 const TASK_BAR_HEIGHT = 40;
 
 export async function openDisplay(size = '1920x1080'): Promise<MemoryDisplay> {
-  ensurePrograms({ '/usr/bin/Xvfb': 'xvfb', '/usr/bin/openbox': 'openbox' });
+  ensurePrograms({
+    '/usr/bin/Xvfb': 'xvfb',
+    '/usr/bin/openbox': 'openbox',
+    '/usr/bin/xdotool': 'xdotool',
+  });
   // It looks for a free number by itself and writes that to the fourth stream.
   const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', `${size}x24`, '-nolisten', 'tcp'], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
   });
   const name = `:${await firstLine(server)}`;
+  // Its own mouse would lie over the middle of each window that comes up, between two clicks of a driven one.
+  spawnSync('xdotool', ['mousemove', ...size.split('x')], { env: { ...process.env, DISPLAY: name } });
   const folder = mkdtempSync(join(tmpdir(), 'velmora-display-'));
   const settings = join(folder, 'desktop.xml');
   writeFileSync(settings, withTaskBar(readFileSync(USUAL_DESKTOP, 'utf8')));

@@ -1,5 +1,6 @@
 /** A page in the classroom's window calls everything that the client offers it. */
 import { strict as assert } from 'node:assert';
+import { waitFor } from '../../driver/client';
 import { HOME_PAGE, type Road, type Step } from './road';
 
 export const bridgeSteps: Step[] = [['every call of a classroom page is answered as agreed', callEverything]];
@@ -10,6 +11,11 @@ async function callEverything({ client, service, photograph }: Road) {
   await client.run(home.id, `DacetClient.invokeMethod('GoClassRoom', ${JSON.stringify(room)})`);
   const page = await client.page('/bridge-page');
   await client.until(page.id, `typeof callAll === 'function'`);
+  // Until then the room still takes its size, and one of the calls is for that.
+  await waitFor('the room in the place of the home page', 15_000, async () => {
+    const home = (await client.windows()).find(({ url }) => url.includes(HOME_PAGE));
+    return home?.isVisible === false;
+  });
   const result = (await client.run(page.id, 'callAll()')) as { calls: number; differences: string[] };
   await photograph('classroom-calls');
   assert.equal(result.differences.join('\n'), '');
