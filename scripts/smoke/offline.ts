@@ -1,6 +1,7 @@
 /** The student downloads lessons for later. Begins and ends with the student signed in on the home page. */
 import { strict as assert } from 'node:assert';
 import { join } from 'node:path';
+import { waitFor } from '../../driver/client';
 import { holdHomePage } from '../../service/peers/home';
 import { setFaults } from '../../service/peers/package-files';
 import { offlineRoomSteps } from './offline-room';
@@ -104,9 +105,13 @@ async function startWithoutNetwork(road: Road) {
 
 async function deleteLesson({ client }: Road) {
   const { id } = await client.page(OFFLINE_HOME);
-  await client.click(id, '.delete');
-  await client.click(id, '.delete-item');
-  await client.until(id, `document.querySelectorAll('${COURSES}').length === 1`);
+  const shows = (selector: string) => client.run(id, `document.querySelectorAll('${selector}').length`);
+  // The question goes when the mouse leaves the lesson, and a window that comes back hears of the display's own mouse.
+  await waitFor('a list without the lesson', 15_000, async () => {
+    if ((await shows(COURSES)) === 1) return true;
+    await client.click(id, (await shows('.delete-item')) ? '.delete-item' : '.delete');
+    return false;
+  });
   // As the client has it, not only the page.
   await client.click(id, '[role=tab]:nth-of-type(1)');
   await client.click(id, '[role=tab]:nth-of-type(2)');
