@@ -1,6 +1,7 @@
 /**
- * `npm test`: sets up, checks, runs the unit tests and the tests of the real client, and goes the whole road of a
- * student, with windows that behave as on Windows and macOS. Arguments go to the test runner, which then runs alone.
+ * `npm test`: sets up, checks, runs the unit tests and the tests of the real client, and goes the whole road of a student;
+ * to the end of the first class also with windows that behave as on Windows and macOS. Arguments go to the test runner,
+ * which then runs alone.
  */
 import { spawnSync } from 'node:child_process';
 import { ensureBrowser } from './browser';
@@ -12,11 +13,16 @@ ensureBrowser();
 await build({ driven: true });
 const chosen = process.argv.slice(2);
 const areTestsGood = run('node_modules/vitest/vitest.mjs', 'run', ...chosen);
-const goRoad = () => run('--import', 'tsx', 'scripts/smoke.ts', '--desktop');
-// As with the tests, a hiccup of the machine holds up no landing: above stands which step needed a second try.
-const isRoadGood = chosen.length > 0 || goRoad() || (Boolean(process.env.CI) && goRoad());
+const isRoadGood =
+  chosen.length > 0 || (goRoad() && goRoad('--desktop', '--until', 'he says that he leaves, and is home'));
 process.exitCode = isGood && areTestsGood && isRoadGood ? 0 : 1;
 
 function run(...args: string[]): boolean {
   return spawnSync(process.execPath, args, { stdio: 'inherit' }).status === 0;
+}
+
+/** As with the tests, a hiccup of the machine holds up no landing: above stands which step needed a second try. */
+function goRoad(...options: string[]): boolean {
+  const go = () => run('--import', 'tsx', 'scripts/smoke.ts', ...options);
+  return go() || (Boolean(process.env.CI) && go());
 }
