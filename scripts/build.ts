@@ -38,6 +38,7 @@ export async function build({ driven = false } = {}): Promise<void> {
   await Promise.all([
     mainProcess(target, driven),
     bridgeScripts(target),
+    pieceConverter(target),
     pages(target),
     staticFiles(target),
     servicePages(),
@@ -86,6 +87,19 @@ async function bridgeScripts(target: string): Promise<void> {
     platform: 'browser',
     target: 'chrome100',
     format: 'iife',
+    logLevel: 'warning',
+  });
+}
+
+async function pieceConverter(target: string): Promise<void> {
+  await esbuild.build({
+    entryPoints: ['src/bridge/page/media/mp4-worker.ts'],
+    absWorkingDir: root,
+    outdir: join(target, 'dist-render/player'),
+    bundle: true,
+    minify: true,
+    target: 'chrome100',
+    format: 'esm',
     logLevel: 'warning',
   });
 }

@@ -53,6 +53,7 @@ export async function buildSdk(folder: string, target: string): Promise<void> {
       globalName: format === 'iife' ? global : undefined,
       // Phones keep their web views for years.
       target: 'es2017',
+      define: { globalThis: 'self' },
       charset: 'utf8',
       logLevel: 'warning',
     });

@@ -1,3 +1,4 @@
+import { recordOf } from '../native/record-of';
 import { attempt, statsConsole } from './console';
 import { StatsCore } from './core';
 import { isAutomatic, page } from './page-globals';
@@ -84,7 +85,7 @@ export class qelStats {
       const given = Object.entries(fields).filter(
         ([name, value]) => !(OWN_FIELDS.has(name) && hasValue(value)),
       );
-      this.sm.dataPoolManager.setGlobal(Object.fromEntries(given));
+      this.sm.dataPoolManager.setGlobal(recordOf(given));
     });
   }
 
@@ -101,8 +102,9 @@ export class qelStats {
     this.identify('paid', 'uid', uid, isStored);
   }
 
-  track(name: string, params: Fields = {}): void {
+  track(name: string, given?: Fields | null): void {
     attempt('track error ', () => {
+      const params = given ?? {};
       mustBeRecord(params);
       if (!this.cfg.logUrl) {
         this.trackCbk.push({ name, params });
@@ -124,7 +126,8 @@ export class qelStats {
 
   pageHide(route?: string): void {
     attempt('pageHide error ', () => {
-      this.$page.parseUrl(route);
+      // Without a route it is the page that was shown.
+      if (route !== undefined) this.$page.parseUrl(route);
       this.$page.onHide();
     });
   }
@@ -151,7 +154,9 @@ export class qelStats {
   }
 
   private configure(config: StatsConfig): void {
-    const logUrl = config.logUrl || collectorFor(config.env);
+    // The project's rules may have named another collector meanwhile.
+    const known = isAutomatic() ? this.sm.config.logUrl : undefined;
+    const logUrl = config.logUrl || known || collectorFor(config.env);
     Object.assign(this.cfg, config, { logUrl, logH5Flag: Boolean(config.logH5Flag ?? this.cfg.logH5Flag) });
     Object.assign(this.sm.config, this.cfg);
     const { plat, zpID, ruleDomain = '' } = this.cfg;

@@ -95,8 +95,12 @@ export function createCore(edition: Edition) {
     const result = new Promise<Outcome['value']>((resolve, reject) => {
       const settle = settling(resolve, reject, answer);
       const hear = sameLife(answer, reply => settle(isCore ? judge(reply) : { isGood: true, value: reply }));
-      if (isCore) key = postMessageHybrid(action, params, hear);
-      else iframeHybrid(action, params, hear);
+      try {
+        if (isCore) key = postMessageHybrid(action, params, hear);
+        else iframeHybrid(action, params, hear);
+      } catch (error) {
+        settle({ isGood: false, value: error });
+      }
     });
     return Object.assign(heardBy(answer, result), {
       _action_name: action,

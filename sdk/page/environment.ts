@@ -1,6 +1,8 @@
 /** What the user agent tells of the app around the page, and of its bridge. */
+
 import { isAndroid, isIPad, isIPhone, isMobile, UNKNOWN_PRODUCT } from '../native/device';
 import { page } from '../native/page';
+import { recordOf } from '../native/record-of';
 
 const userAgent = navigator.userAgent;
 const contains = (text: string) => userAgent.toLowerCase().includes(text);
@@ -22,7 +24,7 @@ export function readBridgeInfo(): BridgeInfo {
     const name = TOLD.find(one => token.includes(`${one}/`));
     if (name) info[name] = token.split('/')[1];
   }
-  if (info.jsBridge_vc) info.jsBridge_vcnum = Number(info.jsBridge_vc.replaceAll('.', ''));
+  if (info.jsBridge_vc) info.jsBridge_vcnum = Number(info.jsBridge_vc.replace(/\./g, ''));
   return info;
 }
 
@@ -79,7 +81,7 @@ function getPlat(): string {
   return contains('xcx') ? 'XCX' : 'PC';
 }
 
-const appChecks = Object.fromEntries(
+const appChecks = recordOf(
   Object.entries(APPS).map(([name, { token }]) => [name, () => contains(token)]),
 ) as Record<keyof typeof APPS, () => boolean>;
 

@@ -1,3 +1,4 @@
+import { recordOf } from '../native/record-of';
 /** Requests of a page that no app sends for it. */
 
 export interface HttpRequest {
@@ -32,7 +33,7 @@ export async function http(request: HttpRequest): Promise<HttpResponse> {
   const response = {
     status: answer.status,
     statusText: answer.statusText,
-    headers: Object.fromEntries(answer.headers),
+    headers: recordOf(answer.headers),
     data: parsed(await answer.text()),
   };
   if (answer.ok) return response;
@@ -41,7 +42,9 @@ export async function http(request: HttpRequest): Promise<HttpResponse> {
 
 const joined = (base: string, path: string) => `${base.replace(/\/+$/, '')}/${path.replace(/^\/+/, '')}`;
 /** Forms, files and texts go as they are. */
-const isRecord = (data: object) => Array.isArray(data) || Object.getPrototypeOf(data) === Object.prototype;
+const isRecord = (data: object) =>
+  ![FormData, Blob, URLSearchParams, ArrayBuffer].some(kind => data instanceof kind) &&
+  !ArrayBuffer.isView(data);
 
 function parsed(text: string): unknown {
   try {

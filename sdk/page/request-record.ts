@@ -1,5 +1,7 @@
 /** Requests that the app sends for the page leave a record in the page, for consoles that developers open there. */
+
 import { page } from '../native/page';
+import { recordOf } from '../native/record-of';
 import type { Data } from '../native/reply';
 
 interface Recorded {
@@ -52,7 +54,7 @@ export function recordRequest(key: string | undefined, request: AppRequest): (va
     const facts = {
       url: address,
       header: headers,
-      getData: Object.fromEntries(new URLSearchParams(query)),
+      getData: recordOf(new URLSearchParams(query)),
       postData: params,
     };
     if (id !== undefined) {

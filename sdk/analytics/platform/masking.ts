@@ -1,5 +1,7 @@
 /** Telephone numbers of students leave the page scrambled when the service says so. */
+
 import { md5 } from 'js-md5';
+import { recordOf } from '../../native/record-of';
 import { type Fields, isRecord } from '../records';
 import { parsed } from './request';
 
@@ -19,7 +21,7 @@ export const dataMasker = {
 
 /** The record with every number in it scrambled, also those in texts that hold a record as JSON. */
 export const recEncode = (record: Fields): Fields =>
-  Object.fromEntries(Object.entries(record).map(([name, value]) => [name, masked(value)]));
+  recordOf(Object.entries(record).map(([name, value]) => [name, masked(value)]));
 
 function masked(value: unknown): unknown {
   if (isRecord(value)) return recEncode(value);

@@ -1,4 +1,5 @@
 /** Apps that show a page can take its records along with their own. */
+import { recordOf } from '../../native/record-of';
 import { statsConsole } from '../console';
 import { type Fields, hasValue, isRecord } from '../records';
 
@@ -51,7 +52,7 @@ export class NativeLog {
     const message = {
       event: record.name,
       actionType: record.act || 'view',
-      params: Object.fromEntries(rest),
+      params: recordOf(rest),
     };
     statsConsole.log('h5随端', message);
     return new Promise(resolve => {

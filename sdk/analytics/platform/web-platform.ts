@@ -1,4 +1,5 @@
 /** What the package uses of the page it runs in. */
+import { recordOf } from '../../native/record-of';
 import { attempt, statsConsole } from '../console';
 import { type Fields, isRecord } from '../records';
 import { configurationFile, type StatsEnv } from '../settings';
@@ -86,9 +87,7 @@ export class WebPlatform {
 
 /** Collectors know no fields within fields. One that can't be written, as it holds itself, costs only itself. */
 const flat = (record: Fields): Fields =>
-  Object.fromEntries(
-    Object.entries(record).map(([name, value]) => [name, isRecord(value) ? written(value) : value]),
-  );
+  recordOf(Object.entries(record).map(([name, value]) => [name, isRecord(value) ? written(value) : value]));
 
 function written(value: Fields): string {
   try {

@@ -1,4 +1,5 @@
 /** Fetches the project's rules and makes records of what happens, as they say. */
+import { recordOf } from '../../native/record-of';
 import { appAround } from '../../page/environment';
 import { attempt, statsConsole } from '../console';
 import { isAutomatic } from '../page-globals';
@@ -113,7 +114,7 @@ export class Composer {
     };
     if (!cds.every(holds)) return;
     trail?.next();
-    const mapped = Object.fromEntries(fs.map(({ fr, to }) => [to, pool.getData(fr)]));
+    const mapped = recordOf(fs.map(({ fr, to }) => [to, pool.getData(fr)]));
     trail?.next();
     const { ln: name, lnc, act } = rule;
     this.sendLog({ name, t: event.t, lnc, act, pageUUID: event.pid, gid: trail?.gid, ...mapped });

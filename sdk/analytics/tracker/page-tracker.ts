@@ -93,8 +93,12 @@ export class PageTracker {
     const { composer } = this.core;
     const types = ['viewShow', 'viewHide'] as const;
     // Where both types have rules for an element, those for its disappearance say how it is watched.
-    const rules = new Map(types.flatMap(type => [...composer.getRulesByEt(this.route, type)]));
-    const ids = new Set(types.flatMap(type => composer.getSuspecteds(this.route, type)));
+    const rules = new Map(
+      ([] as [string, Rule[]][]).concat(...types.map(type => [...composer.getRulesByEt(this.route, type)])),
+    );
+    const ids = new Set(
+      ([] as string[]).concat(...types.map(type => composer.getSuspecteds(this.route, type))),
+    );
     const { hit, unhit, noDomList } = getVisibleTargets([...ids]);
     for (const element of hit) this.look(element, rules.get(element.id), true);
     for (const element of unhit) this.look(element, rules.get(element.id), false);
