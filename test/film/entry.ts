@@ -78,4 +78,14 @@ function playInOlderPage(playlist: string): Promise<string[]> {
   });
 }
 
-Object.assign(globalThis, { playInOlderPage, playToEnd, drawInTwoPlaces });
+/** From now on the browser takes MP4 alone. The client's address for the worker is served in the client only. */
+function refusePackets(): void {
+  MediaSource.isTypeSupported = kind => kind.startsWith('video/mp4');
+  globalThis.Worker = class extends Worker {
+    constructor() {
+      super('worker.js', { type: 'module' });
+    }
+  };
+}
+
+Object.assign(globalThis, { playInOlderPage, playToEnd, drawInTwoPlaces, refusePackets });

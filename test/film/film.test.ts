@@ -29,13 +29,16 @@ beforeAll(async () => {
     ['autoplay-policy', 'no-user-gesture-required'],
   ]);
   mkdirSync(folder, { recursive: true });
-  const { outputFiles } = await build({
-    entryPoints: [fileURLToPath(new URL('./entry.ts', import.meta.url))],
+  const worker = '../../src/bridge/page/media/mp4-worker.ts';
+  await build({
+    entryPoints: {
+      entry: fileURLToPath(new URL('./entry.ts', import.meta.url)),
+      worker: fileURLToPath(new URL(worker, import.meta.url)),
+    },
     bundle: true,
-    write: false,
+    outdir: folder,
   });
   writeFileSync(join(folder, 'page.html'), '<meta charset="utf-8"><body><script src="entry.js"></script>');
-  writeFileSync(join(folder, 'entry.js'), outputFiles[0]!.text);
   real.shell.network.allowFiles(folder);
   ({ page } = real.shell.windows.create({ width: 400, height: 300 }));
   await page.loadURL(pathToFileURL(join(folder, 'page.html')).href);
@@ -80,6 +83,12 @@ test.for<[string, number, (lesson: string) => void, unknown[]]>([
     58,
     lesson => empty(lesson, 'seg-5.ts'),
     [...BEGUN, 'onSkipped 59-72', 'onCompleted 80'],
+  ],
+  [
+    'a piece with which the clock of the recording starts anew plays like any other',
+    58,
+    lesson => cpSync(join(lesson, 'seg-0.ts'), join(lesson, 'seg-5.ts')),
+    [...BEGUN, 'onCompleted 80'],
   ],
   [
     'without its end a film plays to where it can, and is not over then',
@@ -129,4 +138,14 @@ test('an older page plays the stored playlist and hears of its start, its length
   expect(heard).toEqual(['code 0', 'length 80', 'start', 'beat', 'last beat']);
   const picture = await (await page.capture()).toPNG();
   expect(isNear(colorAt(picture, 140, 45), SKIN)).toBe(true);
+});
+
+test('a browser that takes MP4 alone plays a film without a break', async () => {
+  await call('refusePackets');
+  const said = await call(
+    'playToEnd',
+    filmIn('converted', () => {}),
+    46,
+  );
+  expect(said).toEqual([...BEGUN, 'onCompleted 80']);
 });

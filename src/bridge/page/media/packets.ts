@@ -12,6 +12,16 @@ export async function readPackets(address: string): Promise<Uint8Array<ArrayBuff
   return bytes.subarray(0, bytes.length - (bytes.length % PACKET));
 }
 
+/** The time on the recording's clock at which a piece begins (s); not a number where its beginning is damaged. */
+export function clockOf(packets: Uint8Array): number {
+  const view = new DataView(packets.buffer, packets.byteOffset, packets.byteLength);
+  for (let packet = 0; packets[packet] === PACKET_START; packet += PACKET) {
+    const hasExtra = packets[packet + 3]! & 0x20 && packets[packet + 4]! > 0;
+    if (hasExtra && packets[packet + 5]! & 0x10) return view.getUint32(packet + 6) / 45_000;
+  }
+  return Number.NaN;
+}
+
 /** AAC, the one that such recordings have. */
 const SOUND = 0x0f;
 

@@ -2,13 +2,13 @@
  * Gives a video the pieces of a recording on the disk, some ahead of where it plays. The browser takes a playlist as
  * well, but gives the whole recording up for one bad piece, and waits for ever where one ends too soon.
  */
-import { hasSound, readPackets } from './packets';
+import { clockOf, hasSound, readPackets } from './packets';
+import { PieceConverter } from './piece-converter';
 import type { Piece } from './playlist';
 
-const KIND = 'video/mp2t; codecs="avc1.4d401f,mp4a.40.2"';
-const SILENT_KIND = 'video/mp2t; codecs="avc1.4d401f"';
-/** Browsers that are some years old can't. */
-export const canPlayPieces = (): boolean => MediaSource.isTypeSupported(KIND);
+const CODECS = 'codecs="avc1.4d401f,mp4a.40.2"';
+const SILENT_CODECS = 'codecs="avc1.4d401f"';
+const PACKETS = 'video/mp2t';
 
 /** Seconds that are kept ready before and behind what is seen: a high clarity needs some 10 MB for them. */
 const AHEAD = 30;
@@ -31,7 +31,14 @@ export class PieceFeed {
   private source = new MediaSource();
   /** The one after which the next follows without a seam. */
   private last: number | undefined;
+  /** What the recording's clock showed, or would have shown, at the start of the film. */
+  private clockAtStart = 0;
   private adding: number | undefined;
+  /** Older browsers take no packets. */
+  private readonly converter = MediaSource.isTypeSupported(`${PACKETS}; ${CODECS}`)
+    ? undefined
+    : new PieceConverter();
+  private readonly container = this.converter ? 'video/mp4' : PACKETS;
   private wake = () => {};
   /** A video that has stopped says so once, maybe while a piece is being added or removed. */
   private isLookDue = false;
@@ -54,6 +61,7 @@ export class PieceFeed {
 
   /** Also after a piece at which the browser gave up: it takes no more from the old source. */
   open(position: number): void {
+    this.converter?.end();
     const source = new MediaSource();
     this.source = source;
     this.ready.clear();
@@ -65,7 +73,7 @@ export class PieceFeed {
       () => {
         URL.revokeObjectURL(address);
         source.duration = this.length;
-        const buffer = source.addSourceBuffer(KIND);
+        const buffer = source.addSourceBuffer(`${this.container}; ${CODECS}`);
         buffer.mode = 'sequence';
         // A piece that is too much for the browser ends the source, and the video tells why.
         this.run(source, buffer).catch(error => console.warn('player', error));
@@ -78,6 +86,7 @@ export class PieceFeed {
 
   close(): void {
     this.source = new MediaSource();
+    this.converter?.end();
     for (const name of MOMENTS) this.video.removeEventListener(name, this.look);
     this.wake();
   }
@@ -147,19 +156,26 @@ export class PieceFeed {
     const { address, start, end } = this.pieces[place]!;
     const packets = await readPackets(address);
     if (!this.isCurrent(source)) return;
-    if (!packets) {
+    const data = packets && this.converter ? await this.converter.convert(packets) : packets;
+    if (!this.isCurrent(source)) return;
+    if (!packets || !data) {
       console.warn('player', 'a part of the recording cannot be read', address);
       this.unreadable.add(place);
       return;
     }
     // The browser refuses a film that lacks what it was told to expect.
-    if (this.ready.size === 0) buffer.changeType(hasSound(packets) ? KIND : SILENT_KIND);
-    if (this.last !== place - 1) {
+    if (this.ready.size === 0)
+      buffer.changeType(`${this.container}; ${hasSound(packets) ? CODECS : SILENT_CODECS}`);
+    const clockAtStart = clockOf(packets) - start;
+    // Where the class was interrupted, the recording's clock starts anew.
+    const isInterrupted = Math.abs(clockAtStart - this.clockAtStart) > 4 * TOLERANCE;
+    this.clockAtStart = clockAtStart;
+    if (this.last !== place - 1 || isInterrupted) {
       if (source.readyState === 'open') buffer.abort();
       buffer.timestampOffset = start;
     }
     this.adding = place;
-    buffer.appendBuffer(packets);
+    buffer.appendBuffer(data);
     await settled(buffer);
     this.adding = undefined;
     this.ready.add(place);

@@ -3,7 +3,7 @@
  * whole seconds.
  */
 import { FramePlanes } from './frame-planes';
-import { canPlayPieces, PieceFeed } from './piece-feed';
+import { PieceFeed } from './piece-feed';
 import { fileAddress, isLocalPath, isLocalPlaylist, readPlaylist } from './playlist';
 
 /** One of the page's canvases. It gets each frame as planes of brightness and colour. */
@@ -130,7 +130,6 @@ export class PlayerEngine {
   }
 
   private async openPieces(place: string, position: number): Promise<void> {
-    if (!canPlayPieces()) return this.tryNextPlace(-1, 'this browser plays no recordings from the disk');
     const answer = await fetch(fileAddress(place)).catch(() => undefined);
     const pieces = answer?.ok ? readPlaylist(await answer.text(), place) : [];
     // Meanwhile the page may have stopped, or asked for another recording.
