@@ -76,8 +76,10 @@ export class PlaybackDownloadManager {
     this.id = item.id;
     item.cacheStatus = CacheStatus.downloading;
     const size = await this.needs.host.start(item, news => this.downloadCb(news));
-    if (size === undefined) this.end(item, CacheStatus.waiting);
-    else item.VideoSize = size;
+    if (size === undefined) {
+      this.end(item, CacheStatus.failed);
+      this.startNext();
+    } else item.VideoSize = size;
     return size !== undefined;
   }
 
@@ -182,6 +184,7 @@ export class PlaybackDownloadManager {
       this.changeStarted(items =>
         items.map(one => (String(one.id) === id ? { ...one, cacheStatus: CacheStatus.failed } : one)),
       );
+      if (item.cacheStatus !== CacheStatus.diskFull) this.startNext();
     }
   }
 

@@ -81,8 +81,8 @@ test('a lesson of several rooms comes as one, and its end is told', async () => 
 test.each([
   ['a full disk', { m3u8Byte: 1 }, 209, 6],
   ['a broken download', { m3u8Byte: 1 }, 5, 4],
-  ['a service that knows no address', undefined, undefined, 5],
-  ['a recording without rooms', [], undefined, 5],
+  ['a service that knows no address', undefined, undefined, 4],
+  ['a recording without rooms', [], undefined, 4],
 ])('%s leaves the lesson on the list', async (_what, address, result, cacheStatus) => {
   service.lessonVideoUrl = address;
   await downloads.startDownload(downloads.unEndFiles[0]!);

@@ -80,6 +80,7 @@ export class PpapiRecordPlayer {
   }
 
   reStart({ url, pos, urlList }: Start): unknown {
+    this.endBuffering();
     const options = { time_callback_spacing: 1000, speaker_index: -1, is_encode: true };
     const parameters = { url, pos, urlList: JSON.parse(urlList), ...options, ...this.layout() };
     return this.send('start_player', parameters, 'abnormalHandler');
@@ -169,7 +170,10 @@ export class PpapiRecordPlayer {
       this.stallTimer = setTimeout(() => this.needs.heartbeat.stop(), STALL_LIMIT);
       this.bufferingTimer ??= setTimeout(() => events.networkError?.(), BUFFERING_LIMIT);
     },
-    OnPlayerPause: () => this.needs.heartbeat.stop(),
+    OnPlayerPause: () => {
+      this.needs.heartbeat.stop();
+      this.endBuffering();
+    },
     OnPlayerResume: () => this.needs.heartbeat.send(),
     OnPlayerStop: (_, events) => {
       events.playStop?.();

@@ -31,6 +31,6 @@ export function createApiRequest<Key extends string>(paths: Readonly<Record<Key,
       address.searchParams.set(name, String(value ?? ''));
     }
     const signal = timeout ? AbortSignal.timeout(timeout) : undefined;
-    return (await fetch(address, { method, body: data, signal })).json();
+    return (await fetch(address, { method, body: data, signal, keepalive: !data })).json();
   };
 }

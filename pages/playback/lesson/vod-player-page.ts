@@ -124,7 +124,10 @@ export class VodPlayerPage {
   resumeOrPause(isPlay = this.state.isPlay): void {
     this.state.isPlay = isPlay;
     if (isPlay) this.needs.player.play();
-    else this.needs.player.pause();
+    else {
+      this.state.isLoading = false;
+      this.needs.player.pause();
+    }
   }
 
   goTo(second: number): void {

@@ -97,11 +97,16 @@ function startPlayer(
       say('OnPlayerDulation', { dulation: player.getCurrentPosition() });
     }
   });
+  player.on('onSeekCompleted', () => say('OnPlayerDulation', { dulation: player.getCurrentPosition() }));
   player.on('onCompleted', () => say('OnPlayerStop'));
   player.on('onSkipped', (from, to) => say('OnPlayerSkip', { from, to }));
   video.addEventListener('waiting', () => {
     isWaiting = true;
     say('OnBuffering');
+  });
+  // The browser says once that it waits, wherever the student goes meanwhile.
+  video.addEventListener('seeking', () => {
+    if (isWaiting && !video.paused) say('OnBuffering');
   });
   // The page takes the player for lost unless it hears of the start after every wait.
   video.addEventListener('playing', () => {
