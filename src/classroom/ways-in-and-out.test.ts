@@ -25,8 +25,8 @@ vi.mock('../monitoring/senders/apm');
 vi.mock('../monitoring/uploads/log-archives', () => ({ loggerHelper: { _exit: async () => {} } }));
 vi.mock('../settings/gray-control');
 
-const LIVE = 'https://class.example/room?lessonId=7&courseId=8';
-const AI = 'https://class.example/room?lessonId=9&ai=1&isTeacher=1';
+const LIVE = 'https://velmora-class.example/room?lessonId=7&courseId=8';
+const AI = 'https://velmora-class.example/room?lessonId=9&ai=1&isTeacher=1';
 
 const checkUpdate = vi.fn<ClassroomNeighbours['checkUpdate']>();
 connectClassroom({ checkUpdate });
@@ -88,7 +88,7 @@ test.each<[string, (room: FakeWindow) => unknown]>([
 ])('back on the home page with nothing left behind: %s', async (_how, leave) => {
   const room = await enter();
   const goesOn = vi.spyOn(localLoadManager, '_start');
-  EV2AppInit.mainManager!.addBrowserView({ name: 'room', url: 'https://class.example/room' });
+  EV2AppInit.mainManager!.addBrowserView({ name: 'room', url: 'https://velmora-class.example/room' });
   await leave(room);
   await vi.advanceTimersByTimeAsync(0);
   expect(openRooms()).toEqual([]);
@@ -112,7 +112,7 @@ test.each<[string, (room: FakeWindow) => unknown]>([
   globalEventHub.once(IAppGlobalEventEnumV2.APP_CLASSEXIT, left);
   await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [
     home.id,
-    'https://class.example/live?lessonId=7',
+    'https://velmora-class.example/live?lessonId=7',
   ]);
   await vi.advanceTimersByTimeAsync(0);
   expect(appState.getState(STATE.ROOM.ROOM_TYPE)).toBe(RoomType.SAN_LIVE);
@@ -278,7 +278,7 @@ test.each<[what: string, page: () => unknown, wishes: number[], isOpen: boolean]
 test('a room that hangs asks once whether to enter again: its own buttons do nothing', async () => {
   const asked = vi.spyOn(modal, 'create').mockResolvedValue(undefined);
   const room = await enter();
-  EV2AppInit.mainManager!.addBrowserView({ name: 'room', url: 'https://class.example/room' });
+  EV2AppInit.mainManager!.addBrowserView({ name: 'room', url: 'https://velmora-class.example/room' });
   for (const page of [room.page, made.views.at(-1)!.page]) page.emit('unresponsive');
   await vi.advanceTimersByTimeAsync(0);
   expect(asked.mock.calls.map(([, { title }]) => title)).toEqual(['教室没有反应了']);
@@ -299,8 +299,8 @@ const FILM = 'vedozeroz://static/film?f=a.m3u8';
 const ROOMS: Record<string, { request: unknown; address: string }> = {
   'a class': { request: { enter: LIVE }, address: LIVE },
   'an older class': {
-    request: 'https://class.example/live?lessonId=7',
-    address: 'https://class.example/live',
+    request: 'https://velmora-class.example/live?lessonId=7',
+    address: 'https://velmora-class.example/live',
   },
   'a downloaded lesson': {
     request: { offline: true, url: 'file:///room/room.html', id: '3', uid: '9' },
@@ -355,7 +355,7 @@ test.each<[string, () => unknown]>([
 test('an older classroom after a class gets the host object that it calls, also when it opens anew', async () => {
   await enter();
   await vi.advanceTimersByTimeAsync(6000);
-  const older = { enter: 'https://class.example/older', switchRoom: true, sanLive: 1 };
+  const older = { enter: 'https://velmora-class.example/older', switchRoom: true, sanLive: 1 };
   await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [older]);
   await vi.advanceTimersByTimeAsync(6000);
   const [first] = openRooms();
@@ -379,7 +379,7 @@ test('a page that only leads on to another class leaves its own first', async ()
   openRooms()[0]!.close();
 });
 
-test.each([{ switchRoom: true }, { enter: 'x' }, 'https://class.example/live'])(
+test.each([{ switchRoom: true }, { enter: 'x' }, 'https://velmora-class.example/live'])(
   'a class goes on when its page leads on to nowhere: %j',
   async asked => {
     const room = await enter();

@@ -19,6 +19,8 @@ export interface RetryRule {
 export class ConsumeRetries {
   /** The latest consumption of each container. */
   private readonly current = new Map<string, SignalConsumeConfig>();
+  /** The latest start of each container, with all its tries. */
+  private readonly starts = new Map<string, Promise<boolean>>();
   /** By consume id, until they are counted. */
   private readonly counts = new Map<string, number>();
 
@@ -30,7 +32,32 @@ export class ConsumeRetries {
     send: () => Promise<boolean>,
     giveUp: (failure: ContainerTaskError) => Promise<unknown>,
   ): Promise<boolean> {
-    this.current.set(config.conf?.containerName ?? '', config);
+    const { signalType, conf } = config;
+    const name = conf?.containerName ?? '';
+    if (signalType === ContainerSignalType.Update) {
+      // There is nothing to change before the page has begun, however many tries that takes.
+      const before = this.current.get(name);
+      await this.starts.get(name);
+      const now = this.current.get(name);
+      if (now !== before && now?.signalType !== ContainerSignalType.Update) return false;
+    }
+    // A plain signal overtakes nothing: it waits until the page can hear it.
+    if (signalType !== ContainerSignalType.Normal) this.current.set(name, config);
+    const consumed = this.tryAgain(config, send, giveUp);
+    if (signalType === ContainerSignalType.Bootstrap) {
+      this.starts.set(
+        name,
+        consumed.catch(() => false),
+      );
+    }
+    return consumed;
+  }
+
+  private async tryAgain(
+    config: SignalConsumeConfig,
+    send: () => Promise<boolean>,
+    giveUp: (failure: ContainerTaskError) => Promise<unknown>,
+  ): Promise<boolean> {
     for (;;) {
       try {
         return await send();
@@ -48,8 +75,14 @@ export class ConsumeRetries {
     return count;
   }
 
+  /** Its last signal is not sent again. */
+  forget(name: string): void {
+    this.current.delete(name);
+  }
+
   forgetAll(): void {
     this.current.clear();
+    this.starts.clear();
   }
 
   /** What a later signal has overtaken is not sent again, and neither are resets and ends. */

@@ -64,6 +64,11 @@ export class ContainerDispatcher {
     this.retries.forgetAll();
   }
 
+  /** What is under way to this container is not sent again. */
+  forget(name: string): void {
+    this.retries.forget(name);
+  }
+
   _registerContainerHook(hooks: ContainerHooks): void {
     this.hooks = hooks;
   }
@@ -90,6 +95,8 @@ export class ContainerDispatcher {
   }
 
   private async handleSignal(config: SignalConsumeConfig): Promise<void> {
+    const { Bootstrap, Close } = ContainerSignalType;
+    if (config.signalType === Bootstrap || config.signalType === Close) config.container?.forgetSignals();
     if (!(await executeHook(this.hooks.beforeSignalHandled, config))) {
       ContainerSetupLog.error(`dispatch before 发往容器信令（容器管理）: ${describe(config)} can not next`);
       return;

@@ -37,6 +37,9 @@ export class ContainerTaskError extends Error {
   readonly sourceType: number;
 }
 
+/** The view was ended from outside: what it was to show is not wanted any more. */
+class TakenAway extends Error {}
+
 /** A promise and its two ends. */
 interface Pending<T> {
   promise: Promise<T>;
@@ -90,6 +93,10 @@ export class Container {
     this.view = new LentView(config, {
       reported: report => this.takeReport(report),
       gone: () => this.onPageGone(),
+      takenAway: () => {
+        this.running?.reject(new TakenAway(`${this.containerName} 被外部关闭`));
+        this.endView(ContainerState.NONE);
+      },
     });
   }
 
@@ -184,7 +191,7 @@ export class Container {
         await running.promise;
       }
     } catch (error) {
-      throw error instanceof ContainerTaskError
+      throw error instanceof ContainerTaskError || error instanceof TakenAway
         ? error
         : new ContainerTaskError(this.config, hook, (error as Error).message);
     } finally {
@@ -349,6 +356,11 @@ else void __CONTAINER_SDK__.triggerHook('${hook}'${params && `, ${params}`});`,
   }
 
   // --- signals
+
+  /** What waits is about a question that has ended. */
+  forgetSignals(): void {
+    this.blockSignals = [];
+  }
 
   receiveSignal(signals: unknown[]): void {
     const text = JSON.stringify(signals);

@@ -12,6 +12,8 @@ type Fate = 'keep' | 'remove' | 'leave';
 export interface LentPageListener {
   reported(report: HookReport): void;
   gone(): void;
+  /** Somebody has ended the view, as the help centre does. */
+  takenAway(): void;
 }
 
 /** The view that a window lends one of its containers, and what its page reports. */
@@ -47,10 +49,13 @@ export class LentView {
       return;
     }
     this.view = view;
-    const unwatch = view.page.on('process-gone', () => this.listener.gone());
+    const unwatch = [
+      view.page.on('process-gone', () => this.listener.gone()),
+      view.page.on('destroyed', () => this.listener.takenAway()),
+    ];
     this.unwatch = () => {
       unlisten();
-      unwatch();
+      for (const stop of unwatch) stop();
     };
     const reports = this.earlyReports ?? [];
     this.earlyReports = undefined;

@@ -4,6 +4,7 @@ import { globalEventHub, IAppGlobalEventEnumV2 } from '../base/events/lifecycle-
 import { localData } from '../base/store/local-data';
 import { appState, STATE } from '../base/store/state-hub';
 import { renderProtocol, runtimeConfig, studentAppConfig } from '../config';
+import { baseCheckWork } from '../monitoring/system/network-check';
 import {
   followHomePage,
   goOffline,
@@ -28,6 +29,7 @@ let status: number;
 
 beforeEach(() => {
   vi.useFakeTimers();
+  vi.spyOn(baseCheckWork, 'checkHttpStatus').mockResolvedValue(true);
   resetFakeShell();
   appState.reset();
   localData.del('offlineCachOrErrorPage');

@@ -3,10 +3,12 @@
  * those, offline and error, a button leads back, and usually the client goes back by itself.
  */
 import { globalEventHub, IAppGlobalEventEnumV2 } from '../base/events/lifecycle-hub';
+import { inBackground } from '../base/log/background';
 import { IpcLog } from '../base/log/logger';
 import { localData } from '../base/store/local-data';
 import { appState, STATE } from '../base/store/state-hub';
 import { renderProtocol, runtimeConfig } from '../config';
+import { baseCheckWork } from '../monitoring/system/network-check';
 import { network } from '../shell';
 import type { Page, Unsubscribe, Window } from '../shell/types';
 import { studentsWindows } from '../windows/tool-windows';
@@ -116,7 +118,17 @@ export function showLoadFailure(page: Page, hostAnswers = false): void {
   if (page !== windowAdapter.beforeClassMainWindow()?.page) return;
   isMissing = isClassroomOpen();
   if (isMissing) IpcLog.info('v1', '页面加载失败，但教室已打开，不执行操作');
-  else showErrorPage(hostAnswers);
+  else {
+    showErrorPage(hostAnswers);
+    inBackground('lessons without a network', showLessonsWithoutNetwork(page));
+  }
+}
+
+/** The router is there, and nothing behind it: as at the start, the student gets his downloaded lessons. */
+async function showLessonsWithoutNetwork(page: Page): Promise<void> {
+  if ((await baseCheckWork.checkHttpStatus()) || !isErrorPage(shownAddress()) || isClassroomOpen()) return;
+  appState.setState(STATE.APP.IS_ONLINE, 'offline');
+  showOfflinePage(page);
 }
 
 /** An empty window helps nobody. During a class the computer is left to the class after a second loss. */

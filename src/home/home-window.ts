@@ -38,6 +38,8 @@ export type WindowGeneration = keyof typeof GENERATIONS;
 /** The window of the service's home page, where the student signs in and picks a lesson. */
 export class BeforeClassWindow extends WindowController {
   netWorkStatus = false;
+  /** A room stands in its place, which the home page may still be loading under. */
+  isReplaced = false;
   private picturesTimer: NodeJS.Timeout | undefined;
   private isDoneWithPage = false;
 
@@ -238,15 +240,15 @@ export class BeforeClassWindow extends WindowController {
   /** While an update is offered the window stays hidden; the launch window goes either way. */
   showWindow(): void {
     const window = this.current;
-    if (window.isVisible()) return;
     if (appState.getState(STATE.APP.IS_OPEN_UPDATE_WINDOW) === 1) {
       BeforeClassLog.info('[课前页]：版本更新进行中，不显示主窗口');
       window.hide();
-    } else {
+    } else if (!this.isReplaced && !window.isVisible()) {
       perfManager.mark(pointName.showBeforeClass);
       BeforeClassLog.info('[课前页]：显示mainWindow ');
       window.show();
     }
+    // Also when somebody else has shown the window, as after a class that was refused.
     inBackground('end of the launch window', this.replaceLaunchWindow(window));
   }
 

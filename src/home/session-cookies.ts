@@ -71,10 +71,12 @@ export async function handleSameSite(origin = homeOrigin(), cookies = shellCooki
   const isCore = CORE_DOMAIN.some(core => siteOf(core) === siteOf(origin));
   const session = await findSession(isCore ? CORE_DOMAIN[1] : origin, cookies);
   APPInitLog.debug('[处理 SameSite 属性] - 当前 cookie 值：', origin, Boolean(session), session?.sameSite);
-  if (!session || session.sameSite === 'no_restriction') return;
+  if (!session) return;
 
   const { value, expirationDate } = session;
   for (const url of isCore ? CORE_DOMAIN : [origin]) {
+    const there = await findSession(url, cookies);
+    if (there?.value === value && there.sameSite === 'no_restriction') continue;
     const place = { url, domain: siteOf(url), path: '/' };
     const reach = { httpOnly: true, secure: true, sameSite: 'no_restriction' } as const;
     inBackground('session cookie', cookies.set({ name: SESSION, value, expirationDate, ...place, ...reach }));

@@ -62,7 +62,7 @@ test('a maximised window has the size that is seen, and finds its old place agai
   window.maximize();
   await expect.poll(() => window.getBounds()).toEqual({ x: 0, y: 0, width: 1920, height: 1080 });
   expect(window.getContentSize()).toEqual({ width: 1920, height: 1080 });
-  expect(resized).toHaveBeenCalledOnce();
+  await expect.poll(() => resized.mock.calls.length).toBe(1);
   window.setBounds({ width: 600 });
   expect(window.getSize().width).toBe(1920);
   window.unmaximize();

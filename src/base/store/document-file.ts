@@ -1,6 +1,6 @@
-import { mkdirSync, readFileSync, rmSync as removeAtOnce, renameSync as renameAtOnce } from 'node:fs';
+import { mkdirSync, rmSync as removeAtOnce, renameSync as renameAtOnce } from 'node:fs';
 import { dirname } from 'node:path';
-import { patiently, renameSync } from '../../shell/tools/held-files';
+import { patiently, readTextSync, renameSync } from '../../shell/tools/held-files';
 import { type FileContent, writeDurably, writeWholeSync } from './whole-files';
 
 const WRITE_INTERVAL = 50;
@@ -31,7 +31,7 @@ export class DocumentFile {
   /** The file's record; an empty one when there is no file or it is damaged, which then stays beside. */
   read(): Record<string, unknown> {
     try {
-      const value: unknown = JSON.parse(readFileSync(this.path, 'utf8'));
+      const value: unknown = JSON.parse(readTextSync(this.path));
       if (typeof value === 'object' && value !== null && !Array.isArray(value)) return { ...value };
       throw new Error('not a record');
     } catch (error) {

@@ -1,6 +1,7 @@
 /** What the home window's bridge scripts do for their page beside the host object. */
 import type { PagePort } from '../../shell/page';
 import type { StorageEntry, snapshotQuestion } from '../../vocabulary/contracts/first-generation';
+import { OFFLINE_LOCALSTORAGE_CACHED_KEYS } from '../../vocabulary/stored-keys';
 import type { TypedPort } from './typed-port';
 
 type Invoke = (method: string, ...args: unknown[]) => void;
@@ -45,6 +46,7 @@ export function restoreOfflineStorage(port: Pick<TypedPort<typeof snapshotQuesti
   if (!location.pathname.endsWith(`/${OFFLINE_HOME}index.html`) || location.search || location.hash) return;
   try {
     const entries = port.requestSync('offline-snapshot');
+    if (entries) for (const key of OFFLINE_LOCALSTORAGE_CACHED_KEYS) localStorage.removeItem(key);
     for (const { key, val } of entries ?? []) {
       localStorage.setItem(key, key === USER_RECORD ? withLocalAvatar(val) : val);
     }

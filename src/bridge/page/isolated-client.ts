@@ -86,17 +86,12 @@ function createIsolatedFileManager(port: Pick<PagePort, 'on' | 'request'>) {
     (params, reply) => {
       const channel = encryptFileManagerMethod(method);
       const callback = typeof reply === 'function';
-      if (callback) {
-        onceOn(port, params?.type ? `Ret${channel}_${params.type}` : channel, answer =>
-          reply(answer as FileRecord),
-        );
-      }
-      const asked = port.request(channel, { params, callback }).catch(error => {
+      const asked = port.request(channel, { params, callback: false }).catch(error => {
         console.error(channel, error);
         throw error;
       });
       if (!callback) return asked;
-      asked.catch(() => {});
+      asked.then(answer => reply(answer as FileRecord)).catch(() => {});
       return undefined;
     };
   const operations = Object.fromEntries(

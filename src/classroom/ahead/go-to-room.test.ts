@@ -45,7 +45,7 @@ beforeEach(() => {
 });
 
 const goToClass = (urlArguments = LESSON) =>
-  room._goClassRoomOnlyPreload({ enter: 'https://class.example' }, urlArguments);
+  room._goClassRoomOnlyPreload({ enter: 'https://velmora-class.example' }, urlArguments);
 const pageAsksFor = (...items: ListedPackage[]) => room.actionDownload(page, { data: items, uuid: 1 });
 
 test('the page hears the rest of what began before it came', async () => {

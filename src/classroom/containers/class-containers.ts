@@ -170,7 +170,11 @@ export class ZozodAdContainerBiz {
       this.needs.gate.handleTid(request),
     );
     if (name === ContainerName.courseContainer && signalType === ContainerSignalType.Reset) this.showRoom();
-    if (mayPass) next();
+    if (!mayPass) return;
+    // A page that dies of the change comes back with it.
+    const isChange = signalType === ContainerSignalType.Update && name !== ContainerName.courseContainer;
+    if (isChange) this.open.note(name, signalType, signal as ClassSignal);
+    next();
   };
 
   private readonly afterSignal = (task: SignalConsumeConfig): void => {
@@ -225,6 +229,8 @@ export class ZozodAdContainerBiz {
     const container = this.register.queryContainerByName(name);
     if (!container) throw new Error('目标容器不存在');
     this.open.forget(name);
+    this.held.overtake(name);
+    this.dispatcher.forget(name);
     this.showRoom();
     if (Number(type) === CloseType.RESET) await container.resetAsync();
     if (Number(type) === CloseType.DESTROY) await container.destroyAsync();

@@ -74,7 +74,7 @@ beforeEach(() => {
       uid: 1,
       appId: 2,
       appVersionCode: 3,
-      appHost: 'https://class.example',
+      appHost: 'https://velmora-class.example',
       place: { x: 0, y: 0 },
       common: { lessonId: 7 },
     }),

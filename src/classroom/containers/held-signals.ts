@@ -42,7 +42,7 @@ export class HeldSignals {
     return held?.signal;
   }
 
-  private overtake(container: string): void {
+  overtake(container: string): void {
     for (const held of this.waiting) if (held.container === container) held.isOvertaken = true;
     for (const [tid, held] of this.refused) if (held.container === container) this.refused.delete(tid);
   }

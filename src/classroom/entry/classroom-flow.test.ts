@@ -18,7 +18,7 @@ test.each([
 
 test('a jump that leads nowhere is told as a failure', async () => {
   const lost = { loadURL: async () => false };
-  expect(await classroomV2._jumpUrl('https://class.example', undefined, lost)).toBe(false);
+  expect(await classroomV2._jumpUrl('https://velmora-class.example', undefined, lost)).toBe(false);
   expect(await classroomV2._jumpUrl('', undefined, { loadURL: async () => true })).toBe(false);
 });
 

@@ -3,7 +3,7 @@ import { localData } from '../../base/store/local-data';
 import { appState, STATE } from '../../base/store/state-hub';
 import { lostClass } from './lost-class';
 
-const ROOM = ['window', { enter: 'https://class.example' }];
+const ROOM = ['window', { enter: 'https://velmora-class.example' }];
 const MINUTE = 60_000;
 
 afterEach(() => {

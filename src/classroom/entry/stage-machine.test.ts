@@ -8,7 +8,7 @@ import { AppBusinessManager } from './stage-machine';
 vi.mock('../../shell', async () => (await import('../../../test/support/fake-shell')).fakeShell);
 
 const START = Date.parse('2026-03-01T08:00:00Z');
-const ROOM = ['window', { enter: 'https://class.example' }];
+const ROOM = ['window', { enter: 'https://velmora-class.example' }];
 
 const emit = vi.spyOn(globalEventHub, 'emit');
 let manager: AppBusinessManager;

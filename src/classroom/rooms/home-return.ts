@@ -11,6 +11,7 @@ import { displayAwake } from './display-awake';
 const FULL_SCREEN_ENDS = 1000;
 
 function hideHome(): void {
+  windowAdapter.home.isReplaced = true;
   const home = windowAdapter.beforeClassMainWindow();
   home?.hide();
   home?.setSkipTaskbar(true);
@@ -31,6 +32,7 @@ export function showHome(): void {
   displayAwake.stop();
   performanceInstance.closeDetection();
   localLoadManager._start();
+  windowAdapter.home.isReplaced = false;
   const home = windowAdapter.beforeClassMainWindow();
   if (!home || home.isDestroyed) return;
   // While an update is offered its window stands in place of the home page.

@@ -15,7 +15,10 @@ test.each([
     'vedozeroz://static/elearning/course/videoplayer?lessonId=7',
     'vedozeroz://static/pages/videoplayer.html?lessonId=7&offinep=/elearning/course/local_videoplayer',
   ],
-  ['https://class.example/live', 'https://class.example/live?offinep=/elearning/course/local_videoplayer'],
+  [
+    'https://velmora-class.example/live',
+    'https://velmora-class.example/live?offinep=/elearning/course/local_videoplayer',
+  ],
 ])('%s is played from the disk', (address, expected) => {
   runtimeConfig.offlineSanliveRoom = '/pages';
   expect(interceptOfflineURL(address)).toBe(expected);

@@ -40,7 +40,9 @@ export class RoomManager {
     // Out of full screen it would be a small one, and the page takes its growing for another screen.
     if (!isMac) window.maximize();
     const address = `vedozeroz://static/${path}?${new URLSearchParams({ uid, id })}`;
-    inBackground('offline room', openPage({ window, load: () => room.loadURL(address) }));
+    // The page is measured once, when it begins: its window has to have its size by then.
+    const load = () => window.whenShown().then(() => room.loadURL(address));
+    inBackground('offline room', openPage({ window, load }));
     roomLaunch.launch({ remoteWin: window, bizType: bizTypeOf(bizLine) });
     replaceHome(window);
   }

@@ -12,6 +12,7 @@ import { network } from '../../shell';
 import type { ProcessGoneDetails, Window } from '../../shell/types';
 import { CR_TYPE, CRASH_TYPE, VERSION } from '../../vocabulary';
 import { _isTips_, SuperWindow } from '../../windows';
+import { endLaunchWindow } from '../../windows/launch-window';
 import { studentsWindows } from '../../windows/tool-windows';
 import { bizTypeOf } from './biz-line';
 import { displayAwake } from './display-awake';
@@ -36,6 +37,8 @@ const LOST_AGAIN = 60_000;
  */
 export function goClassRoomV1(address: string): void {
   HttpServer.serverRestart();
+  // It would count as another room.
+  endLaunchWindow();
   const open = studentsWindows();
   GoClassRoomLog.info('checkActiveWindow : ', open.length);
   if (open.length > 1) {

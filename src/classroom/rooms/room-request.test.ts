@@ -3,7 +3,7 @@ import { RoomType } from '../../vocabulary';
 import { chooseRoad, type GoClassRoomArgs, readRequest } from './room-request';
 
 const room = (query: string, more: object = {}) => ({
-  enter: `https://class.example/room?${query}`,
+  enter: `https://velmora-class.example/room?${query}`,
   ...more,
 });
 const { MIX_ROOM_LIVE, AI, SAN_LIVE, SAN_OFFLINE, MIX_ROOM_OFFLINE } = RoomType;
@@ -17,7 +17,7 @@ test.each<
   ['a teacher in an AI lesson', [7, room('ai=1&isTeacher=1')], 'classroom', AI, false],
   ['an empty "ai"', [7, room('ai=&isTeacher=1')], 'classroom', MIX_ROOM_LIVE, true, 'mix'],
   ['a switch of rooms', [room('lessonId=1', { switchRoom: true })], 'classroom', MIX_ROOM_LIVE, true, 'mix'],
-  ['a web page', [7, 'https://class.example/live?ai=1'], 'older classroom', SAN_LIVE, true],
+  ['a web page', [7, 'https://velmora-class.example/live?ai=1'], 'older classroom', SAN_LIVE, true],
   ['a downloaded film', [7, 'vedozeroz://static/x?f=a.m3u8'], 'older classroom', SAN_OFFLINE, false],
   [
     'a downloaded lesson',
@@ -31,7 +31,7 @@ test.each<
   expect(chooseRoad(readRequest(list)!)).toEqual({ leadsTo, roomType, isChecked, preDownload });
 });
 
-test.each([[['null']], [['https://class.example/live']], [[7, 'no address']], [[7]], [[7, [1]]]])(
+test.each([[['null']], [['https://velmora-class.example/live']], [[7, 'no address']], [[7]], [[7, [1]]]])(
   '%j asks for no room',
   list => expect(readRequest(list)).toBeUndefined(),
 );

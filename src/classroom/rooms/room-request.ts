@@ -2,6 +2,7 @@
 
 import { GoClassRoomLog } from '../../base/log/logger';
 import { isObject } from '../../base/tools/type-guards';
+import { isServicePage } from '../../network/service-pages';
 import { RoomType } from '../../vocabulary';
 
 /** [the window that asks, what it asks for], or only the latter. */
@@ -96,10 +97,11 @@ export function parseUrlArgs(options: RoomOptions | string): RoomUrlArguments {
   return Object.fromEntries(given.map(name => [name, searchParams.get(name)!]));
 }
 
-/** A request that names no page costs nobody the room that he is in. */
+/** A request that names no page costs nobody the room that he is in. A stranger's page could do nothing there, not even leave. */
 export function leadsSomewhere({ options, isOffline }: RoomRequest): boolean {
-  if (typeof options === 'string') return URL.canParse(options);
-  return URL.canParse((isOffline ? options.url : options.enter) ?? '');
+  if (isOffline) return URL.canParse((typeof options === 'string' ? options : options.url) ?? '');
+  const address = (typeof options === 'string' ? options : options.enter) ?? '';
+  return URL.canParse(address) && isServicePage(address);
 }
 
 export function chooseRoad({ options, isOffline, urlArguments }: RoomRequest): Road {

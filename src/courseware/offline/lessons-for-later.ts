@@ -266,7 +266,7 @@ export class LessonsForLater {
   private fail(request: OfflineLectureRequest, failure: LessonFailure & Answer): void {
     const { id } = request;
     OfflineLog.error('download error ', id, failure.code, failure.errmsg);
-    this.updateIDStatus(id, ERROR, { ...request, ...failure, id });
+    this.updateIDStatus(id, failure.code === UserPause ? USERPAUSE : ERROR, { ...request, ...failure, id });
     this.sendResult({ ...failure, id });
   }
 
@@ -274,7 +274,8 @@ export class LessonsForLater {
     const lesson = this.lessons.get(id);
     const run = this.runs.get(id);
     OfflineLog.info('handleNowPause', id, status);
-    if (lesson?.status === ING && run) {
+    // A lesson that was asked for once more while it comes counts as waiting.
+    if (run && (lesson?.status === ING || lesson?.status === PENDING)) {
       run.hasPaused = true;
       void run.download.stop();
     } else if (lesson?.status === ERROR) {

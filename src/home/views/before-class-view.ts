@@ -58,7 +58,7 @@ export class BVInstance {
   /** When it was made; reports of one view have it in common. */
   readonly traceID = Date.now();
   private isBound = false;
-  private hasFailed = false;
+  hasFailed = false;
   private query: Record<string, string> = {
     os: isMac ? 'macos' : 'stuwin',
     versionCode: String(runtimeConfig.appVersionCode),

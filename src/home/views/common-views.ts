@@ -84,10 +84,12 @@ export class CommonBVBIZ {
     }
     BvmLog.info('【课前_BV】loadURLByCommonBV', bounds);
     reportOpening(IStatus.BV_START);
+    let view: BVInstance | undefined;
     try {
-      const view = await this.manager.createBrowserView(this.settings(), { type: COMMON_BV, bounds });
+      view = await this.manager.createBrowserView(this.settings(), { type: COMMON_BV, bounds });
       if (!view) throw new Error('the view could not be made');
-      view.page.on('process-gone', () => this.handleCrash(view));
+      const made = view;
+      made.page.on('process-gone', () => this.handleCrash(made));
       if (opener && !isTrustedPage(opener)) this.endWith(opener, view);
       BvmLog.info(`【课前_BV】打开 URL ${url}`);
       await view.loadURL(url);
@@ -95,6 +97,7 @@ export class CommonBVBIZ {
     } catch (error) {
       BvmLog.error(`【课前_BV】打开失败 URL ${url} error: ${messageOf(error)}`);
       reportOpening(IStatus.BV_START_ERROR);
+      if (view?.hasFailed) await this.manager.destroyBrowserView(view.id);
       return { id: -1, errNo: 1, errMsg: messageOf(error) };
     }
   }

@@ -1,6 +1,8 @@
 import { HttpLog } from '../../base/log/logger';
 import type { RequestDetails, ResourceType } from '../../shell/types';
 
+/** What the browser never had, such as the answer of a form to which a page goes back, is no damage. */
+const DAMAGE = /CACHE(?!_MISS)/;
 const PAGE_PARTS: readonly ResourceType[] = ['stylesheet', 'script', 'subFrame', 'mainFrame'];
 
 export interface CacheRecoveryNeeds {
@@ -20,7 +22,7 @@ export class CacheRecovery {
     error,
     resourceType,
   }: Pick<RequestDetails, 'resourceType'> & { error: string }): Promise<void> {
-    if (this.isRunning || !error.includes('CACHE') || !PAGE_PARTS.includes(resourceType)) return;
+    if (this.isRunning || !DAMAGE.test(error) || !PAGE_PARTS.includes(resourceType)) return;
     this.isRunning = true;
     try {
       await this.needs.clearCaches();

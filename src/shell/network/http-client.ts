@@ -72,7 +72,7 @@ export class HttpClient {
     const isOwn = map.isOwn(hop.url);
     const jar = withCookies && !isOwn && cookies.isReady;
     const headers: Record<string, string> = { 'user-agent': this.parts.userAgent(), ...hop.headers };
-    const cookie = jar ? joinCookies(await cookies.headerFor(hop.url), headers.cookie) : headers.cookie;
+    const cookie = jar ? joinCookies(headers.cookie ?? '', await cookies.headerFor(hop.url)) : headers.cookie;
     if (cookie) headers.cookie = cookie;
     let response: Response;
     try {

@@ -21,6 +21,14 @@ export const renameSync = (from: string, to: string): void => patientlySync(() =
 export const rmSync = (path: string, options?: files.RmOptions): void =>
   patientlySync(() => files.rmSync(path, options));
 
+export function readTextSync(path: string): string {
+  let text = '';
+  patientlySync(() => {
+    text = files.readFileSync(path, 'utf8');
+  });
+  return text;
+}
+
 /** For an action of several steps; the process has others to do while it waits. */
 export async function patiently(action: () => void | Promise<void>, limit = LIMIT): Promise<void> {
   for (const end = performance.now() + limit; ; await delay(PAUSE)) {

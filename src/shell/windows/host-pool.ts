@@ -20,6 +20,8 @@ const FIRST_OPEN_LIMIT = 10_000;
 export class HostPool {
   private readonly hosts = new Set<Host>();
   private readonly spare: Host[] = [];
+  /** Of all windows so far: one that closes may just have opened the next. */
+  private readonly openers = new Set<string>();
   /** Who waits for a new window, longest first. */
   private readonly expecting: ((host: Host) => void)[] = [];
   private readonly first: Promise<Host>;
@@ -110,6 +112,7 @@ export class HostPool {
     const isUnderway = this.hosts.size === 0;
     const host = new Host(session, this.engine, isUnderway);
     this.hosts.add(host);
+    this.openers.add(session.target.id);
     host.on('closed', () => {
       this.hosts.delete(host);
       if (this.spare.includes(host)) this.spare.splice(this.spare.indexOf(host), 1);
@@ -119,7 +122,7 @@ export class HostPool {
 
   private async meet(session: EngineSession): Promise<void> {
     const isFirst = this.hosts.size === 0;
-    if (!isFirst && !this.isHostFrame(session.target.opener ?? '')) return this.refuse(session);
+    if (!isFirst && !this.openers.has(session.target.opener ?? '')) return this.refuse(session);
     const host = this.take(session);
     const expecting = this.expecting.shift();
     if (expecting) return expecting(host);

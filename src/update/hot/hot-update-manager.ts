@@ -97,6 +97,7 @@ export class HotUpdateManager {
   abort(): void {
     if (!this.worker || this.status !== 'updating') return;
     this.worker.kill();
+    this.worker = undefined;
     this.status = 'none';
     this.reportStop('abort');
     this.log('更新流程中断');
@@ -163,6 +164,8 @@ export class HotUpdateManager {
   /** Whatever fails here, the next sign-in asks again. */
   private async checkVc(): Promise<void> {
     const url = await this.findBundle().catch(() => undefined);
+    // Meanwhile an installer may have been opened.
+    if (this.status !== 'updating') return;
     if (url) this.runProcess(url);
     else this.status = 'none';
   }

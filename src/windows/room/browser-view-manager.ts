@@ -122,8 +122,6 @@ export class BrowserViewManager {
     view.zIndex = zIndex;
     view.setBounds(bounding!);
     view.set2Top();
-    const { isOpen, color } = this.eyeModeOptions;
-    if (isOpen) view.openProtectionEyeMode(color);
     return view;
   }
 

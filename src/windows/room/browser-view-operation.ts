@@ -69,7 +69,8 @@ export class BrowserViewOperationService {
 
   eyeMode({ isOpen, color }: EyeMode): void {
     BvmLog.debug(`设置护眼模式: ${isOpen ? '开启' : '关闭'}`);
-    for (const { bv } of this.pool.getAll()) {
+    for (const { bv, type } of this.pool.getAll()) {
+      if (type === 'UIBV') continue;
       if (isOpen) bv.openProtectionEyeMode(color);
       else bv.closeProtectionEyeMode();
     }

@@ -22,7 +22,7 @@ beforeEach(() => {
 });
 
 function open(name: string, options: Partial<BrowserViewOptions> = {}) {
-  return manager.createBrowserView({ name, url: `https://class.example/${name}`, ...options });
+  return manager.createBrowserView({ name, url: `https://velmora-class.example/${name}`, ...options });
 }
 
 /** What the student sees, from the bottom up. */
@@ -80,11 +80,11 @@ test('a classroom page that loads anew finds only the overlays that it can take 
   const url = `${renderProtocol.commonUI_ENHANCED}/common-ui.html`;
   open('room');
   const { page } = made.views[0]!;
-  page.emit('did-navigate', 'https://class.example/room');
+  page.emit('did-navigate', 'https://velmora-class.example/room');
   page.emit('did-finish-load');
   for (const name of ['COMMON_UI_RESIDENT_SINGLE_EnergyShow', 'dialog_7']) open(name, { type: 'UIBV', url });
   open('feedback', { type: 'UIBV', url: `${renderProtocol.commonUI_AI}/common-ui.html` });
-  page.emit('did-navigate', 'https://class.example/room');
+  page.emit('did-navigate', 'https://velmora-class.example/room');
   expect(layers()).toEqual(['room', 'COMMON_UI_RESIDENT_SINGLE_EnergyShow']);
 });
 
