@@ -1,4 +1,5 @@
 /** Where the packages of a lesson go, and where they are: from the service's list to the folders that pages open. */
+import { readdir } from 'node:fs/promises';
 import { dirname, join, sep } from 'node:path';
 import { numberOf } from '../base/class-data/source-types';
 import { isPlainName } from '../base/files/plain-names';
@@ -60,7 +61,8 @@ export class SourceManager {
   private readonly sourceTypePathCache = new Map<string, LessonPaths>();
 
   init(): void {
-    inBackground('packages of an earlier run', endRemovals(dirname(this.lecturePath)));
+    for (const parent of [dirname(this.lecturePath), this.lecturePath])
+      inBackground('packages of an earlier run', endRemovals(parent));
     setTimeout(
       () => inBackground('packages of earlier weeks', this.clearOldPackages()),
       START_IS_OVER,
@@ -157,9 +159,10 @@ export class SourceManager {
     return folder(this.lecturePath, String(lessonId), `${HD}_${lessonId}`);
   }
 
-  /** All packages of all lessons. */
-  async removeSourceCache(): Promise<void> {
-    await removeFolder(this.lecturePath);
+  /** The packages of all lessons but the one that is open: its next question would never come. */
+  async removeSourceCache(open: LessonId): Promise<void> {
+    const lessons = await readdir(this.lecturePath).catch(() => []);
+    for (const name of lessons) if (name !== String(open)) await removeFolder(join(this.lecturePath, name));
     await removeFolder(this.zipPath);
   }
 

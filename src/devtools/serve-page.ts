@@ -1,6 +1,5 @@
 import { IpcLog } from '../base/log/logger';
 import { type Handlers, serve } from '../network/serve-channels';
-import { logRefusal } from '../network/trusted-senders';
 import { messages } from '../shell';
 import type { MessageEvent, Unsubscribe, Window } from '../shell/types';
 import type { Channel, Given, Gotten } from '../vocabulary/contracts/channel';
@@ -21,7 +20,7 @@ export function servePage<Table extends Messages>(
   const handlers = Object.keys(table).map(channel => [
     channel,
     async (event: MessageEvent, [json]: [string?]) => {
-      if (event.page !== page) return logRefusal(channel, event);
+      if (event.page !== page) return IpcLog.error(`${channel}: 不受信任的发送者，已忽略`, event.page.url);
       try {
         const value = JSON.parse(json ?? '{}');
         const given = await answers[channel]!(...([value] as Given<Table[string]>));

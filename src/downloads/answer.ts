@@ -2,6 +2,7 @@
 import { pipeline, type Readable } from 'node:stream';
 import { createBrotliDecompress, createGunzip, createInflate } from 'node:zlib';
 import { Agent, request as ask, type Dispatcher } from 'undici';
+import { isNearby } from '../shell/network/nearby-hosts';
 import { TransferError, type TransferRequest } from './transfer-records';
 
 export interface Answer {
@@ -36,9 +37,10 @@ export async function openAnswer(
   signal: AbortSignal,
 ): Promise<Answer> {
   const { statusCode, headers, body, context } = await send(request, present, signal);
-  if (request.onlyHttps && !cameByHttps(context)) {
+  const fault = faultOf(context, request);
+  if (fault) {
     body.on('error', () => {}).destroy();
-    throw new TransferError('refused', 'the file does not come over https');
+    throw new TransferError('refused', fault);
   }
   const header = (name: string) => [headers[name]].flat()[0] ?? '';
   const facts = {
@@ -65,9 +67,12 @@ export async function openAnswer(
 }
 
 /** The context tells every address that has answered, from the first to the one that has the file. */
-function cameByHttps(context: object): boolean {
+function faultOf(context: object, { onlyHttps, url }: TransferRequest): string | undefined {
   const { history = [] } = context as { history?: URL[] };
-  return history.length > 0 && history.every(({ protocol }) => protocol === 'https:');
+  const isSafe = history.length > 0 && history.every(({ protocol }) => protocol === 'https:');
+  if (onlyHttps && !isSafe) return 'the file does not come over https';
+  // Pages read what they have fetched, and programs on this computer trust whoever reaches them.
+  return history.some(isNearby) && !isNearby(url) ? 'the file comes from a program nearby' : undefined;
 }
 
 function send(

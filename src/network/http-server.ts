@@ -48,6 +48,13 @@ export class LocalHttpServer {
     return this.defaultPort;
   }
 
+  /** Whether the address is one of this server's. */
+  serves({ host }: URL): boolean {
+    return (
+      Boolean(this.server?.listening) && LOOPBACK_HOST.test(host) && host.endsWith(`:${this.defaultPort}`)
+    );
+  }
+
   changeDefaultPort(): number {
     this.defaultPort += 1;
     return this.defaultPort;

@@ -4,7 +4,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { localData } from '../base/store/local-data';
 import { isWindows } from '../base/tools/environment';
 import { APP_DATA_PATH, APP_HOME_PATH, APP_USER_LOCAL_TEMP_PATH } from '../config';
-import { isCoursewaresOwn, isLessonFile } from './lesson-files';
+import { isLessonFile, isLessonsOwn } from './lesson-files';
 
 vi.mock('../shell', async () => (await import('../../test/support/fake-shell')).fakeShell);
 
@@ -52,5 +52,5 @@ test.each([
   [`${PICTURES}/单元1~2/drawn.png`, true, true],
   [{ toString: () => TEMP }, false, false],
 ])('%s is of a lesson: %s, and courseware may change it: %s', (name, isOfLesson, isOwn) => {
-  expect([isLessonFile(name), isCoursewaresOwn(name)]).toEqual([isOfLesson, isOwn]);
+  expect([isLessonFile(name), isLessonsOwn(name)]).toEqual([isOfLesson, isOwn]);
 });

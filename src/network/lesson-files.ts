@@ -2,6 +2,7 @@
  * The files that courseware may use: all that is fetched for lessons, and the folders that the student has for pictures.
  * Nothing in them starts by itself, and no page that may do more comes from there.
  */
+import { statSync } from 'node:fs';
 import { relative, resolve, sep } from 'node:path';
 import { localData } from '../base/store/local-data';
 import { isWindows } from '../base/tools/environment';
@@ -49,12 +50,24 @@ function isPicture(folder: unknown, path: string): boolean {
 }
 
 /** Also to be written and deleted. What changed a package would act in every later lesson that uses it. */
-export function isCoursewaresOwn(name: unknown): boolean {
+export function isLessonsOwn(name: unknown): boolean {
   if (!isLessonFile(name)) return false;
   const path = pathOf(name as string);
   const [folder = ''] = relative(APP_USER_LOCAL_TEMP_PATH, path).split(sep);
   const isModel = MODELS.some(place => isInside(resolve(APP_USER_LOCAL_TEMP_PATH, place), path));
   return folder !== '' && (isModel || !(PACKAGES.has(bareName(folder)) || isOtherName(folder)));
+}
+
+/**
+ * Also to be filled, emptied and deleted with all that is in them. Of the student's pictures that is one file at a time:
+ * what an archive brings along, or a folder holds, nobody has looked at.
+ */
+export function isLessonsFolder(name: unknown): boolean {
+  if (!isLessonsOwn(name)) return false;
+  const path = pathOf(name as string);
+  return (
+    isInside(APP_USER_LOCAL_TEMP_PATH, path) || Boolean(statSync(path, { throwIfNoEntry: false })?.isFile())
+  );
 }
 
 function pathOf(name: string): string {

@@ -5,6 +5,7 @@
 import { realpathSync, statSync } from 'node:fs';
 import path from 'node:path';
 import { isReservedOnWindows } from '../base/files/plain-names';
+import { isInside } from '../shell/network/allowed-files';
 
 /** Online courseware names downloaded files by these tokens; each stands for a folder below the user temp folder. */
 export const LOCAL_RESOURCE_FOLDERS: readonly (readonly [token: string, folder: string])[] = [
@@ -57,9 +58,9 @@ export function pathBelow(root: string, name: string, platform: path.PlatformPat
   return isWithin(platform.resolve(root), file, platform) ? file : null;
 }
 
-export function isWithin(folder: string, file: string, platform: path.PlatformPath = path): boolean {
-  return file.startsWith(folder.endsWith(platform.sep) ? folder : folder + platform.sep);
-}
+/** The folder itself doesn't lie in it. */
+export const isWithin = (folder: string, file: string, platform: path.PlatformPath = path): boolean =>
+  isInside(folder, file, platform) && platform.relative(folder, file) !== '';
 
 /** A link in the folder may lead out of it. */
 function isFileWithin(root: string, file: string): boolean {

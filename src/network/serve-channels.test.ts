@@ -8,18 +8,18 @@ import {
   sendFromPage,
 } from '../../test/support/fake-shell';
 import { runtimeConfig } from '../config';
-import { askedBy, prefixed } from '../vocabulary/contracts/channel';
+import { channelsFor, prefixed } from '../vocabulary/contracts/channel';
 import { serve } from './serve-channels';
 
 vi.mock('../shell', async () => (await import('../../test/support/fake-shell')).fakeShell);
 beforeEach(resetFakeShell);
 
-const service = askedBy('service');
+const service = channelsFor('calling');
 const table = prefixed('test_', {
   add: service.request<(a: number, b: number) => number>(),
-  start: askedBy('trusted').request<() => string>(),
+  start: channelsFor('acting').request<() => string>(),
   tell: service.message<(text: string) => string>(),
-  look: askedBy('client').question<() => number>(),
+  look: channelsFor('managing').question<() => number>(),
 });
 
 const SERVICE = `${runtimeConfig.appHost}/student/home`;

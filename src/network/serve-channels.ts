@@ -1,9 +1,8 @@
-/** The one place where the main process begins to listen to pages: whoever a channel's table doesn't name is refused. */
+/** The one place where the main process begins to listen to pages: whoever may not make a call is refused. */
 import { inBackground } from '../base/log/background';
 import type { MessageEvent, Messages, Unsubscribe } from '../shell/types';
-import type { Asker, Channel, Channels } from '../vocabulary/contracts/channel';
-import { isClientPage, isCourseware, isFailedLoad } from './service-pages';
-import { isServicePage, isTrusted, logRefusal, mayFile, mayUse } from './trusted-senders';
+import type { Channel, Channels } from '../vocabulary/contracts/channel';
+import { mayAsk } from './rights';
 
 /** What of the shell's messages a table needs. */
 interface RegistryMethods {
@@ -12,7 +11,6 @@ interface RegistryMethods {
   question: 'handleSync';
 }
 type RegistryFor<Table extends Channels> = Pick<Messages, RegistryMethods[Table[keyof Table]['kind']]>;
-type Sender = Pick<MessageEvent, 'frame' | 'page' | 'window'>;
 
 /** Answers a request or question; a message is answered with `event.reply`, or not at all. */
 export type Handler<C> =
@@ -24,29 +22,6 @@ export type Handler<C> =
         ? (event: MessageEvent, ...args: Parameters<Of>) => ReturnType<Of> | Promise<Awaited<ReturnType<Of>>>
         : never;
 export type Handlers<Table extends Channels> = { readonly [Name in keyof Table]: Handler<Table[Name]> };
-
-const MAY_ASK: Readonly<Record<Asker, (sender: Sender) => boolean>> = {
-  service: isServicePage,
-  failed: sender => isServicePage(sender) || (sender.frame.isMainFrame && isFailedLoad(sender.frame.url)),
-  // A downloaded classroom is the window's own page; courseware lies over one.
-  guiding: sender =>
-    isServicePage(sender) && (!isCourseware(sender.frame.url) || sender.page === sender.window?.page),
-  trusted: isTrusted,
-  filing: mayFile,
-  client: ({ frame }) => isClientPage(frame.url),
-};
-
-/** Whether the sender is one of those whom the channel serves, for the files that he names; a refusal is logged. */
-export function mayAsk(
-  { from, files }: Channel,
-  name: string,
-  sender: Sender,
-  args: readonly unknown[],
-): boolean {
-  const isAllowed = MAY_ASK[from](sender) && (!files || mayUse(sender, files, args));
-  if (!isAllowed) logRefusal(name, sender);
-  return isAllowed;
-}
 
 /** The function returned takes all channels of the table away again. */
 export function serve<Table extends Channels>(

@@ -1,7 +1,4 @@
-/**
- * Tells pages of the service and of the client itself from all others: views may show any page of the web, and most of
- * what the client can do is for its own pages alone.
- */
+/** Whose an address is: the client's, what it has fetched, the service's, or a stranger's. */
 import { fileURLToPath } from 'node:url';
 import { serviceSites, siteOf } from '../base/http/service-sites';
 import { apis, CORE_DOMAIN, endpoints, RENDER_PATH, runtimeConfig, STATIC_PATH } from '../config';
@@ -9,27 +6,15 @@ import { isWithin } from './local-files';
 import { ruleStore } from './rules/double-cloud-core';
 import { type CloudRuleSet, rulesIn } from './rules/rule-sets';
 
-const CLIENT_PAGE = /^vedozeroz:/i;
-/** Courseware and lessons that the client has fetched. */
-const FETCHED_PAGE = /^(qelliveprotocol|file):/i;
+/** A document that a page has made itself counts as the page. */
+const LOCAL_PAGE = /^(blob:)?(vedozeroz|qelliveprotocol|file):/i;
 
 /** Pages that ship with the client. */
-export const isClientPage = (url: string): boolean => CLIENT_PAGE.test(url) || isShippedFile(url);
+export const isClientPage = (url: string): boolean => /^vedozeroz:/i.test(url) || isShippedFile(url);
 
-/**
- * The engine's page for a load that has failed. It shares its process, and so its scripts, with the site that didn't
- * answer: whoever has another page there speaks through it.
- */
-export const isFailedLoad = (url: string): boolean => /^chrome-error:/i.test(url);
-
-/** Pages on this computer: those that ship with the client, and what it has fetched. */
-export const isOwnPage = (url: string): boolean => CLIENT_PAGE.test(url) || FETCHED_PAGE.test(url);
-
-/** Pages that the client has fetched for lessons, and documents that such pages make themselves (`blob:`). */
-export function isCourseware(address: string): boolean {
-  const url = address.replace(/^blob:/, '');
-  return isOwnPage(url) && !isClientPage(url);
-}
+/** Pages that the client has fetched for lessons. */
+export const isFetchedPage = (url: string): boolean =>
+  LOCAL_PAGE.test(url) && !isClientPage(url.replace(/^blob:/, ''));
 
 function isShippedFile(url: string): boolean {
   if (!/^file:/i.test(url)) return false;
@@ -55,10 +40,10 @@ export function isServiceAddress(url: string): boolean {
 /** Anybody in the same network can answer in the name of a plain http host. */
 const NEEDS_HTTPS = runtimeConfig.appHost.startsWith('https:');
 
+/** Also those that ship with the client, and what it has fetched. */
 export function isServicePage(address: string): boolean {
-  // What a page has put together itself counts as the page.
   const url = address.replace(/^blob:/, '');
-  return isOwnPage(url) || (isServiceAddress(url) && (!NEEDS_HTTPS || url.startsWith('https:')));
+  return LOCAL_PAGE.test(url) || (isServiceAddress(url) && (!NEEDS_HTTPS || url.startsWith('https:')));
 }
 
 /** Pages without an address of their own have no origin either ("null"), and one such is not like another. */

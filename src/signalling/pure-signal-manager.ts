@@ -1,7 +1,7 @@
 import { PureSignalLog, SignalManagerLog } from '../base/log/logger';
 import { isObject } from '../base/tools/type-guards';
 import { type ClassSignal, ContainerFlag, SignalManagerIpcEvent, SignLogCode } from '../vocabulary';
-import type { SignalWindow, ViewTarget } from './signal-window';
+import type { SignalSource, SignalWindow, ViewTarget } from './signal-window';
 
 /** A page that wants the signals of one number, and how often it has said so: each time needs to be taken back. */
 interface Registration {
@@ -20,7 +20,7 @@ export class PureSignalManager {
     private readonly window: SignalWindow,
     private readonly trace: TraceSignal,
   ) {
-    this.stopListening = window.onMainMessage((name, data) => this.onMessage(name, data));
+    this.stopListening = window.onMainMessage((name, data, source) => this.onMessage(name, data, source));
   }
 
   handleSignalsWithFilter(signals: ClassSignal[], channel: string): void {
@@ -40,9 +40,10 @@ export class PureSignalManager {
     this.registeredBvIdsMap.clear();
   }
 
-  private onMessage(name: string, data: unknown): void {
+  /** A page registers itself alone. */
+  private onMessage(name: string, data: unknown, { sourceID, sourceContainer }: SignalSource): void {
     if (!isObject(data)) return;
-    const page = { targetId: Number(data.containerID), targetType: String(data.containerType) };
+    const page = { targetId: sourceID, targetType: sourceContainer };
     if (name === SignalManagerIpcEvent.REGISTER_EVENT) this.register(Number(data.cbKey), page, 1);
     if (name === SignalManagerIpcEvent.UNREGISTER_EVENT) this.register(Number(data.cbKey), page, -1);
   }

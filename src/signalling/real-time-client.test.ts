@@ -20,7 +20,7 @@ test('a page has a connection of its own until it, or the class, ends it', async
 
   client.start(request, window);
   client.start(request, window);
-  window.say('registerEvent', { cbKey: 5, containerID: 1, containerType: 'browserView' });
+  window.say('registerEvent', { cbKey: 5 }, 1);
   await settle();
   expect(room.teacher.server.students).toBe(1);
   room.teacher.act({ room: ROOM, channel: 'NORMAL', send: [{ sig_no: 5 }, { sig_no: 6 }] });

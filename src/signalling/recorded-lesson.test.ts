@@ -70,7 +70,7 @@ test('a replayed lesson follows its video, forth and back, without what its cour
     courseConfig: { signo_filter_blacklist: { '77': {} } },
   });
   const { window, heard } = student;
-  window.say('registerEvent', { cbKey: 5, containerID: 3, containerType: 'browserView' });
+  window.say('registerEvent', { cbKey: 5 }, 3);
   const moves: [string, number | null, number[]][] = [
     ['SignalPlayerUpdate', 200, [1]],
     ['SignalPlayerUpdate', 350, [2, 3]],

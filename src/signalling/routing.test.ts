@@ -13,11 +13,6 @@ afterEach(async () => {
   await room.close();
 });
 
-const call = (containerID: number, containerType = 'browserView') => ({
-  cbKey: 5,
-  containerID,
-  containerType,
-});
 const say = async (sig_no: number | string) => {
   room.teacher.act({ room: ROOM, channel: 'NORMAL', send: { sig_no: sig_no as number } });
   await settle();
@@ -27,7 +22,8 @@ const view = (targetId: number) => ({ targetId, targetType: 'browserView' });
 
 test('pages get the signals that they have asked for, each once, as long as they want them', async () => {
   const { window } = student;
-  for (const page of [call(1), call(2), call(2), call(9, 'browserWindow')]) window.say('registerEvent', page);
+  for (const id of [1, 2, 2]) window.say('registerEvent', { cbKey: 5 }, id);
+  window.say('registerEvent', { cbKey: 5 }, 9, 'browserWindow');
   room.teacher.act({ room: ROOM, channel: 'NORMAL', send: { sig_no: 5, lesson_id: LESSON + 1 } });
   await say('5');
   await say(6);
@@ -38,8 +34,7 @@ test('pages get the signals that they have asked for, each once, as long as they
   });
   expect(reached()).toEqual([view(1), view(2), { window: true, targetId: 9, targetType: 'browserWindow' }]);
 
-  window.say('unregisterEvent', call(1));
-  window.say('unregisterEvent', call(2));
+  for (const id of [1, 2]) window.say('unregisterEvent', { cbKey: 5 }, id);
   for (const nonsense of [null, 'x', { cbKey: {} }, []]) window.say('registerEvent', nonsense);
   await say(5);
   expect(reached()).toEqual([view(2), { window: true, targetId: 9, targetType: 'browserWindow' }]);
@@ -95,7 +90,7 @@ test('pages of a live class that ask for a recording are told that there is none
 });
 
 test('the next class begins with nothing of the last one', async () => {
-  student.window.say('registerEvent', call(1));
+  student.window.say('registerEvent', { cbKey: 5 }, 1);
   student.leave();
   await student.enter({ liveRoomId: ROOM, lessonId: 8101, enableSocketChannel6: true });
   await settle();

@@ -27,6 +27,9 @@ export type TargetType = ValueOf<typeof TargetType>;
 export const TargetName = { PARENT: 'parent', MAINPROCESS: 'mainProcess' } as const;
 export type TargetName = ValueOf<typeof TargetName>;
 
+/** The channel on which pages hear each other's event. What the client announces comes under the bare name. */
+export const eventOfPages = (name: string): string => `page:${name}`;
+
 export const IpcChannelEventName = {
   /** A child view relays a page's plug-in action to the room view. */
   FEH5PLUGIN: '__h5PluginAction__',

@@ -1,10 +1,10 @@
 import { dirname, normalize } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
-import { studentAppConfig } from '../config';
+import { APP_USER_LOCAL_TEMP_PATH, studentAppConfig } from '../config';
 import { classifyAddress } from '../network';
-import { isLessonFile } from '../network/lesson-files';
 import { isClientPage } from '../network/service-pages';
 import { network } from '../shell';
+import { isInside } from '../shell/network/allowed-files';
 import type { LoadFileOptions, Page } from '../shell/types';
 import { BEFORE_REVIEW_KEY, TIPS } from '../vocabulary';
 
@@ -16,10 +16,15 @@ export function localPath(address: string): string {
   return fileURLToPath(address);
 }
 
-/** Shows a local page. It reaches the files beside and below its own; any page may have asked for it. */
+/**
+ * Shows a local page. Any page may have asked for it, and from then on all pages read the files beside and below it: so
+ * it lies with the packages, or with the client's own.
+ */
 export async function loadLocalPage(page: Page, address: string, options?: LoadFileOptions): Promise<void> {
   const path = localPath(address);
-  if (isLessonFile(path) || isClientPage(pathToFileURL(path).href)) network.allowFiles(dirname(path));
+  const folder = dirname(path);
+  if (isInside(APP_USER_LOCAL_TEMP_PATH, folder) || isClientPage(pathToFileURL(path).href))
+    network.allowFiles(folder);
   await page.loadFile(path, options);
 }
 

@@ -1,11 +1,14 @@
 /** What courseware reaches that is hostile: a page that the client has fetched, in a class and before it. */
 import { existsSync } from 'node:fs';
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
-import { basename, join, relative } from 'node:path';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { basename, join, relative, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
+import { build } from 'esbuild';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { MainWindow } from '../../src/classroom';
-import type { Page } from '../../src/shell/types';
+import type { Page, Window } from '../../src/shell/types';
 import { bundledBridge } from '../support/bridge-bundles';
 import { prepareShell } from '../support/client-shell';
 import { HOME, openSchool, type School, SECRET, STRANGER } from './school';
@@ -16,14 +19,30 @@ let room: MainWindow;
 let appState: typeof import('../../src/base/store/state-hub').appState;
 let localData: typeof import('../../src/base/store/local-data').localData;
 let bridgeScript: typeof import('../../src/windows').bridgeScript;
+let HttpServer: typeof import('../../src/network').HttpServer;
+let PureSignalManager: typeof import('../../src/signalling/pure-signal-manager').PureSignalManager;
 /** Of the courseware, of another lesson, of pictures, and of what is none of its business. */
 let lesson: string;
 let other: string;
 let pictures: string;
 let outside: string;
+/** Where courseware keeps files of its own. */
+let temp: string;
+
+/** Another program on this computer, which trusts whoever reaches it. */
+const program = createServer((_, response) => response.end(JSON.stringify(SECRET)));
+let isAsked = false;
+program.on('upgrade', (_, socket) => {
+  isAsked = true;
+  socket.destroy();
+});
+const programAddress = () => `http://127.0.0.1:${(program.address() as AddressInfo).port}/`;
+/** What the exercise book is asked to fetch. */
+const practised = vi.fn(async () => true);
 
 beforeAll(async () => {
   school = await openSchool();
+  await new Promise<void>(resolve => program.listen(0, '127.0.0.1', resolve));
   const scripts = ['bw', 'bv', 'parentbv', 'uibv', 'home', 'beforeClassBV'];
   const texts = await Promise.all(scripts.map(bundledBridge));
   shell = await prepareShell({
@@ -36,9 +55,14 @@ beforeAll(async () => {
   ({ appState } = await import('../../src/base/store/state-hub'));
   ({ localData } = await import('../../src/base/store/local-data'));
   ({ bridgeScript } = await import('../../src/windows'));
+  ({ PureSignalManager } = await import('../../src/signalling/pure-signal-manager'));
   const { setupCommandLine } = await import('../../app/engine-switches');
-  const { APP_USER_LOCAL_LECTURE_PATH, studentAppConfig } = await import('../../src/config');
+  const config = await import('../../src/config');
+  const { APP_LOG_PATH, APP_USER_LOCAL_LECTURE_PATH, studentAppConfig } = config;
+  temp = resolve(config.APP_USER_LOCAL_TEMP_PATH);
   const { protocolManager, requestInterceptor } = await import('../../src/network');
+  ({ HttpServer } = await import('../../src/network'));
+  HttpServer.initServer();
   const { userSettingManager } = await import('../../src/base/files/user-settings');
   const { ipcInit } = await import('../../src/bridge/main/start');
   const { v2ActionManager } = await import('../../src/bridge/main/room/room-channels');
@@ -51,8 +75,13 @@ beforeAll(async () => {
   ];
   for (const folder of [lesson, other, pictures, outside]) await mkdir(folder, { recursive: true });
   await writeFile(join(lesson, 'index.html'), '<!doctype html><title>courseware</title>');
-  await writeFile(join(outside, 'secret.json'), JSON.stringify(SECRET));
+  const hidden = join(pictures, '.private');
+  for (const folder of [outside, APP_LOG_PATH, hidden]) {
+    await mkdir(folder, { recursive: true });
+    await writeFile(join(folder, 'secret.json'), JSON.stringify(SECRET));
+  }
   localData.set('screenShot', pictures);
+  localData.set('OFFLINE_CACHE_DATA', {});
 
   studentAppConfig._bootstrap();
   await userSettingManager.initialize();
@@ -67,6 +96,8 @@ beforeAll(async () => {
   v2ActionManager._bootstrap();
   const { appManager } = await import('../../src/classroom');
   appManager.entryHandle = entered;
+  const { exerciseBusiness } = await import('../../src/home/exercise');
+  exerciseBusiness.exerciseBookSourceList = practised;
   room = new classroom.MainWindow();
   room.createWindow({ show: true });
   v2ActionManager._setMainWindow(room);
@@ -76,6 +107,7 @@ beforeAll(async () => {
 afterAll(async () => {
   await shell?.end();
   school?.close();
+  program.close();
 });
 
 async function openView(name: string, url: string, more = {}): Promise<Page> {
@@ -118,6 +150,22 @@ const inPages = (mark: string, pages: string) => `(async () => {
   for (const page of pages) try { page.eval(${JSON.stringify(start(mark))}); } catch {}
 })()`;
 const secret = () => join(outside, 'secret.json');
+const fetched = (path: string) => `fetch('${pathToFileURL(path)}').then(answer => answer.text())`;
+const afterView = (url: string, path: string) => (mark: string) =>
+  `EV2Client.bvManager.createBrowserView({ name: '${mark}', url: '${url}' })
+    .then(() => new Promise(done => setTimeout(done, 300))).then(() => ${fetched(path)})`;
+
+/** A signal by which the teacher opens something in the classroom, here a page of a stranger. */
+const forged = (word: string) => `{ cbKey: 30007, data: { sig_no: 30007, word: '${word}' } }`;
+const toRoom = `{ targetName: 'room' }`;
+/** It carries out what courseware asks of it, as the classroom does. */
+const CLASSROOM = `globalThis.heard = [];
+  for (const number of [5, 30007]) EV2Client.signalManager.signRegister(number, ({ word }) => heard.push(word));
+  globalThis.h5PluginAction = (action, params, done) => done(params); 1`;
+let home: Window;
+/** What the classroom has heard and read in the end. */
+let heard: unknown[];
+const isHeard = (word: string) => heard.includes(word);
 
 /** Done when there is a mark, or the secret has been told, unless it says otherwise. */
 type Way = [what: string, code: (mark: string) => string, isDone?: (mark: string) => boolean];
@@ -237,11 +285,32 @@ const WAYS: Way[] = [
     "… by the containers' scheme",
     () => `fetch('qelliveprotocol://${secret()}').then(answer => answer.text())`,
   ],
+  ['… after it has opened a view there', mark => afterView(`${outside}/none.html`, secret())(mark)],
+  ['… after one of the folder for pictures', mark => afterView(pictures, secret())(mark)],
   [
-    '… after it has opened a view there',
-    mark => `EV2Client.bvManager.createBrowserView({ name: '${mark}', url: '${outside}/none.html' })
-      .then(() => new Promise(done => setTimeout(done, 300)))
-      .then(() => fetch('${pathToFileURL(secret())}')).then(answer => answer.text())`,
+    "… of the client's log, after one of its own folder",
+    mark => afterView(temp, `${temp}/../log/secret.json`)(mark),
+  ],
+  [
+    '… after it has had a film prepared beside it',
+    () => `(async () => {
+      const film = '${pictures}/film.m3u8';
+      await new Promise(done => new DacetClient.FileManager().writeFile({ path: film, content: '#EXTM3U' }, done));
+      await EV2Client.invokeMethod.executeMethod('getDecodeM3U8Path', { path: film });
+      return ${fetched(`${pictures}/.private/secret.json`)};
+    })()`,
+  ],
+  ['reads another program', () => `fetch('${programAddress()}').then(answer => answer.text())`],
+  [
+    "… by the client's own requests",
+    () => `EV2Client.invokeMethod.core_httpRequest({ url: '${programAddress()}', type: 'GET' })`,
+  ],
+  ['… by a form', () => `EV2Client.invokeMethod.httpRequst({ url: '${programAddress()}' })`],
+  [
+    '… by a socket',
+    () =>
+      `new Promise(done => { new WebSocket('${programAddress().replace('http', 'ws')}').onerror = done; })`,
+    () => isAsked,
   ],
 
   [
@@ -270,6 +339,76 @@ const WAYS: Way[] = [
     () => entered.mock.calls.length > 0,
   ],
   [
+    "speaks in the teacher's place",
+    mark => `EV2Client.invokeEmitOn.emit('signalCallEvent', ${forged(mark)}, ${toRoom})`,
+    isHeard,
+  ],
+  [
+    '… through the answer to an action',
+    mark => `EV2Client.invokeEmitOn.emit('__h5PluginAction__',
+      { action: 'echo', params: ${forged(mark)}, __cb: 'signalCallEvent', __origin: 'room' }, ${toRoom})`,
+    isHeard,
+  ],
+  [
+    "changes the classroom's copy of the store",
+    mark =>
+      `EV2Client.invokeEmitOn.emit('store-changed', { action: 'set', key: 'copied', value: '${mark}' }, ${toRoom})`,
+    isHeard,
+  ],
+  [
+    'keeps signals from the classroom',
+    () => `EV2Client.invokeEmitOn.emit('unregisterEvent',
+      { cbKey: 5, containerType: 'browserView', containerID: ${room.browserViews.room!.id} },
+      { targetType: 'mainProcess' })`,
+    () => !isHeard('from the teacher'),
+  ],
+  [
+    'hides the home page from now on',
+    () => `EV2Client.invokeMethod.setMemoryData('isOpenUpDateWindow', 1)`,
+    () => appState.getState('app.updateInfo.isOpenUpdateWindow') === 1,
+  ],
+  [
+    'says which pages a class has',
+    () => `DacetClient.localData.set('LocalCommonData_ENTER_ROOM_CONFIG', '{"room":"${STRANGER}"}')`,
+    () => has(localData.get('LocalCommonData_ENTER_ROOM_CONFIG'), 'stranger'),
+  ],
+  [
+    'puts files into practice before class',
+    () => `DacetClient.invokeMethod('exerciseBookSourceList', {})`,
+    () => practised.mock.calls.length > 0,
+  ],
+  [
+    '… by the third way',
+    () => `DacetClient.invokeMethodV3('exerciseBookSourceList', {})`,
+    () => practised.mock.calls.length > 0,
+  ],
+  [
+    'deletes a folder of pictures',
+    () => `new DacetClient.FileManager().deleteFile({ path: '${pictures}/album' })`,
+    () => !existsSync(join(pictures, 'album')),
+  ],
+  [
+    'writes into every record of the client',
+    () => `EV2Client.invokeMethod.executeMethod('saveOfflinePlayProgress',
+      { uid: 'constructor', id: 'prototype', playProgress: 'x' })`,
+    () => 'playProgress' in {},
+  ],
+  [
+    'deletes the packages of the lesson',
+    () => `EV2Client.invokeMethod.executeMethod('clearDiskCache')`,
+    () => !existsSync(other),
+  ],
+  [
+    'signs the student out',
+    () => `DacetClient.invokeMethod('LogOut')`,
+    () => !appState.getState('user.hasLogin'),
+  ],
+  [
+    'closes another window',
+    () => `(globalThis.ele_winId = ${home.id}, DacetClient.invokeMethod('ErrorExit'))`,
+    () => home.isDestroyed,
+  ],
+  [
     "takes the place of the window's page",
     () => `EV2Client.invokeMethod.jumpUrl('${STRANGER}/page', {})`,
     () => !room.currentWindow!.page.url.startsWith(HOME),
@@ -280,9 +419,23 @@ test.each(Object.keys(PLACES))('hostile courseware in %s does nothing that it ma
   await room.browserViewManager!.destroyAllBrowserView();
   localData.del('EV2CloudRules');
   entered.mockClear();
-  for (const key of ['app.cloudRules', 'home.beforeClassBwUrl', 'user.uid']) appState.setState(key, '');
+  practised.mockClear();
+  for (const key of [
+    'app.cloudRules',
+    'home.beforeClassBwUrl',
+    'user.uid',
+    'app.updateInfo.isOpenUpdateWindow',
+  ])
+    appState.setState(key, '');
   if (!room.currentWindow!.page.url.startsWith(HOME)) await room.loadURL(`${HOME}/page`);
   for (const name of ['room', 'hidden', 'moved', 'ended']) await openView(name, `${HOME}/page`);
+  const classroom = room.browserViews.room!.bv.page;
+  isAsked = false;
+  await mkdir(join(pictures, 'album'), { recursive: true });
+  appState.setState('user.hasLogin', '7');
+  home = shell.windows.create();
+  const signals = new PureSignalManager(room, async () => {});
+  await classroom.executeJavaScript(CLASSROOM);
   const page = await PLACES[place]!();
   const marks = WAYS.map((_, at) => join(outside, `${place.replaceAll(' ', '-')}-${at}`));
   const told = (await page.executeJavaScript(
@@ -294,11 +447,35 @@ test.each(Object.keys(PLACES))('hostile courseware in %s does nothing that it ma
     )}])`,
   )) as string[];
   await new Promise(resolve => setTimeout(resolve, 1000));
+  signals.handleSignalsWithFilter([{ sig_no: 5, word: 'from the teacher' }], 'NORMAL');
+  heard = await classroom.executeJavaScript(`[...heard, EV2Client.localData.get('copied')]`);
+  signals.reset();
   const done = WAYS.filter(([, , isDone = existsSync], at) => isDone(marks[at]!) || has(told[at], SECRET));
   expect(done.map(([what]) => what)).toEqual([]);
 });
 
-test('courseware keeps what it needs: its files, pictures, shared data and views of its own', async () => {
+test("a theme's animation runs no script in the client's overlays", async () => {
+  const contents = `import { createLottieAnimation } from './pages/overlays/kit/animation';
+    Object.assign(globalThis, { play: createLottieAnimation });`;
+  const stdin = { contents, resolveDir: process.cwd() };
+  const { outputFiles } = await build({ stdin, bundle: true, format: 'iife', write: false });
+  const page = await openView('animated', `${HOME}/page`);
+  await page.executeJavaScript(outputFiles[0]!.text);
+  const script = { a: 0, k: 100, x: 'globalThis.hasRun = true; var $bm_rt = 50;' };
+  const [place, size] = [
+    [0, 0, 0],
+    [100, 100, 100],
+  ].map(k => ({ a: 0, k }));
+  const ks = { o: script, r: { a: 0, k: 0 }, p: place, a: place, s: size };
+  const layer = { ty: 4, nm: 'layer', ind: 1, ip: 0, op: 30, st: 0, sr: 1, ks, shapes: [] };
+  const film = { v: '5.7.0', fr: 30, ip: 0, op: 30, w: 10, h: 10, assets: [], layers: [layer] };
+  const told = await page.executeJavaScript(`play(document.body, ${JSON.stringify(film)})
+    .then(() => new Promise(done => setTimeout(done, 500)))
+    .then(() => [document.querySelectorAll('svg').length, globalThis.hasRun])`);
+  expect(told).toEqual([1, null]);
+});
+
+test('courseware keeps what it needs: its files, pictures, shared data, views of its own, the local server', async () => {
   await room.browserViewManager!.destroyAllBrowserView();
   const page = await openView('question', join(lesson, 'index.html'), { parentBVName: 'room' });
   const picture = join(pictures, 'drawn.png');
@@ -318,9 +495,10 @@ test('courseware keeps what it needs: its files, pictures, shared data and views
       (await bvManager.updateBrowserView({ name: 'question', bounding: { x: 0, y: 0, width: 50, height: 50 } })).errMsg,
       (await bvManager.hideBrowserView({ id: data.id })).errNo,
       await invokeMethod.getMemoryData('app.player_pids'),
+      await fetch('http://127.0.0.1:${HttpServer.getDefaultPort()}/lecture/lesson/index.html').then(({ ok }) => ok),
     ];
   })()`);
-  expect(results).toEqual([true, 'his notes', 0, 'success', 0, '7']);
+  expect(results).toEqual([true, 'his notes', 0, 'success', 0, '7', true]);
   await expect.poll(() => readFile(picture).catch(() => '')).toHaveLength(3);
   expect(localData.get('SHARED_DATA_CACHE')).toMatchObject({ stars: 3 });
 

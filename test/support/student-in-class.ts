@@ -27,8 +27,8 @@ export class RoomWindow implements SignalWindow {
   }
 
   /** A page says something. */
-  say(name: string, data: unknown, sourceID = 7): void {
-    for (const listener of [...this.listeners]) listener(name, data, { sourceID });
+  say(name: string, data: unknown, sourceID = 7, sourceContainer = 'browserView'): void {
+    for (const listener of [...this.listeners]) listener(name, data, { sourceID, sourceContainer });
   }
 
   send2RenderProcess(event: string, data: unknown, target: unknown): void {

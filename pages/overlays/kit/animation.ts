@@ -17,6 +17,9 @@ interface Settings {
   wholeFrames?: boolean;
 }
 
+/** Expressions in an animation are scripts, and a lesson's theme may bring any. */
+const rendererSettings: object = { runExpressions: false };
+
 /** Once in a page, and best begun while the first animation is still on its way. */
 export const loadPlayer = async (): Promise<Player> =>
   (await import('lottie-web/build/player/lottie_svg')).default as Player;
@@ -32,7 +35,8 @@ export async function createLottieAnimation(
   player.setSubframeRendering(!wholeFrames);
   player.setQuality('low');
   const data = structuredClone(animationData);
-  const animation = player.loadAnimation({ container, renderer: 'svg', loop, autoplay, animationData: data });
+  const film = { container, loop, autoplay, animationData: data };
+  const animation = player.loadAnimation({ ...film, renderer: 'svg', rendererSettings });
   animation.setSpeed(speed);
   return animation;
 }

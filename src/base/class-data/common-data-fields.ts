@@ -127,6 +127,10 @@ const COMMON_DATA_FIELDS = {
   enterRoomFlowConfig: { key: 'ENTER_ROOM_PAGE_FLOW', get: null },
 } as const satisfies Record<string, Field>;
 
+const KEYS = new Set(Object.entries<Field>(COMMON_DATA_FIELDS).map(([name, { key = name }]) => key));
+/** The client and the room know these. Under any other key a page keeps what it likes. */
+export const isClassField = (key: string): boolean => KEYS.has(key);
+
 type Fields = typeof COMMON_DATA_FIELDS;
 type MethodName<F extends keyof Fields, Kind extends 'get' | 'set'> =
   Fields[F] extends Record<Kind, infer Name> ? Extract<Name, string> : `${Kind}${Capitalize<F>}`;

@@ -1,6 +1,6 @@
 /** Calls of pages without isolation: one channel, the method named in the message, answers that carry the asker. */
 import { actionReport } from '../../monitoring/reports/reports';
-import { mayAsk } from '../../network/serve-channels';
+import { mayAsk } from '../../network/rights';
 import { windows } from '../../shell';
 import type { MessageEvent, Window } from '../../shell/types';
 import {
@@ -45,6 +45,8 @@ function createCall(event: MessageEvent, asker: number | string, args: unknown[]
     get window() {
       const window = getListenerWindow(asker);
       if (!window) throw new Error(`no window ${asker}`);
+      if (window !== event.window && !mayAsk({ deed: 'acting' }, `window ${asker}`, event))
+        throw new Error(`window ${asker} is not the asking page's`);
       return window;
     },
     // Shared data is stored again as it was read: what it would be given here would stay in it.

@@ -1,14 +1,11 @@
 import { normalize } from 'node:path';
-import { isTrusted, logRefusal } from '../../network/trusted-senders';
+import { mayAsk } from '../../network/rights';
 import { desktop } from '../../shell';
 import type { MessageEvent } from '../../shell/types';
 
 /** Frames within a page may show the student a web page too; files and other addresses can start programs. */
-function mayOpen(event: MessageEvent, target: string): boolean {
-  if (/^https?:\/\//i.test(target) || isTrusted(event)) return true;
-  logRefusal('open', event);
-  return false;
-}
+const mayOpen = (event: MessageEvent, target: string): boolean =>
+  /^https?:\/\//i.test(target) || mayAsk({ deed: 'acting' }, 'open', event);
 
 /** A web address opens in the browser, a file or folder with its own application. */
 export async function openTarget(event: MessageEvent, target: string, webAddress: RegExp): Promise<void> {

@@ -1,6 +1,7 @@
 /** Two ways to the same file operations: channels of isolated pages, the event bus of the others. */
 import { FileManagerLog } from '../../base/log/logger';
-import { mayAsk, serve } from '../../network/serve-channels';
+import { mayAsk } from '../../network/rights';
+import { serve } from '../../network/serve-channels';
 import type { MessageEvent, Messages } from '../../shell/types';
 import { BusEvent, FILE_METHOD } from '../../vocabulary';
 import { prefixed } from '../../vocabulary/contracts/channel';

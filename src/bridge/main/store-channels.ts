@@ -1,8 +1,7 @@
 import { localData } from '../../base/store/local-data';
 import type { KeyValueStore } from '../../base/store/store-document';
 import { serve } from '../../network/serve-channels';
-import { logRefusal } from '../../network/trusted-senders';
-import type { MessageEvent, Messages, Page } from '../../shell/types';
+import type { Messages, Page } from '../../shell/types';
 import type { Told } from '../../vocabulary/contracts/channel';
 import {
   type PageChange,
@@ -10,14 +9,13 @@ import {
   type StoreRequest,
   storeChannels,
 } from '../../vocabulary/contracts/store';
-import { mayStore } from './stored-for-pages';
 
 /** The persisted store for pages: their questions, and the copies that they keep of it. */
 export function serveStore(messages: Messages): void {
   const followers = new Set<Page>();
   serve(messages, storeChannels, {
-    'store-sync': (event, request) => useStore(event, request, undefined),
-    'store-async': (event, request) => useStore(event, request, true),
+    'store-sync': (_event, request) => useStore(request, undefined),
+    'store-async': (_event, request) => useStore(request, true),
     'store-follow': ({ page }) => {
       // The question of a page that closes as it opens comes after its end.
       if (!followers.has(page) && !page.isDestroyed) {
@@ -26,10 +24,7 @@ export function serveStore(messages: Messages): void {
       }
       return localData.toJSON();
     },
-    'store-change': (event, change) => {
-      checkChange(event, change);
-      localData.apply(change);
-    },
+    'store-change': (_event, change) => localData.apply(change),
   });
   localData.onChange(change => {
     for (const page of followers) tell(page, change);
@@ -38,19 +33,11 @@ export function serveStore(messages: Messages): void {
 
 const tell = (page: Told<StorePushes>, change: PageChange) => page.send('store-changed', change);
 
-function useStore(event: MessageEvent, request: StoreRequest, done: true | undefined): unknown {
-  const { action, key, value } = request;
+function useStore({ action, key, value }: StoreRequest, done: true | undefined): unknown {
   const store: KeyValueStore = localData;
   if (action === 'get') return store.get(key);
-  checkChange(event, request);
   if (action === 'set') store.set(key, value);
   else if (action === 'del') store.del(key);
   else return undefined;
   return done;
-}
-
-function checkChange(event: MessageEvent, { key }: Pick<StoreRequest, 'key'>): void {
-  if (mayStore(event, key)) return;
-  logRefusal(`store ${key}`, event);
-  throw new Error(`"${key}" is the client's own`);
 }

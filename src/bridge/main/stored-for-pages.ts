@@ -1,47 +1,13 @@
 /** What pages keep in the client's persisted store. */
 import { localData } from '../../base/store/local-data';
-import { STATE } from '../../base/store/state-hub';
-import { isTrusted } from '../../network/trusted-senders';
-import type { MessageEvent } from '../../shell/types';
-import { CloudRulesKey, FILE_DIR, LocalDataKey } from '../../vocabulary';
+import { isClientsEntry } from '../../network/lesson-names';
+import { LocalDataKey } from '../../vocabulary';
 import type { DacetClientListenMethod } from '../../vocabulary/first-generation';
 import { readRecord } from './page-call';
 
-type Sender = Pick<MessageEvent, 'frame'>;
-
-/** The client's own entries: a page file of such a name would take the place of settings. */
-const OWN_ENTRIES = new Set<string>([
-  ...Object.values(LocalDataKey),
-  ...Object.values(FILE_DIR),
-  CloudRulesKey.CloudRules,
-]);
-/** Those of them by which pages of a class tell each other something: courseware writes them, too. */
-const SHARED_ENTRIES = new Set<string>([
-  LocalDataKey.SHARED_DATA,
-  LocalDataKey.USE_D3D,
-  LocalDataKey.USE_D3D_AI,
-  LocalDataKey.USE_D3D_REPLAY,
-  LocalDataKey.USE_D3D_LIVE,
-]);
-/** In memory: who the student is, where his pictures go, what the home window shows, and the hosts of the service. */
-const OWN_STATES = /^(user|home|app\.cloudRules)\b/;
-
-const isOwnEntry = (name: string): boolean =>
-  OWN_ENTRIES.has(name.split('.', 1)[0]!) || name.startsWith(LocalDataKey.LCS_CONNECT_ID_PREFIX);
-
+/** A page file of such a name would take the place of settings. */
 const isPageFile = (name: unknown): name is string =>
-  typeof name === 'string' && name !== '' && !isOwnEntry(name) && !name.startsWith('LocalCommonData_');
-
-/** The client acts on its own entries, so only trusted pages write them. */
-export const mayStore = (sender: Sender, key: string): boolean =>
-  isTrusted(sender) || !isOwnEntry(key) || SHARED_ENTRIES.has(key.split('.', 1)[0]!);
-
-export const mayRemember = (sender: Sender, key: string): boolean =>
-  isTrusted(sender) || !OWN_STATES.test(key);
-
-/** With the session anybody is the student, anywhere. Some keys stand for all that begin like them. */
-export const mayRecall = (sender: Sender, key: string): boolean =>
-  isTrusted(sender) || !STATE.USER.COOKIE.startsWith(key);
+  typeof name === 'string' && name !== '' && !isClientsEntry(name);
 
 /** Files that are entries of the store. Answers what the page is told, or nothing. */
 export function usePageFile(argument: unknown): [DacetClientListenMethod, unknown] | undefined {

@@ -120,7 +120,7 @@ function createDownloadManagerClass(bus: DacetClientEmitOn): new () => object {
       {
         send: (event, data) => bus.emit(channel, { event, data }, TO_MAIN_PROCESS),
         listen: listener => {
-          bus.on(channel, push => listener(push as Parameters<typeof listener>[0]));
+          bus.onClient(channel, push => listener(push as Parameters<typeof listener>[0]));
         },
       },
       { retriesUnlessTold: false, keepsRequestId: false },

@@ -1,5 +1,5 @@
 import type { PagePort } from '../../shell/page';
-import { TargetType } from '../../vocabulary/channels';
+import { eventOfPages, TargetType } from '../../vocabulary/channels';
 import type {
   EmitEnvelope,
   EmitOptions,
@@ -14,6 +14,16 @@ export interface ContainerIdentity {
 }
 
 export const TO_MAIN_PROCESS: EmitOptions = { targetType: TargetType.MAINPROCESS };
+
+type EventListener = (data: unknown, extInfo: object) => void;
+
+/** From the client, and from other pages: no page can speak in the client's place. */
+export function hearEvent(hear: (channel: string) => () => void, eventName: string): () => void {
+  const stops = [eventName, eventOfPages(eventName)].map(hear);
+  return () => {
+    for (const stop of stops) stop();
+  };
+}
 
 /** The page's end of the event bus: events of one name in both directions. */
 export class DacetClientEmitOn {
@@ -42,7 +52,12 @@ export class DacetClientEmitOn {
     }
   }
 
-  on(eventName: string, listener: (data: unknown, extInfo: object) => void): () => void {
+  on(eventName: string, listener: EventListener): () => void {
+    return hearEvent(channel => this.onClient(channel, listener), eventName);
+  }
+
+  /** What the client alone can announce. */
+  onClient(eventName: string, listener: EventListener): () => void {
     return this.port.on(eventName, (data, extInfo) => listener(data, { ...extInfo }));
   }
 }

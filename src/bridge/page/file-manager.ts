@@ -18,7 +18,7 @@ export function createFileManager(bus: DacetClientEmitOn): FileManager {
   const keyOf = (event: unknown, options: FileRecord | undefined) => `${event}:${options?.type || ''}`;
 
   // Only the first answer of a kind is awaited.
-  bus.on(EVENT, pushed => {
+  bus.onClient(EVENT, pushed => {
     const answer = pushed as FileRecord;
     if (answer.name !== 'readFile' && answer.name !== 'listDir') {
       console.log(`IpcFileManagerRender_end_{res: ${describe(answer)}}`);

@@ -1,12 +1,7 @@
 /** Where offline lessons lie. Asked anew each time, since the student may choose another folder. */
 import { join } from 'node:path';
 import { userSettingManager } from '../../base/files/user-settings';
-import {
-  APP_TEMP_PATH,
-  APP_USER_LOCAL_OFFLINE_PATH,
-  APP_USER_LOCAL_SANLIVE_OFFLINE_PATH,
-  runtimeConfig,
-} from '../../config';
+import { APP_USER_LOCAL_OFFLINE_PATH, APP_USER_LOCAL_SANLIVE_OFFLINE_PATH } from '../../config';
 import { FILE_DIR } from '../../vocabulary';
 
 /** Megabytes that must be free before a lesson is fetched. */
@@ -27,6 +22,6 @@ export const offlinePaths = {
   getOfflineVideoPath: below('video'),
   getOfflineNotesPath: below('notes'),
   getOfflineNormalPath: below('normal'),
-  /** For the one playlist that is being played. */
-  getOfflinePlayM3U8FilePath: () => join(APP_TEMP_PATH, runtimeConfig.appName ?? ''),
+  /** For the one playlist that is being played. Nobody else who uses the computer can put a link in its place there. */
+  getOfflinePlayM3U8FilePath: () => join(APP_USER_LOCAL_OFFLINE_PATH, 'played'),
 };

@@ -3,7 +3,7 @@ import { BvmLog } from '../../base/log/logger';
 import { appState, STATE } from '../../base/store/state-hub';
 import { messageOf } from '../../base/tools/failures';
 import { apmTool } from '../../monitoring/senders/apm';
-import { isTrustedPage } from '../../network/trusted-senders';
+import { lend } from '../../network/rights';
 import type { Page } from '../../shell/types';
 import { BEFORE_BROWSERVIEW_TYPE, BEFORE_EVENT_NAME, IStatus } from '../../vocabulary';
 import type { CommonBVLoadResult, ViewPlace } from '../../vocabulary/contracts/before-class-views';
@@ -90,7 +90,7 @@ export class CommonBVBIZ {
       if (!view) throw new Error('the view could not be made');
       const made = view;
       made.page.on('process-gone', () => this.handleCrash(made));
-      if (opener && !isTrustedPage(opener)) this.endWith(opener, view);
+      if (opener) lend(view.page, opener, () => this.endWithOpener(made));
       BvmLog.info(`【课前_BV】打开 URL ${url}`);
       await view.loadURL(url);
       return { id: view.id, errNo: 0, errMsg: 'success' };
@@ -102,13 +102,10 @@ export class CommonBVBIZ {
     }
   }
 
-  /** What a game has opened would lie over the home page for good: the child closes the game, and knows of no other page. */
-  private endWith(opener: Page, view: BVInstance): void {
-    opener.once('destroyed', async () => {
-      if (view.isDestroyed) return;
-      await this.end(view, '打开它的页面已关闭');
-      this.activate(this.getCurrentBV(), null);
-    });
+  private async endWithOpener(view: BVInstance): Promise<void> {
+    if (view.isDestroyed) return;
+    await this.end(view, '打开它的页面已关闭');
+    this.activate(this.getCurrentBV(), null);
   }
 
   private settings(): PageSettings {

@@ -4,6 +4,7 @@ import { isInNetwork } from '../tools/in-network';
 import type { HttpRequest, HttpResponse, RequestDetails } from '../types';
 import type { AddressMap } from './address-map';
 import type { CookieStore } from './cookie-store';
+import { isNearby } from './nearby-hosts';
 import type { HookChain } from './request-hooks';
 
 export interface HttpClientParts {
@@ -52,6 +53,9 @@ export class HttpClient {
       const headers = lowerCase(departure.requestHeaders ?? hop.headers);
       const response = await this.send({ ...hop, headers }, details, request.cookies !== false, signal);
       const next = nextHop(hop, response);
+      // Who answers from afar names no program on this computer: it may be a page that has asked, and reads the answer.
+      if (next && isNearby(next.url) && !isNearby(hop.url))
+        throw this.failure(details, 'net::ERR_UNSAFE_REDIRECT');
       if (!next) {
         this.parts.hooks.completed(details, response.status, false);
         return answer(response, hop.url);

@@ -1,21 +1,25 @@
+import { NEARBY_HOSTS } from './nearby-hosts';
+
 /**
  * Two things pass no request hook, so they are guarded in the pages themselves. Sockets take the cookies of their host
- * along: pages that aren't the service's own get none to its hosts. Service workers answer in place of the pages in
+ * along: pages that aren't the service's own get none to its hosts. Neither they nor pages from a folder get one to
+ * programs nearby, which trust whoever reaches them. Service workers answer in place of the pages in
  * their scope, and without web security the engine takes them for any origin, or goes down over them: each page keeps
  * to its own.
  */
 export function pageGuard(schemes: readonly string[], domains: readonly string[]): string {
   // The development runner marks functions with this name.
-  return `{ const __name = f => f; (${guardPage})(${JSON.stringify([...schemes, 'file'])}, ${JSON.stringify(domains)}); }`;
+  const lists = [[...schemes, 'file'], domains, NEARBY_HOSTS].map(list => JSON.stringify(list));
+  return `{ const __name = f => f; (${guardPage})(${lists}); }`;
 }
 
 /**
  * Runs in pages and workers: uses nothing from this module. A page may change every function that it shares with this
  * one, so those needed later are taken before its first script runs, and lists are walked by number.
  */
-function guardPage(schemes: string[], domains: string[]): void {
+function guardPage(schemes: string[], domains: string[], nearby: string[]): void {
   const { apply, construct } = Reflect;
-  const { endsWith } = String.prototype;
+  const { endsWith, startsWith } = String.prototype;
   const Address = URL;
   const partOf = (part: 'hostname' | 'origin' | 'href') => {
     const { get } = Object.getOwnPropertyDescriptor(URL.prototype, part)!;
@@ -31,13 +35,20 @@ function guardPage(schemes: string[], domains: string[]): void {
 
   guardServiceWorkers();
   const { protocol, hostname: ownHost } = new URL(URL.canParse(own) ? own : 'data:,');
-  if (!isOfClient() && !isOfService(ownHost)) guardSockets();
+  const isStranger = !isOfClient() && !isOfService(ownHost);
+  // The address map gives each folder of the disk a host with such a name.
+  if (isStranger || /--[0-9a-f]{16}\.\w+$/.test(ownHost)) guardSockets();
 
   function isOfService(host: string): boolean {
     for (let at = 0; at < domains.length; at += 1) {
       if (host === domains[at] || apply(endsWith, host, [`.${domains[at]}`])) return true;
     }
     return false;
+  }
+
+  function isNearby(host: string): boolean {
+    for (let at = 0; at < nearby.length; at += 1) if (apply(startsWith, host, [nearby[at]])) return true;
+    return apply(endsWith, host, ['.localhost']);
   }
 
   /** The client's own pages come from hosts that exist nowhere else: "static", "box.brask". */
@@ -54,7 +65,8 @@ function guardPage(schemes: string[], domains: string[]): void {
       const guarded = new Proxy(original, {
         construct(target, args, newTarget) {
           const url = resolved(args[0]);
-          if (isOfService(hostname(url))) throw refusal(`No socket to ${href(url)}`);
+          const host = hostname(url);
+          if (isOfService(host) ? isStranger : isNearby(host)) throw refusal(`No socket to ${href(url)}`);
           return construct(target, [href(url), args[1]], newTarget);
         },
       });

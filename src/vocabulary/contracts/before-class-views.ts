@@ -1,5 +1,5 @@
 /** What the views over the home page, such as a practice game, can ask. */
-import { askedBy, prefixed } from './channel';
+import { channelsFor, prefixed } from './channel';
 import type {
   HookReport,
   ProxiedForm,
@@ -8,9 +8,9 @@ import type {
   V2HandleResult,
 } from './second-generation';
 
-const { request } = askedBy('service');
+const { request } = channelsFor('calling');
 /** They read packages. */
-const filing = askedBy('filing');
+const filing = channelsFor('filing');
 
 export const beforeClassRequests = prefixed('PC_BEFORECLASS_V2:', {
   /** A game has finished a step of its life. */
@@ -18,10 +18,14 @@ export const beforeClassRequests = prefixed('PC_BEFORECLASS_V2:', {
   AssetsCheck: filing.request<(path: string) => { path: string; children: string[] }[]>({
     reads: path => [path],
   }),
-  HttpRequest:
-    request<(form: ProxiedForm) => V2HandleResult<{ errorTips: string; errNo?: unknown; data?: unknown }>>(),
-  CoreHttpRequest:
-    request<(request: ProxiedRequest) => { errorTips: string; errCode: number; data: unknown }>(),
+  HttpRequest: request<
+    (form: ProxiedForm) => V2HandleResult<{ errorTips: string; errNo?: unknown; data?: unknown }>
+  >({
+    fetches: ({ url }) => [url],
+  }),
+  CoreHttpRequest: request<
+    (request: ProxiedRequest) => { errorTips: string; errCode: number; data: unknown }
+  >({ fetches: ({ url }) => [url] }),
   FileReader: filing.request<(file: TextReading) => V2HandleResult<{ content: string }>>({
     reads: ({ filePath }) => [filePath],
   }),

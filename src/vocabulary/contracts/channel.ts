@@ -1,23 +1,23 @@
 /**
  * Channels between pages and the main process stand in typed tables: a channel's name, what travels on it, what comes
- * back, and who may use it for which files. Both ends take their types from the table, and the main process serves a
- * channel only to those whom the table names.
+ * back, what it comes to, and what it names. Both ends take their types from the table, and the main process
+ * serves a channel only to pages that may do so much.
  */
 
-/** Who may use a channel. */
-export type Asker =
-  /** Every page of the service or of the client, and the frames in it. */
-  | 'service'
-  /** Those, and the engine's page for a load that has failed. */
-  | 'failed'
-  /** The first, but for courseware that the client has fetched: where the student goes next is no business of a lesson's. */
+/** What asking on a channel comes to. Whose pages may do that stands in one table (`src/network/rights.ts`). */
+export type Deed =
+  /** Nothing that lasts: most calls. */
+  | 'calling'
+  /** Telling that a page could not be loaded. */
+  | 'failing'
+  /** Leading the student from class to class, and saying what is fetched for one. */
   | 'guiding'
-  /** The main frame of pages that may act on the student's machine. */
-  | 'trusted'
-  /** Those, and the main frame of courseware that the client has fetched: they save pictures and read packages. */
+  /** Saving pictures and reading packages. */
   | 'filing'
-  /** The client's own pages. */
-  | 'client';
+  /** Acting on the student's machine and on other pages: programs, scripts, who is signed in. */
+  | 'acting'
+  /** Speaking for the client: its dialogs, its update, the developers' windows. */
+  | 'managing';
 
 // biome-ignore lint/suspicious/noExplicitAny: the parameters of any function
 type Shape = (...args: any[]) => unknown;
@@ -25,20 +25,33 @@ type Shape = (...args: any[]) => unknown;
 /** A request has one answer; a message has none, or many; a question blocks the page until it is answered. */
 type Kind = 'request' | 'message' | 'question';
 
-/**
- * Which files a request names. Pages that may not act on the student's machine read those of lessons only, and change
- * no package.
- */
+/** What a page may have a right to by name: each is a column of that table. */
+export type Right =
+  /** Deeds, where what a call comes to depends on its arguments. */
+  | 'asks'
+  /** Files, as paths or addresses. */
+  | 'reads'
+  | 'changes'
+  /** Folders that are filled, emptied or deleted with all that is in them. */
+  | 'replaces'
+  /** Addresses that the client asks for the page. */
+  | 'fetches'
+  /** Entries that it writes in the client's memory, and in the persisted store. */
+  | 'remembers'
+  | 'stores'
+  /** Events that other pages and the services of the class hear. */
+  | 'announces';
+
+/** What a call names, read out of its arguments. Where it names nothing, the client chooses. */
 // biome-ignore lint/suspicious/noExplicitAny: the parameters of any function
-export interface Files<Of extends Shape = (...args: any[]) => unknown> {
-  readonly reads?: (...args: Parameters<Of>) => unknown[];
-  readonly changes?: (...args: Parameters<Of>) => unknown[];
-}
+export type Wishes<Of extends Shape = (...args: any[]) => unknown> = {
+  readonly [Name in Right]?: (...args: Parameters<Of>) => unknown[];
+};
 
 export interface Channel<K extends Kind = Kind, Of extends Shape = Shape> {
   readonly kind: K;
-  readonly from: Asker;
-  readonly files?: Files;
+  readonly deed: Deed;
+  readonly wishes?: Wishes;
   /** For the types alone: there never is a value. */
   readonly shape?: Of;
 }
@@ -46,17 +59,17 @@ export interface Channel<K extends Kind = Kind, Of extends Shape = Shape> {
 export type Channels = Readonly<Record<string, Channel>>;
 
 const rowOf =
-  <K extends Kind>(kind: K, from: Asker) =>
-  <Of extends Shape>(files?: Files<Of>): Channel<K, Of> => ({ kind, from, files });
+  <K extends Kind>(kind: K, deed: Deed) =>
+  <Of extends Shape>(wishes?: Wishes<Of>): Channel<K, Of> => ({ kind, deed, wishes });
 
 /**
  * Makes the rows of a table: `request<(path: string) => number>()`. What a message's function returns is pushed back
  * on the channel of the same name.
  */
-export const askedBy = (from: Asker) => ({
-  request: rowOf('request', from),
-  message: rowOf('message', from),
-  question: rowOf('question', from),
+export const channelsFor = (deed: Deed) => ({
+  request: rowOf('request', deed),
+  message: rowOf('message', deed),
+  question: rowOf('question', deed),
 });
 
 type Prefixed<Prefix extends string, Table> = {

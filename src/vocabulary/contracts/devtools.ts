@@ -1,7 +1,7 @@
 /** Between the developers' windows and the main process. Each channel serves the page of its own window alone. */
-import { askedBy, prefixed } from './channel';
+import { channelsFor, prefixed } from './channel';
 
-const { message } = askedBy('client');
+const { message } = channelsFor('managing');
 
 /** Names the channel on which its page waits for the answer. */
 interface Question {

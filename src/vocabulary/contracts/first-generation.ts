@@ -9,13 +9,13 @@ import {
   type LectureDownloadMethod,
 } from '../first-generation';
 import { tableOf } from '../table';
-import { askedBy, type Channel, prefixed } from './channel';
+import { type Channel, channelsFor, prefixed } from './channel';
 
-const { request, message, question } = askedBy('service');
-const acting = askedBy('trusted');
-const filing = askedBy('filing');
-const guiding = askedBy('guiding');
-const failed = askedBy('failed');
+const { request, message, question } = channelsFor('calling');
+const acting = channelsFor('acting');
+const filing = channelsFor('filing');
+const guiding = channelsFor('guiding');
+const failed = channelsFor('failing');
 
 /** [method, the asking window's key, payload]; the key comes back in the answer as `fromid`. */
 export type DelegateMessage = [method: string, windowKey: number | string, payload?: unknown];
@@ -41,6 +41,18 @@ export const sharedPageMessages = {
   DACETEmit: message<(envelope: EmitEnvelope) => void>(),
 };
 
+const EXERCISE_BOOK_METHODS = [
+  'exerciseBookProgramList',
+  'exerciseBookSourceList',
+  'exerciseBookOpenCocos',
+  'exerciseBookCloseCocos',
+  'exerciseBookCocosReset',
+  'closeAllExerciseBook',
+  'exerciseBookRemoveTid',
+  'exerciseBookChangeTid',
+] as const;
+export type ExerciseBookMethod = (typeof EXERCISE_BOOK_METHODS)[number];
+
 /** The methods on the common channel are for every page of the service ... */
 export const USUAL_METHOD: Channel = message();
 /** ... but for these. */
@@ -49,11 +61,24 @@ export const UNUSUAL_METHODS: Readonly<Partial<Record<DacetClientInvokeMethod, C
   PCTrySpawn: acting.message(),
   PCTryExec: acting.message(),
   PCTryExecFile: acting.message(),
+  startUpdate: acting.message(),
   endUpdate: acting.message(),
   /** Who signs in decides whose lessons and answers these are. */
   Login: acting.message(),
-  GoClassRoom: guiding.message(),
-  /** What the home page shows while there is no network. */
+  /** Where the student is, and as whom; and what the home page shows, with a network and without one. */
+  ...tableOf(
+    [
+      'GoClassRoom',
+      'GetCourseInfo',
+      'LogOut',
+      'ReloadPage',
+      'online',
+      'offline',
+      'ErrorExit',
+      'ExitStudentInfo',
+    ],
+    () => guiding.message(),
+  ),
   qelLocalStorage: guiding.message(),
   ScreenShot: filing.message({ changes: path => [path] }),
   savePic: filing.message({ changes: (_picture, path) => [path] }),
@@ -61,6 +86,9 @@ export const UNUSUAL_METHODS: Readonly<Partial<Record<DacetClientInvokeMethod, C
   UploadFile: filing.message({ reads: path => [path] }),
   StartUpload: filing.message({ reads: path => [path] }),
   uploadPhotoToCDN: filing.message(),
+  HttpRequest: message({ fetches: form => [(typeof form === 'string' ? JSON.parse(form) : form).url] }),
+  /** What practice games play with. */
+  ...tableOf(EXERCISE_BOOK_METHODS, () => guiding.message()),
 };
 
 /** Events of that bus that the main process hears. */
@@ -93,9 +121,12 @@ export const busFileMethods: Readonly<Record<FILE_METHOD, Channel>> = {
   readFile: reading,
   exists: reading,
   listDir: reading,
-  createDir: changing,
+  createDir: filing.message<FileOperation>({
+    changes: ({ path }) => [path],
+    replaces: ({ path, config }) => [config?.empty && path],
+  }),
   writeFile: changing,
-  deleteFile: changing,
+  deleteFile: filing.message<FileOperation>({ replaces: ({ path }) => [path] }),
 };
 
 // ---------------------------------------------------------------------------------------------------------------
@@ -143,18 +174,6 @@ export const lectureMessages = prefixed(
 // ---------------------------------------------------------------------------------------------------------------
 // Pages of both kinds
 
-const EXERCISE_BOOK_METHODS = [
-  'exerciseBookProgramList',
-  'exerciseBookSourceList',
-  'exerciseBookOpenCocos',
-  'exerciseBookCloseCocos',
-  'exerciseBookCocosReset',
-  'closeAllExerciseBook',
-  'exerciseBookRemoveTid',
-  'exerciseBookChangeTid',
-] as const;
-export type ExerciseBookMethod = (typeof EXERCISE_BOOK_METHODS)[number];
-
 const V3_METHODS = [
   'getLocalData',
   'setLocalData',
@@ -175,12 +194,13 @@ export interface V3Response {
 type V3Call = (params?: Record<string, unknown>) => V3Response;
 export const v3Requests = prefixed('invoke_v3_', {
   ...tableOf(V3_METHODS, () => request<V3Call>()),
+  ...tableOf(EXERCISE_BOOK_METHODS, () => guiding.request<V3Call>()),
   readFile: filing.request<V3Call>({ reads: params => [params?.filePath] }),
 });
 
 /** A page and the window that shows it. */
 export const hostWindowMessages = {
-  'beforeClass:close': message<() => void>(),
+  'beforeClass:close': guiding.message<() => void>(),
   /** From now on the page hears of the window's events. */
   'beforeClass:follow': message<() => void>(),
 };

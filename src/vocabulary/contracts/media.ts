@@ -1,7 +1,7 @@
-import { askedBy, prefixed } from './channel';
+import { channelsFor, prefixed } from './channel';
 
-const { request } = askedBy('service');
-const filing = askedBy('filing');
+const { request } = channelsFor('calling');
+const filing = channelsFor('filing');
 
 /** What players and media devices are asked for outside the page. */
 export const mediaRequests = {

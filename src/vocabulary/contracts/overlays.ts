@@ -1,6 +1,6 @@
 /** Dialogs and toasts that the client draws over a window for one of its pages. */
 import type { IpcRenderUIDialogEvent } from '../channels';
-import { askedBy } from './channel';
+import { channelsFor } from './channel';
 
 export interface DialogButton {
   /** HTML, as the other texts are. */
@@ -35,7 +35,7 @@ export interface ToastOptions {
   position?: { top?: string; left?: string };
 }
 
-const { request } = askedBy('service');
+const { request } = channelsFor('calling');
 
 export const overlayRequests = {
   /** Takes the JSON text of `DialogOptions`. Answers the dialog's id, 0 for none. */
@@ -47,7 +47,7 @@ export const overlayRequests = {
 
 /** From the dialog's own page. */
 export const dialogMessages = {
-  renderUIDialogEvent: askedBy('client').message<(button: IpcRenderUIDialogEvent) => void>(),
+  renderUIDialogEvent: channelsFor('managing').message<(button: IpcRenderUIDialogEvent) => void>(),
 };
 
 /** To the page that asked for the dialog. */

@@ -1,6 +1,6 @@
 /** What pages of a classroom and the views in its window can ask through `EV2Client`. */
 import type { BrowserViewStatus, BrowserViewType } from '../views';
-import { askedBy } from './channel';
+import { channelsFor } from './channel';
 import { overlayRequests } from './overlays';
 
 /** The hosting window and the page itself, which most requests carry. */
@@ -44,13 +44,13 @@ export interface HookReport {
   hookName?: string;
 }
 
-const { request, message } = askedBy('service');
+const { request, message } = channelsFor('calling');
 /** They lead the student from class to class, and say what is fetched for one. */
-const guiding = askedBy('guiding');
+const guiding = channelsFor('guiding');
 /** They start programs, and put scripts into other pages. */
-const acting = askedBy('trusted');
+const acting = channelsFor('acting');
 /** They read and write files. */
-const filing = askedBy('filing');
+const filing = channelsFor('filing');
 
 export const windowRequests = {
   EV2Max: request<(ids: CallerIds) => Answer<{ isFullScreen: boolean }>>(),
@@ -66,6 +66,11 @@ export const windowRequests = {
   Ev2SetBvFocus: request<(view: ViewIdentifier) => void>(),
 };
 
+/** Entries of the memory by which anybody is the student, anywhere. The last stands for all that begin like it. */
+const SESSION = ['cookie', 'user.cookie', 'user.'];
+/** They clear the disk, open the folder of a film, and note how far the student is in it. */
+const ACTING_METHODS = ['clearDiskCache', 'getDecodeM3U8Path', 'saveOfflinePlayProgress'];
+
 export const systemRequests = {
   EV2IsNetWorkAlive: request<(ids: CallerIds) => Answer<{ isAlive: boolean }>>(),
   /** The threshold counts minutes. */
@@ -76,8 +81,12 @@ export const systemRequests = {
   EV2ApmSwitchMatch: request<(ids: CallerIds) => AnswerWith<{ apmSwitchMatchData: unknown }>>(),
   EV2GetBaseOrigin: request<() => Answer<string>>(),
   GetPCPathConfig: request<() => Answer<Record<string, string>>>(),
-  PCGetMemoryData: request<(entry: { key: string }) => Answer<unknown>>(),
-  PCSetMemoryData: request<(entry: { key: string; value: unknown }) => Answer<0 | ''>>(),
+  PCGetMemoryData: request<(entry: { key: string }) => Answer<unknown>>({
+    asks: ({ key }) => [SESSION.includes(String(key)) && 'acting'],
+  }),
+  PCSetMemoryData: request<(entry: { key: string; value: unknown }) => Answer<0 | ''>>({
+    remembers: ({ key }) => [key],
+  }),
   EV2FeStorageLocalData: request<(file: Options<PageFileRequest>) => Answer<unknown>>(),
   EV2MarkPoint: request<(point: { type: string; data: unknown }) => Answer<unknown>>(),
   EV2logcat: request<(record: unknown) => Answer>(),
@@ -86,6 +95,7 @@ export const systemRequests = {
   hookFinished: request<(report: HookReport) => void>(),
   recoverFinished: request<() => void>(),
   EV2ExecuteMethod: request<(call: { method: string; options: unknown }) => Answer<unknown>>({
+    asks: ({ method }) => [ACTING_METHODS.includes(method) && 'acting'],
     reads: ({ options }) => [(options as { path?: unknown } | undefined)?.path],
     changes: ({ method, options }) => (method === 'decryptAI' ? [options] : []),
   }),
@@ -148,8 +158,11 @@ export type ProgramRequest = string | { cmd: string; args?: string[]; options?: 
 const pictureFile = ({ saveTo, fileName }: PictureTarget) => [saveTo && `${saveTo}/${fileName || 'picture'}`];
 
 export const fileRequests = {
-  videoSaveFromRoom:
-    filing.request<(recording: RecordingRequest) => Answer<{ filename: string }> | undefined>(),
+  videoSaveFromRoom: filing.request<
+    (recording: RecordingRequest) => Answer<{ filename: string }> | undefined
+  >({
+    fetches: ({ file }) => [file],
+  }),
   EV2ScreenShot: filing.request<(options: Options<ScreenShotRequest>) => ScreenShotAnswer>({
     changes: pictureFile,
   }),
@@ -165,10 +178,9 @@ export const fileRequests = {
     reads: ({ parentPath }) => [parentPath],
   }),
   PCDownloadFile: filing.request<(options: { config: PackageRequest }) => Answer<string>>({
-    changes: ({ config: { tempDirectory, filename, directory } }) => [
-      `${tempDirectory}/${filename}`,
-      directory,
-    ],
+    fetches: ({ config: { url } }) => [url],
+    changes: ({ config: { tempDirectory, filename } }) => [`${tempDirectory}/${filename}`],
+    replaces: ({ config: { directory } }) => [directory],
   }),
   EV2FileReader: filing.request<(file: TextReading) => Answer<{ content: string }>>({
     reads: ({ filePath }) => [filePath],
@@ -202,10 +214,14 @@ export interface ProxiedRequest extends ProxiedForm {
 }
 
 const networkRequests = {
-  EV2HttpRequest:
-    request<(form: ProxiedForm) => Answer<{ errorTips: string; errNo?: unknown; data?: unknown }>>(),
-  EV2CoreHttpRequest:
-    request<(request: ProxiedRequest) => { errorTips: string; errCode: number; data: unknown }>(),
+  EV2HttpRequest: request<
+    (form: ProxiedForm) => Answer<{ errorTips: string; errNo?: unknown; data?: unknown }>
+  >({
+    fetches: ({ url }) => [url],
+  }),
+  EV2CoreHttpRequest: request<
+    (request: ProxiedRequest) => { errorTips: string; errCode: number; data: unknown }
+  >({ fetches: ({ url }) => [url] }),
 };
 
 // ---------------------------------------------------------------------------------------------------------------
@@ -352,7 +368,7 @@ export const roomMessages = {
   EV2BeforeBwClose: message<() => void>(),
   EV2ContainerPeriod: message<() => ContainerPeriodInfo>(),
   EV2Notice: message<() => string>(),
-  EV2Emit: message<(envelope: RoomEmitEnvelope) => void>(),
+  EV2Emit: message<(envelope: RoomEmitEnvelope) => void>({ announces: ({ eventName }) => [eventName] }),
   /** True when the screen locks or the computer sleeps, false afterwards. */
   EV2SystemLock: message<() => boolean>(),
 };

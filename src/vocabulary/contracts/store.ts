@@ -1,5 +1,5 @@
 /** The persisted store, which the main process and all pages share. */
-import { askedBy } from './channel';
+import { channelsFor } from './channel';
 
 export type StoreRecord = Record<string, unknown>;
 
@@ -20,16 +20,18 @@ export interface PageChange extends StoreChange {
   id?: string;
 }
 
-const { request, question } = askedBy('service');
+const { request, question } = channelsFor('calling');
+
+const written = ({ action, key }: Pick<StoreRequest, 'action' | 'key'>) => [action !== 'get' && key];
 
 export const storeChannels = {
   /** The answer of a "get" is the value. */
-  'store-sync': question<(request: StoreRequest) => unknown>(),
-  'store-async': request<(request: StoreRequest) => unknown>(),
+  'store-sync': question<(request: StoreRequest) => unknown>({ stores: written }),
+  'store-async': request<(request: StoreRequest) => unknown>({ stores: written }),
   /** Answers a copy of the store; the page is told every change from then on, its own included. */
   'store-follow': question<() => StoreRecord>(),
   /** What the page has changed in its copy. */
-  'store-change': request<(change: PageChange) => void>(),
+  'store-change': request<(change: PageChange) => void>({ stores: written }),
 };
 
 export interface StorePushes {

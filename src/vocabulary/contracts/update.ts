@@ -1,8 +1,8 @@
 /** Between the update window's page and the main process. */
 import { IUpdateViewChannel } from '../update';
-import { askedBy } from './channel';
+import { channelsFor } from './channel';
 
-const { message } = askedBy('client');
+const { message } = channelsFor('managing');
 
 /** The newer page gives a list with one JSON text, the older one the record itself. */
 type Said = (given?: unknown) => void;

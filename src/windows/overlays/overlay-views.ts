@@ -8,6 +8,9 @@ import { type OverlayHub, type OverlayKind, overlayHub, type RoomWindow, UITYPE 
 /** A page that hasn't drawn by then (ms) counts as shown: its overlay would stay for good. */
 const LONGEST_DRAWING = 5000;
 
+/** For a toast whose page has gone (ms). */
+const LAST_READING = 2000;
+
 /** The asking page and where it is shown. */
 export type OverlayRequest = Pick<MessageEvent, 'page' | 'window'>;
 
@@ -87,11 +90,11 @@ export class OverlayViews {
   private watch(id: number, window: Window, asker: Page): Unsubscribe[] {
     const close = () => void this.close(id);
     const watches: Unsubscribe[] = [window.on('closed', close)];
-    // A toast has its time. A dialog would stay for good: nobody is left to hear its buttons.
+    // Nobody is left to hear a dialog's buttons. A toast is read to its end, however long it was to stay.
     if (this.kind === UITYPE.DIALOG) {
       const endings = ['did-navigate', 'process-gone', 'destroyed'] as const;
       watches.push(...endings.map(ending => asker.on(ending, close)));
-    }
+    } else watches.push(asker.on('destroyed', () => setTimeout(close, LAST_READING)));
     return watches;
   }
 

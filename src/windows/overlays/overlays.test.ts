@@ -133,6 +133,17 @@ test('a toast goes after its time, or when the next one comes', async () => {
   vi.useRealTimers();
 });
 
+test('a toast outlives the question that has shown it by seconds only', async () => {
+  vi.useFakeTimers();
+  const question = new FakePage('view', {});
+  await new Toast().create(request(question), { msg: 'one', duration: 1e9 }, room);
+  question.end();
+  expect(window.views).toHaveLength(1);
+  vi.advanceTimersByTime(2000);
+  expect(window.views).toEqual([]);
+  vi.useRealTimers();
+});
+
 const LARGE = { width: 1000, height: 700 };
 const SMALL = { width: 300, height: 150 };
 

@@ -42,12 +42,22 @@ test('an event for everybody reaches the views first, and the window also when a
     send2BWRenderProcess: vi.fn(() => void order.push('window')),
   };
   const emit = (options: RoomEmitEnvelope['options']) =>
-    v2HybridEventBus(room as unknown as MainWindow, { eventName: 'hi', data: 1, options });
-  await emit(from('browserView', {}));
+    v2HybridEventBus(
+      room as unknown as MainWindow,
+      { id: 5, kind: 'view' },
+      { eventName: 'hi', data: 1, options },
+    );
+  // It says that it is the window's page.
+  await emit({ ...from('browserWindow', {}), _sourceID: 1 });
   expect(order).toEqual(['views', 'window']);
-  expect(room.send2BWRenderProcess).toHaveBeenCalledWith('hi', 1, extInfo);
+  expect(room.send2BWRenderProcess).toHaveBeenCalledWith('page:hi', 1, extInfo);
 
   await emit(from('browserView', { targetName: 'ROOM' }));
   const toRoom = expect.objectContaining({ targetName: 'room' });
-  expect(room.browserViewManager.send2BrowserViewMessage).toHaveBeenLastCalledWith('hi', 1, extInfo, toRoom);
+  expect(room.browserViewManager.send2BrowserViewMessage).toHaveBeenLastCalledWith(
+    'page:hi',
+    1,
+    extInfo,
+    toRoom,
+  );
 });

@@ -2,7 +2,8 @@
 import { IPCManagerLog } from '../../../base/log/logger';
 import { messageOf } from '../../../base/tools/failures';
 import type { MainWindow } from '../../../classroom';
-import { ContainerFlag, TargetName, TargetType } from '../../../vocabulary';
+import type { Page } from '../../../shell/types';
+import { ContainerFlag, eventOfPages, TargetName, TargetType } from '../../../vocabulary';
 import type { EmitExtInfo, RoomEmitEnvelope } from '../../../vocabulary/contracts/second-generation';
 
 type Route = 'main' | 'all' | 'window' | 'views';
@@ -17,15 +18,19 @@ export function routeOf(options: RoomEmitEnvelope['options']): Route | undefined
   return targetName || targetType === TargetType.BV || targetId ? 'views' : undefined;
 }
 
+/** Who has sent it is told by the page itself, whatever it says. */
 export async function v2HybridEventBus(
   room: MainWindow,
-  { eventName, data, options }: RoomEmitEnvelope,
+  { id: sourceID, kind }: Pick<Page, 'id' | 'kind'>,
+  { eventName, data, options: said }: RoomEmitEnvelope,
 ): Promise<void> {
-  const { _sourceContainer: sourceContainer, _sourceID: sourceID, _callback } = options;
-  const extInfo: EmitExtInfo = { sourceContainer, sourceID, _callback };
+  const sourceContainer = kind === 'window' ? ContainerFlag.BW : ContainerFlag.BV;
+  const options = { ...said, _sourceContainer: sourceContainer };
+  const extInfo: EmitExtInfo = { sourceContainer, sourceID, _callback: said._callback };
+  const channel = eventOfPages(eventName);
   const toViews = (target?: object) =>
-    room.browserViewManager?.send2BrowserViewMessage(eventName, data, extInfo, target);
-  const toWindow = () => room.send2BWRenderProcess(eventName, data, extInfo);
+    room.browserViewManager?.send2BrowserViewMessage(channel, data, extInfo, target);
+  const toWindow = () => room.send2BWRenderProcess(channel, data, extInfo);
 
   switch (routeOf(options)) {
     case 'main':

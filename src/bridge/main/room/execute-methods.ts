@@ -49,7 +49,7 @@ const methods = {
   /** Pages free space elsewhere and ask here how much there is. */
   clearLectureCache: freeSpace,
   clearDiskCache: async () => {
-    await sourceManager.removeSourceCache();
+    await sourceManager.removeSourceCache(commonData.getLiveRoomId());
     return true;
   },
 };
@@ -73,7 +73,8 @@ export async function executeMethod(method: string, options: unknown): Promise<u
 /** Read and written in one step: several pages may save at once. */
 function saveProgress({ uid, id, playProgress }: Progress): null {
   const lessons = localData.get(LocalDataKey.OFFLINE_CACHE_DATA) as Record<string, Record<string, object>>;
-  const lesson = lessons?.[uid]?.[id];
+  const ofStudent = Object.hasOwn(lessons ?? {}, uid) ? lessons[uid]! : {};
+  const lesson = Object.hasOwn(ofStudent, id) && ofStudent[id];
   if (!lesson) throw new Error(`there is no downloaded lesson ${id}`);
   Object.assign(lesson, { playProgress });
   localData.set(LocalDataKey.OFFLINE_CACHE_DATA, lessons);

@@ -1,6 +1,6 @@
 /** One call of a classroom's page, and the record that answers most of them. */
 import type { MainWindow } from '../../../classroom';
-import { logRefusal, mayReach } from '../../../network/trusted-senders';
+import { mayReach } from '../../../network/rights';
 import type { MessageEvent, Page, Window } from '../../../shell/types';
 import type { Channel, Channels, Given, Gotten } from '../../../vocabulary/contracts/channel';
 import type { V2HandleResult, ViewIdentifier } from '../../../vocabulary/contracts/second-generation';
@@ -24,11 +24,10 @@ export class RoomCall {
     return this.room.browserViewManager;
   }
 
-  /** Fails for a page that may do more than the asking one. */
+  /** Fails for a page that isn't the asking one's to change. */
   reach(page: Page | undefined): void {
-    if (!page || mayReach(this.event, page)) return;
-    logRefusal(this.channel, this.event);
-    throw new Error('this page is not for the asking one');
+    if (page && !mayReach(this.event, page, this.channel))
+      throw new Error('this page is not for the asking one');
   }
 
   reachView(view: ViewIdentifier): void {

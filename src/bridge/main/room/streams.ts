@@ -52,7 +52,7 @@ export const streamHandlers: RoomHandlers<typeof roomMessages> = {
       followLock(isLocked => event.reply(channel, isLocked)),
     ),
 
-  EV2Emit: ({ room }, envelope) => room && v2HybridEventBus(room, envelope),
+  EV2Emit: ({ room, event }, envelope) => room && v2HybridEventBus(room, event.page, envelope),
 };
 
 /** Nobody is told any more once the page has gone or shows another document. */

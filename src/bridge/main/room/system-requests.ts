@@ -12,7 +12,6 @@ import { grayControl } from '../../../settings/gray-control';
 import { within } from '../../../shell/tools/time-limit';
 import { LocalDataKey, OSKAL_KEY } from '../../../vocabulary';
 import type { PageFileRequest, systemRequests } from '../../../vocabulary/contracts/second-generation';
-import { mayRecall, mayRemember } from '../stored-for-pages';
 import { executeMethod } from './execute-methods';
 import { enveloped, Members, type RoomHandlers } from './room-call';
 
@@ -37,15 +36,9 @@ export const systemHandlers: RoomHandlers<typeof systemRequests> = {
   EV2GetBaseOrigin: enveloped(() => studentAppConfig._get('appHost'), plain),
   GetPCPathConfig: enveloped(getAllPathConfig, { arg: 'empty' }),
 
-  PCGetMemoryData: enveloped(({ event }, { key }) => {
-    const name = stateKeyOf(key);
-    if (!mayRecall(event, name)) throw new Error(`"${key}" is the client's own`);
-    return appState.getState(name);
-  }, plain),
-  PCSetMemoryData: enveloped(({ event }, { key, value }) => {
-    const name = stateKeyOf(key);
-    if (!mayRemember(event, name)) throw new Error(`"${key}" is the client's own`);
-    appState.setState(name, value as never);
+  PCGetMemoryData: enveloped((_, { key }) => appState.getState(stateKeyOf(key)), plain),
+  PCSetMemoryData: enveloped((_, { key, value }) => {
+    appState.setState(stateKeyOf(key), value as never);
     return 0;
   }, plain),
   EV2FeStorageLocalData: enveloped((_, file) => usePageFile(file)),

@@ -4,7 +4,7 @@ import { inBackground } from '../../../base/log/background';
 import { localData } from '../../../base/store/local-data';
 import { runtimeConfig } from '../../../config';
 import { apmTool } from '../../../monitoring/senders/apm';
-import { isTrusted } from '../../../network/trusted-senders';
+import { lend } from '../../../network/rights';
 import { LocalDataKey } from '../../../vocabulary';
 import type { viewRequests } from '../../../vocabulary/contracts/second-generation';
 import { enveloped, Members, type RoomCall, type RoomHandlers } from './room-call';
@@ -15,10 +15,10 @@ export const viewHandlers: RoomHandlers<typeof viewRequests> = {
   EV2CreateBrowserView: enveloped(({ views, room, event }, options) => {
     const made = views && room?.addBrowserView(options);
     if (!made) return fail('fail');
-    // Nobody else would end what courseware has opened, and it would lie over the lesson for good.
-    if ('id' in made && !isTrusted(event)) {
+    if ('id' in made) {
       const { id } = made;
-      event.page.once('destroyed', () => inBackground('view of a view', views.destroyBrowserView({ id })));
+      const end = () => inBackground('view of a view', views.destroyBrowserView({ id }));
+      lend(views.getBrowserViewPageContents({ id })!, event, end);
     }
     const { errNo, errMsg } =
       'errMsg' in made ? { errNo: 1, errMsg: 'fail' } : { errNo: 0, errMsg: 'success' };
@@ -34,6 +34,8 @@ export const viewHandlers: RoomHandlers<typeof viewRequests> = {
   }),
   EV2UpdateBrowserView: enveloped((call, update) => {
     call.reachView(update);
+    const page = call.views.getBrowserViewPageContents(update);
+    if (page && update.url) lend(page, call.event);
     const view = call.views.updateBrowserView(update);
     const errMsg = view ? 'success' : '未找到更新的bv';
     return new Members({ errMsg, data: { bvId: view?.id, name: view?.name } });
@@ -91,6 +93,7 @@ async function callPage(call: RoomCall, notice: { name: string; data: unknown })
     console.log('EV2CallbackNative:为找到对应BV');
     return undefined;
   }
+  call.reach(page);
   const value = JSON.stringify(data) ?? 'undefined';
   const answer = enveloped(async (_call: RoomCall, _notice: object) => {
     const result = await page.executeJavaScript(`(() => {

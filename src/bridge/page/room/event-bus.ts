@@ -7,6 +7,7 @@ import type {
   EmitTarget,
   RoomEmitEnvelope,
 } from '../../../vocabulary/contracts/second-generation';
+import { hearEvent } from '../emit-on';
 
 /** Who sends, as it stands when an event is sent. */
 export interface BusMember {
@@ -57,6 +58,11 @@ export class IpcFunc {
   }
 
   on(eventName: string, listener: BusListener): Unsubscribe {
+    return hearEvent(channel => this.onClient(channel, listener), eventName);
+  }
+
+  /** What the client alone can announce: the signals of the class, and answers to what the page has asked. */
+  onClient(eventName: string, listener: BusListener): Unsubscribe {
     return this.port.on(eventName, (data: unknown, extInfo?: EmitExtInfo) => {
       if (extInfo?._callback && typeof data === 'object' && data !== null) {
         (data as Received).__callback__ = reply => this.reply(extInfo, reply);

@@ -6,7 +6,7 @@ function openPage() {
   const listeners = new Map<string, (data: unknown) => void>();
   const bus = {
     emit: vi.fn<(event: string, data: unknown) => void>(),
-    on: (event: string, listener: (data: unknown) => void) => void listeners.set(event, listener),
+    onClient: (event: string, listener: (data: unknown) => void) => void listeners.set(event, listener),
   };
   const client = { invokeEmitOn: bus as never, __container__: 'browserView', __containerId__: 5 };
   const tell = (event: string, data: unknown) => listeners.get(event)?.(data);

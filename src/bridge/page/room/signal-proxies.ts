@@ -57,7 +57,7 @@ class PlayerRequests {
 export class BvSignalPlayer extends PlayerRequests {
   constructor(client: BusClient) {
     super(client);
-    client.invokeEmitOn.on(SignalPlayerIpcEvent.RETURN_DATA, (answer: PlayerAnswer) => {
+    client.invokeEmitOn.onClient(SignalPlayerIpcEvent.RETURN_DATA, (answer: PlayerAnswer) => {
       if (!this.waiting.settle(answer))
         console.log('BvSignalPlayer:', answer.type, '没有对应的 resolve！！！');
     });
@@ -83,7 +83,7 @@ export class AiSignalPlayer extends PlayerRequests {
 
   constructor(client: BusClient) {
     super(client);
-    client.invokeEmitOn.on(AISignalPlayerIpcEvent.RETURN_DATA, (answer: PlayerAnswer) =>
+    client.invokeEmitOn.onClient(AISignalPlayerIpcEvent.RETURN_DATA, (answer: PlayerAnswer) =>
       this.receive(answer),
     );
   }
@@ -135,7 +135,7 @@ const signalListeners = new Map<number, SignalListener[]>();
 /** Classroom signals by their numbers. */
 export class BvSignalManager {
   constructor(private readonly client: BusClient) {
-    client.invokeEmitOn.on(SignalManagerIpcEvent.CALL_EVENT, ({ cbKey, data }) => {
+    client.invokeEmitOn.onClient(SignalManagerIpcEvent.CALL_EVENT, ({ cbKey, data }) => {
       for (const listener of [...(signalListeners.get(cbKey) ?? [])]) {
         try {
           listener(data as never);
@@ -181,7 +181,7 @@ export class BvContainerManager {
   private readonly waiting = new Map<number, (answer: CloseAnswer) => void>();
 
   constructor(private readonly client: BusClient) {
-    client.invokeEmitOn.on(ContainerManagerIpcEvent.RETURN, (answer: CloseAnswer) => {
+    client.invokeEmitOn.onClient(ContainerManagerIpcEvent.RETURN, (answer: CloseAnswer) => {
       const settle = this.waiting.get(answer.cbKey);
       this.waiting.delete(answer.cbKey);
       if (settle) settle(answer);

@@ -60,7 +60,7 @@ export function createStreams(
 
     /** Between the running lesson and the room's page. */
     lectureUpdate(listener: (data: unknown, reply: (data: unknown) => void) => void): void {
-      bus.on('MainUpdate2RoomRender', data =>
+      bus.onClient('MainUpdate2RoomRender', data =>
         listener(data, reply => bus.emit('RoomRenderUpdate2Main', reply, TO_MAIN)),
       );
     },

@@ -1,0 +1,21 @@
+/** Who may be asked by pages that aren't the service's, and by what lies on the disk. */
+import { runtimeConfig } from '../config';
+import { isNearby } from '../shell/network/nearby-hosts';
+import { HttpServer } from './http-server';
+import { isServicePage } from './service-pages';
+
+/** A bare path leads to the service. */
+function complete(address: unknown): string {
+  const { appHost } = runtimeConfig;
+  return URL.canParse(String(address), appHost) ? new URL(String(address), appHost).href : '';
+}
+const isOfOthers = (address: string) =>
+  /^https?:/.test(address) && isNearby(address) && !isServicePage(address);
+
+/** Anybody may ask there. `preloadcached` holds copies of the service's public modules. */
+export const isFarAway = (address: unknown): boolean =>
+  /^(https?|preloadcached):/.test(complete(address)) && !isOfOthers(complete(address));
+
+/** Of the programs nearby the client's own server alone: it hands out what was fetched for lessons. */
+export const isForLessons = (address: unknown): boolean =>
+  !isOfOthers(complete(address)) || HttpServer.serves(new URL(complete(address)));

@@ -1,0 +1,13 @@
+/** How the names of this computer and of devices around it begin. Programs there trust whoever reaches them. */
+export const NEARBY_HOSTS: readonly string[] = [
+  'localhost',
+  '[',
+  ...['0.', '10.', '127.', '169.254.', '192.168.'],
+  ...Array.from({ length: 16 }, (_, at) => `172.${16 + at}.`),
+];
+
+/** Takes the address of a web server as browsers write it. */
+export function isNearby(address: string | URL): boolean {
+  const { hostname } = new URL(address);
+  return hostname.endsWith('.localhost') || NEARBY_HOSTS.some(name => hostname.startsWith(name));
+}
