@@ -1,11 +1,9 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { removeOlder } from '../src/base/files/resource-archive';
 import { time } from '../src/base/http/server-time';
 import { inBackground } from '../src/base/log/background';
 import { APPInitLog } from '../src/base/log/logger';
 import { withinLimit } from '../src/base/log/within-limit';
 import { appState, STATE } from '../src/base/store/state-hub';
-import { PROJECT_PATH } from '../src/config';
 import { switchTest } from '../src/devtools/environment/switch-test';
 import { windowAdapter } from '../src/home';
 import { home } from '../src/home/home-entry';
@@ -22,6 +20,7 @@ import {
 } from '../src/network';
 import { RULES_LIMIT_MS } from '../src/network/rules/double-cloud';
 import { grayControl } from '../src/settings/gray-control';
+import { startHomeTrial } from '../src/update/hot/home-trial';
 import { removeOldInstaller } from '../src/update/installer-by-page';
 import { CrashType } from '../src/vocabulary';
 import { shellCore } from './shell-core';
@@ -73,6 +72,7 @@ const STEPS: readonly Step[] = [
   mark('initCourseRules'),
   mark('beforeClassStart'),
   wait('home window', () => home.bootstrap()),
+  start('trial of a new version', () => startHomeTrial(home.mainWindow)),
   mark('beforeClassCreated'),
   start('request chain', () => requestInterceptor.initIntercept()),
   start('environment switch', () => switchTest.init()),
@@ -81,7 +81,6 @@ const STEPS: readonly Step[] = [
   ),
   start('process information', () => systemAdapter.show()),
   start('old installer', removeOldInstaller),
-  start('older programs', () => removeOlder(PROJECT_PATH)),
   start('start report', () => performanceInstance.metricsReport({ hi: 5 })),
   start('performance points', () => apmTool._bootstrap().finally(() => apmTool._log2APM({ perf_apptag: 1 }))),
 ];

@@ -1,6 +1,7 @@
 /** What the client does when it can't go on. */
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { tellTrial } from '../src/base/files/program-trial';
 import { inBackground } from '../src/base/log/background';
 import { localData } from '../src/base/store/local-data';
 import { isWindows } from '../src/base/tools/environment';
@@ -21,7 +22,10 @@ let startsAgain = false;
 /** Tells the student why the client closes; the box stays when the client has gone. */
 export function showFatalError(error: unknown): void {
   if (startsAgain) return;
-  const text = SENTENCES[reasonOf(error)];
+  const reason = reasonOf(error);
+  const text = SENTENCES[reason];
+  // Any version would end here.
+  if (Object.values(REASONS).includes(reason)) tellTrial('excused');
   // Windows ends a program's children with it: there the client waits for the box, when everything is saved.
   if (isWindows) process.once('exit', () => showErrorBoxSync('提示', text));
   else inBackground('error box', desktop.showErrorBox('提示', text));
@@ -50,6 +54,7 @@ function errorOfFolder(folder: string): string {
 
 /** The browser has died, and all windows with it: the client starts again by itself, once. Answers whether it does. */
 export function recoverFromLostBrowser(): boolean {
+  tellTrial('failed');
   const elapsed = Date.now() - Number(localData.get(LocalDataKey.BROWSER_LOST_AT) ?? 0);
   localData.set(LocalDataKey.BROWSER_LOST_AT, Date.now());
   startsAgain = Math.abs(elapsed) > LOST_AGAIN_MS;

@@ -5,6 +5,7 @@
 import { readFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { dirname, isAbsolute, join } from 'node:path';
+import { beginTrial, endTrial, isDoubted } from '../src/base/files/program-trial';
 import { lastLaidOut, layOut, removeDamaged } from '../src/base/files/resource-archive';
 import { findFolder } from '../src/shell/application/folders';
 import { showErrorBoxSync } from '../src/shell/desktop/dialogs';
@@ -33,16 +34,31 @@ function start(script: string): void {
 }
 
 function startClient(script: string): void {
+  delete process.env.VELMORA_WAY_BACK;
   const folder = prepareClient();
+  const before = isDoubted(folder) ? lastLaidOut(programs, folder) : undefined;
+  if (before && !isDoubted(before)) goBack(before, script, 'it has started in vain too often');
+  else startVersion(folder, script);
+}
+
+function startVersion(folder: string, script: string): void {
+  beginTrial(folder);
   try {
     run(join(folder, script));
   } catch (error) {
     console.error('the client does not load:', error);
     // A file may have been damaged on the disk since it was laid out. The next start lays it out again.
-    if (removeDamaged(folder)) endWith('broken');
-    // A version that doesn't load can't fetch a better one. The one before it can, and is kept until this one has run.
-    run(join(withOwnConfig(lastLaidOut(programs, folder) ?? endWith(reasonOf(error))), script));
+    const isDamaged = removeDamaged(folder);
+    endTrial(isDamaged ? 'excused' : 'failed');
+    if (isDamaged) endWith('broken');
+    goBack(lastLaidOut(programs, folder) ?? endWith(reasonOf(error)), script, `it does not load: ${error}`);
   }
+}
+
+/** A version that doesn't work can't fetch a better one. The one before it can, and its log tells why it runs. */
+function goBack(folder: string, script: string, reason: string): void {
+  process.env.VELMORA_WAY_BACK = reason;
+  run(join(withOwnConfig(folder), script));
 }
 
 function run(path: string): void {
@@ -73,8 +89,9 @@ function withOwnConfig(folder: string): string {
   return folder;
 }
 
-const reasonOf = (error: unknown): Reason =>
-  REASONS[(error as NodeJS.ErrnoException).code ?? ''] ?? 'damaged';
+function reasonOf(error: unknown): Reason {
+  return REASONS[(error as NodeJS.ErrnoException).code ?? ''] ?? 'damaged';
+}
 
 /** The student learns why nothing starts. */
 function endWith(reason: Reason): never {

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { ppapiHandle } from '../src/base/files/pepper-plugins';
+import { tellTrial } from '../src/base/files/program-trial';
 import { inBackground } from '../src/base/log/background';
 import { APPInitLog } from '../src/base/log/logger';
 import { idleStateCheck } from '../src/base/tools/idle-state';
@@ -18,7 +19,10 @@ export class ShellCore {
   _whenLockCheck(run: () => void, onError?: (error: unknown) => void): void {
     try {
       if (this._getLockStatus()) run();
-      else this._exit();
+      else {
+        tellTrial('no start');
+        this._exit();
+      }
     } catch (error) {
       console.error(error);
       onError?.(error);

@@ -4,7 +4,7 @@
  */
 import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync } from 'node:fs';
-import { chmod, copyFile, link, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { chmod, copyFile, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -12,7 +12,6 @@ import * as esbuild from 'esbuild';
 import { Data, NtExecutable, NtExecutableResource, Resource } from 'resedit';
 import type { RuntimeConfig } from '../src/config';
 import { PRODUCT } from '../src/shell/engine/product';
-import { resourceFiles } from '../src/update/hot/resources';
 
 const NODE_VERSION = '20.20.2';
 /** Node looks for the script under this name, but only when the last digit of this text in it is a one. */
@@ -116,8 +115,6 @@ async function windowsProgram(
   parts.entries.push({ type: 10, id: SCRIPT, lang: ENGLISH, codepage: 0, bin });
   parts.outputResource(program);
   await writeFile(path, new Uint8Array(program.generate()));
-  // The same program under another name: it costs no room.
-  await link(path, resourceFiles(join(folder, 'resources')).helper);
 }
 
 /** What Windows shows of it. */
@@ -129,8 +126,12 @@ async function describeProgram(
   const icon = Data.IconFile.from(iconFile(picture)).icons.map(({ data }) => data);
   Resource.IconGroupEntry.replaceIconsForResource(entries, 1, ENGLISH, icon);
   const [version] = Resource.VersionInfo.fromEntries(entries);
-  const texts = { FileDescription: PRODUCT, ProductName: PRODUCT, OriginalFilename: `${PRODUCT}.exe` };
-  version!.setStringValues({ lang: ENGLISH, codepage: 1200 }, texts);
+  const names = ['FileDescription', 'ProductName', 'InternalName', 'CompanyName', 'LegalCopyright'];
+  const texts = Object.fromEntries(names.map(name => [name, PRODUCT]));
+  version!.setStringValues(
+    { lang: ENGLISH, codepage: 1200 },
+    { ...texts, OriginalFilename: `${PRODUCT}.exe` },
+  );
   const number = `${appVersion}.${appVersionCode}`;
   version!.setFileVersion(number, ENGLISH);
   version!.setProductVersion(number, ENGLISH);

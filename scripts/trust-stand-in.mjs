@@ -2,7 +2,7 @@
  * Imported before other programs are started: they trust the certificate of the stand-in's class server, which is good
  * for this machine's loopback only, and everything that this one was told to trust.
  */
-import { readFileSync, writeFileSync } from 'node:fs';
+import { readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
 
 const path = name => fileURLToPath(new URL(`../${name}`, import.meta.url));
@@ -11,6 +11,9 @@ const given = process.env.NODE_EXTRA_CA_CERTS;
 
 if (given !== together) {
   const certificates = [path('service/class/certificate.pem'), given].filter(Boolean);
-  writeFileSync(together, certificates.map(file => readFileSync(file, 'utf8')).join('\n'));
+  // Another script's client may be reading it.
+  const beside = `${together}.${process.pid}`;
+  writeFileSync(beside, certificates.map(file => readFileSync(file, 'utf8')).join('\n'));
+  renameSync(beside, together);
   process.env.NODE_EXTRA_CA_CERTS = together;
 }

@@ -1,7 +1,7 @@
 /** A family's computer: the client is installed, and keeps itself current. */
 import { strict as assert } from 'node:assert';
 import { existsSync } from 'node:fs';
-import { readFile } from 'node:fs/promises';
+import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { type DrivenClient, waitFor } from '../../driver/client';
 import { publishHotUpdate } from '../../service/peers/hot-update';
@@ -12,12 +12,14 @@ import { HOME_PAGE, type Road, requested, type Step } from './road';
 const CHECK = '/oskalui/switch/hotupdate';
 const OLDER = { appVersion: '6.7.0', appVersionCode: 273 };
 const NEWER = { appVersion: '6.8.0', appVersionCode: 274 };
+const DEAD = { appVersion: '6.9.0', appVersionCode: 275 };
 
 let computer: Installation;
 
 export const installedSteps: Step[] = [
   ['an installed client starts, and fetches its next version', fetchNextVersion],
   ['its next start is that version, and is offered no other', startNextVersion],
+  ['a version that ends itself gives way to the one before', comeBack],
 ];
 
 async function fetchNextVersion(road: Road) {
@@ -33,7 +35,7 @@ async function fetchNextVersion(road: Road) {
   await client.type(id, '[name=code]', '2468');
   await client.click(id, 'form .button');
   await requested(service, CHECK, ({ body }) => body.includes('vc=273'));
-  await waitFor('the result of the update', 30_000, async () => existsSync(computer.files.result));
+  await updated();
   const { isSuccess, msg } = JSON.parse(await readFile(computer.files.result, 'utf8'));
   assert.deepEqual({ isSuccess, msg }, { isSuccess: true, msg: undefined });
   await says(client, OLDER);
@@ -41,9 +43,15 @@ async function fetchNextVersion(road: Road) {
   await client.quit();
 }
 
+const updated = () =>
+  waitFor('the result of the update', 30_000, async () => existsSync(computer.files.result));
+
+/** On Windows the helper has it in hand. */
+const inPlace = () =>
+  waitFor('the new archive in its place', 10_000, async () => !existsSync(computer.files.staged));
+
 async function startNextVersion({ service, env, photograph }: Road) {
-  // On Windows the helper has it in hand.
-  await waitFor('the new archive in its place', 10_000, async () => !existsSync(computer.files.staged));
+  await inPlace();
   const client = computer.start(env);
   await requested(service, CHECK, ({ body }) => body.includes('vc=274'));
   await says(client, NEWER);
@@ -51,6 +59,21 @@ async function startNextVersion({ service, env, photograph }: Road) {
   await client.quit();
   const fetched = service.requests.filter(({ path }) => path.endsWith('/update-274.zip'));
   assert.equal(fetched.length, 1);
+}
+
+async function comeBack({ env, photograph }: Road) {
+  const next = await computer.build(DEAD);
+  for (const name of ['main.js', 'driven.js']) await writeFile(join(next, name), 'process.exit(1)');
+  publishHotUpdate(DEAD.appVersionCode, await updateBundle(next));
+  const last = computer.start(env);
+  await updated();
+  await last.quit();
+  await inPlace();
+  for (const _inVain of [1, 2]) assert.equal(await computer.start(env).ended, 1);
+  const client = computer.start(env);
+  await says(client, NEWER);
+  await photograph('installed-again', client);
+  await client.quit();
 }
 
 /** The home page shows it. */

@@ -16,6 +16,9 @@ export function chooseInstallerPath(): string {
   return path;
 }
 
+/** Whoever can answer in the name of a plain http host would have his program run. A service on http has no better one. */
+export const installerNeedsHttps = (): boolean => runtimeConfig.appHost.startsWith('https:');
+
 /** Pages can write the stored path: it counts only for a file that lies where installers are put. */
 export function storedInstaller(): string | undefined {
   const path = normalize(String(localData.get(LocalDataKey.INSTALLER) ?? ''));

@@ -1,3 +1,11 @@
+/**
+ *   rest ──► checking ──► offered ──► fetching ──► installing ──► the client ends
+ *    ▲          │          ▲   │         │             │
+ *    │          │          └───┼─────────┴─────────────┤ it failed, and can be tried again
+ *    └──────────┴──────────────┴───────────────────────┘ nothing newer; skipped, or the page is lost; not reported
+ *
+ * A sign-in and the way into a class ask. From "offered" on there is a window over the hidden home window.
+ */
 import { inBackground } from '../base/log/background';
 import { AppUpgradeLog } from '../base/log/logger';
 import { appState, STATE } from '../base/store/state-hub';
@@ -8,7 +16,7 @@ import { type WindowGeneration, windowAdapter } from '../home';
 import { apmTool } from '../monitoring/senders/apm';
 import { serve } from '../network/serve-channels';
 import { application, messages } from '../shell';
-import type { MessageEvent } from '../shell/types';
+import type { MessageEvent, Unsubscribe } from '../shell/types';
 import {
   IAPMToolPointName,
   IAppGlobalEventEnumV2,
@@ -18,7 +26,13 @@ import {
 } from '../vocabulary';
 import { type UpdateFailure, updatePageMessages } from '../vocabulary/contracts/update';
 import { endLaunchWindow } from '../windows/launch-window';
-import { pkgUpdateLogicCore as core, trackUpgrade, type UpdateResponse, UpgradeResult } from './check';
+import {
+  pkgUpdateLogicCore as core,
+  trackUpgrade,
+  type UpdateInfo,
+  type UpdateResponse,
+  UpgradeResult,
+} from './check';
 import { hotUpdateManager } from './hot/hot-update-manager';
 import { installerFile } from './installer';
 import { checkForUpdateMac, feedFolder } from './mac/feed';
@@ -28,46 +42,55 @@ import { UpdateWindow } from './update-window';
 /** Offers in a run for an update that can be skipped. */
 const MAX_OFFERS = 1;
 
+type Stage =
+  | { at: 'rest' }
+  /** `isTooLate`: somebody has gone to class meanwhile. */
+  | { at: 'checking'; answer: Promise<UpdateAnswer>; isTooLate: boolean }
+  | { at: 'offered' | 'fetching' | 'installing'; offer: Offer };
+
+interface Offer {
+  data: UpdateResponse;
+  stopServing: Unsubscribe;
+}
+
 /**
  * From the question whether there is a newer installer to the end of this client: offers it in a window over the hidden
  * home window, fetches and opens it. Whatever fails on the way is said in that window.
  */
 export class UpdateFlow {
   private readonly window: UpdateWindow;
-  private checking: Promise<UpdateAnswer> | undefined;
-  /** Somebody went to class while the check was running. */
-  private isTooLate = false;
+  private stage: Stage = { at: 'rest' };
   private offers = 0;
-  private offered: UpdateResponse = {};
-  private needsBrowser = false;
-  private stopServing = () => {};
 
   constructor(private readonly generation: WindowGeneration) {
     this.window = new UpdateWindow(generation);
   }
 
+  /** The rest of the client asks the state hub. */
+  private enter(stage: Stage): void {
+    AppUpgradeLog.info(`[版本更新]：${this.stage.at} → ${stage.at}`);
+    this.stage = stage;
+    core.setUpdateCheckStatus(stage.at === 'checking');
+    core.setUpdateViewStatus('offer' in stage);
+  }
+
   /** Answers 1 when an update is offered; its window is open then. */
   async checkUpdate(event: UpdateEvent): Promise<UpdateAnswer> {
-    if (core.isOpenUpdateView) {
+    const { stage } = this;
+    if ('offer' in stage) {
       AppUpgradeLog.info('[版本更新]：升级窗口已打开，不再重复打开');
-      return { IS_UPDATE: 1, data: this.offered };
+      return { IS_UPDATE: 1, data: stage.offer.data };
     }
-    if (this.checking) {
+    if (stage.at === 'checking') {
       AppUpgradeLog.info('[版本更新]：APP 升级检测中');
       // With the older windows nobody passes before the answer is there.
-      if (this.generation === 'old') return this.checking;
-      this.isTooLate ||= event.trigger === IAppGlobalEventEnumV2.APP_BEFORE_CLASSENTER;
+      if (this.generation === 'old') return stage.answer;
+      stage.isTooLate ||= event.trigger === IAppGlobalEventEnumV2.APP_BEFORE_CLASSENTER;
       return { IS_UPDATE: 0 };
     }
-    this.isTooLate = false;
-    this.checking = this.requestCheckUpdate(event);
-    core.setUpdateCheckStatus(true);
-    try {
-      return await this.checking;
-    } finally {
-      this.checking = undefined;
-      core.setUpdateCheckStatus(false);
-    }
+    const answer = this.requestCheckUpdate(event);
+    this.enter({ at: 'checking', answer, isTooLate: false });
+    return answer;
   }
 
   private async requestCheckUpdate(event: UpdateEvent): Promise<UpdateAnswer> {
@@ -81,17 +104,19 @@ export class UpdateFlow {
       }
       trackUpgrade(UpgradeResult.NOT_OFFERED);
       AppUpgradeLog.info('[版本更新]：APP 无需升级 或者 非强升已弹出过一次');
+      this.enter({ at: 'rest' });
     } catch (error) {
       trackUpgrade(UpgradeResult.FAILED);
       AppUpgradeLog.error('[版本更新]报错：先跳过更新 ', messageOf(error));
-      if (core.isOpenUpdateView) this.backHome();
+      this.backHome();
     }
     return { IS_UPDATE: 0 };
   }
 
   /** Nobody is taken out of a class for an update; the next check offers it. */
   private mayOffer({ updateInfo = {} }: UpdateResponse): boolean {
-    if (this.isTooLate || appState.getState(STATE.ROOM.ROOM_TYPE)) return false;
+    const isTooLate = this.stage.at === 'checking' && this.stage.isTooLate;
+    if (isTooLate || appState.getState(STATE.ROOM.ROOM_TYPE)) return false;
     // One that nobody can fetch is not offered for ever, even if it is said to be forced.
     const isForced = Boolean(updateInfo.forceUpdate && updateInfo.url);
     return isForced || this.offers < MAX_OFFERS;
@@ -99,38 +124,24 @@ export class UpdateFlow {
 
   private offer(data: UpdateResponse): void {
     this.offers++;
-    this.offered = data;
     trackUpgrade(UpgradeResult.OFFERED);
-    this.checkManualDownload();
-    this.stopServing = serve(messages, updatePageMessages, {
-      UPDATE_PAGE_FINISH: this.fromPage(() =>
-        this.window.tell('UPDATE_DATA', { ...this.offered, manualDownload: this.needsBrowser }),
-      ),
-      UPDATE_DOWNING: this.fromPage(() => this.download()),
+    const { updateInfo = {} } = data;
+    const manualDownload = checkManualDownload(updateInfo);
+    const stopServing = serve(messages, updatePageMessages, {
+      UPDATE_PAGE_FINISH: this.fromPage(() => this.window.tell('UPDATE_DATA', { ...data, manualDownload })),
+      UPDATE_DOWNING: this.fromPage(() => this.download(updateInfo)),
       UPDATE_SHOW_MAIN: this.fromPage(() => this.skip()),
       UPDATE_EXIT_APP: this.fromPage(() => {
         AppUpgradeLog.info('[版本更新]：用户关闭了升级窗口');
         application.quit();
       }),
-      MANUAL_DOWNLOAD: this.fromPage(given => this.downloadInBrowser(given)),
+      MANUAL_DOWNLOAD: this.fromPage(given => downloadInBrowser(updateInfo, given)),
     });
-    core.setUpdateViewStatus(true);
+    this.enter({ at: 'offered', offer: { data, stopServing } });
     this.window.open(() => this.giveUp());
     if (windowAdapter.home.isOpen) windowAdapter.home._hide();
     endLaunchWindow();
     core.sendUpdateEvent({ type: IUpdateStatus.OPEN });
-  }
-
-  private checkManualDownload(): void {
-    const stored = core.getUpdateInfo();
-    const vc = this.offered.updateInfo?.vc;
-    const { needsBrowser, next } = countOpening(stored, vc);
-    const [storedVc, count, isSame] = [stored.vc, stored.tryCount, stored.vc === vc];
-    AppUpgradeLog.info(
-      `[版本更新]：当前版本信息-vc:${vc},缓存版本信息-vc:${storedVc},尝试次数:${count},sameVC:${isSame}`,
-    );
-    this.needsBrowser = needsBrowser;
-    core.cacheUpdateInfo(next);
   }
 
   /** Other pages of the client could use these channels too. */
@@ -154,18 +165,25 @@ export class UpdateFlow {
   }
 
   private backHome(): void {
-    this.stopServing();
-    installerFile.stop(this.offered.updateInfo?.url ?? '');
-    core.setUpdateViewStatus(false);
+    const { stage } = this;
+    this.enter({ at: 'rest' });
+    if (!('offer' in stage)) return;
+    stage.offer.stopServing();
+    installerFile.stop(stage.offer.data.updateInfo?.url ?? '');
     if (windowAdapter.home.isOpen) windowAdapter.home.showWindow();
     if (this.window.isOpen) this.window._destroy();
   }
 
-  private async download(): Promise<void> {
+  /** With the offer that is open, if it still is. */
+  private goOn(at: 'offered' | 'fetching' | 'installing'): void {
+    if ('offer' in this.stage && this.stage.at !== at) this.enter({ at, offer: this.stage.offer });
+  }
+
+  private async download({ url, taskId }: UpdateInfo): Promise<void> {
     core.sendUpdateEvent({ type: IUpdateStatus.DOWNLOADING });
     trackUpgrade(UpgradeResult.DOWNLOAD_ASKED);
-    const { url } = this.offered.updateInfo ?? {};
     if (!url) return this.fail('address', 'the offer has no address');
+    this.goOn('fetching');
     await installerFile.fetch(url, {
       onStart: stats => AppUpgradeLog.info('[版本更新]：开始下载更新包', stats),
       onProgress: ({ progress }) => this.window.tell('UPDATE_PERCENT', progress),
@@ -174,7 +192,7 @@ export class UpdateFlow {
         this.fail(kind === 'diskFull' ? kind : 'download', '下载失败，失败详情: ', message),
       onEnd: file => {
         AppUpgradeLog.info('[版本更新]：下载完成, 文件: ', file.fileName, ', 数据: ', JSON.stringify(file));
-        inBackground('installation', this.install());
+        inBackground('installation', this.install(taskId));
       },
     });
   }
@@ -182,11 +200,13 @@ export class UpdateFlow {
   private fail(failure: UpdateFailure, ...reason: string[]): void {
     AppUpgradeLog.error(`[版本更新]：${reason.join('')}`);
     trackUpgrade(UpgradeResult.FAILED);
+    this.goOn('offered');
     this.window.tell('UPDATE_ERROR', failure);
   }
 
   /** It counts as an upgrade, and the client makes place for it, only when the installer was opened. */
-  private async install(): Promise<void> {
+  private async install(taskId: UpdateInfo['taskId'] = 0): Promise<void> {
+    this.goOn('installing');
     trackUpgrade(UpgradeResult.DOWNLOADED);
     // The service expects it twice from the older windows.
     if (this.generation === 'old') trackUpgrade(UpgradeResult.DOWNLOADED);
@@ -195,20 +215,31 @@ export class UpdateFlow {
     AppUpgradeLog.info('[版本更新] 打开安装文件成功, 地址: ', installerFile.path);
     await hotUpdateManager.giveWay();
     try {
-      await core.updateSuccess(this.offered.updateInfo?.taskId ?? 0, true);
+      await core.updateSuccess(taskId, true);
     } catch (error) {
       AppUpgradeLog.error('[版本更新]：更新上报打点失败', messageOf(error));
       this.backHome();
     }
   }
+}
 
-  private async downloadInBrowser(given: Record<string, unknown>): Promise<void> {
-    const { url, vc } = this.offered.updateInfo ?? {};
-    AppUpgradeLog.info('[版本更新]： 手动下载', given);
-    await core.browserDownloadPkg(String(given.url || url));
-    AppUpgradeLog.info('[版本更新]： 手动下载，打开浏览器结束');
-    apmTool._log2APMV2({ point: IAPMToolPointName.MANUAL_DOWNLOAD, vc });
-  }
+/** Whether the student has seen this offer so often that his browser had better fetch the installer. */
+function checkManualDownload({ vc }: UpdateInfo): boolean {
+  const stored = core.getUpdateInfo();
+  const { needsBrowser, next } = countOpening(stored, vc);
+  const [storedVc, count, isSame] = [stored.vc, stored.tryCount, stored.vc === vc];
+  AppUpgradeLog.info(
+    `[版本更新]：当前版本信息-vc:${vc},缓存版本信息-vc:${storedVc},尝试次数:${count},sameVC:${isSame}`,
+  );
+  core.cacheUpdateInfo(next);
+  return needsBrowser;
+}
+
+async function downloadInBrowser({ url, vc }: UpdateInfo, given: Record<string, unknown>): Promise<void> {
+  AppUpgradeLog.info('[版本更新]： 手动下载', given);
+  await core.browserDownloadPkg(String(given.url || url));
+  AppUpgradeLog.info('[版本更新]： 手动下载，打开浏览器结束');
+  apmTool._log2APMV2({ point: IAPMToolPointName.MANUAL_DOWNLOAD, vc });
 }
 
 /** The newer page sends a list with one JSON text. */

@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { AppUpgradeLog } from '../base/log/logger';
 import { isMac } from '../base/tools/environment';
 import { APP_DATA_PATH, runtimeConfig } from '../config';
+import { installerNeedsHttps } from '../downloads/installer-place';
 import { type DownloadCallbacks, taskDownloadManager } from '../downloads/task-downloads';
 import { rm } from '../shell/tools/held-files';
 import { DownLoadFileName } from '../vocabulary';
@@ -21,9 +22,7 @@ export const installerFile = {
     await rm(this.path, { force: true }).catch(error =>
       AppUpgradeLog.info('[版本更新]：没有目录不需要移除', error),
     );
-    // Whoever can answer in the name of a plain http host would have his program run.
-    const onlyHttps = runtimeConfig.appHost.startsWith('https:');
-    const options = { fileName: FILE_NAME, override: true, onlyHttps };
+    const options = { fileName: FILE_NAME, override: true, onlyHttps: installerNeedsHttps() };
     await singleDownloader.startDownload({ url, dest: FOLDER, options, callbacks });
   },
 

@@ -44,6 +44,7 @@ export const LocalDataKey = {
   /** The name of an installer that a page has fetched. */
   INSTALLER: 'upDateExeName',
   HOT_UPDATE_FAILURES: 'hotUpdateErrorNum',
+  HOT_UPDATES_FETCHED: 'hotUpdatesFetched',
   HOT_UPDATE_BASE: 'hotUpdateBaseVc',
   /** Milliseconds since the epoch. */
   BROWSER_LOST_AT: 'BROWSER_LOST_AT',

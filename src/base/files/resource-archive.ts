@@ -18,6 +18,7 @@ import { readdir, readFile, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { rm, rmSync } from '../../shell/tools/held-files';
 import { writeWholeSync } from '../store/whole-files';
+import { standingOf } from './program-trial';
 
 interface ArchivedFile {
   /** From the archive's root, with slashes. */
@@ -85,11 +86,13 @@ function complete(folder: string, { header, files }: OpenArchive): void {
   if (!isWhole(folder)) throw new Error(`${folder} was changed while it was made`);
 }
 
-/** The newest program below `parent` that is whole, whatever has become of its archive. */
+/** The program below `parent` to go back to, whatever has become of its archive: the newest of the best that are whole. */
 export function lastLaidOut(parent: string, except?: string): string | undefined {
   const names = existsSync(parent) ? readdirSync(parent).filter(isName) : [];
   const programs = names.map(name => join(parent, name)).filter(it => it !== except && isWhole(it));
-  return programs.sort((one, other) => timeOf(other) - timeOf(one))[0];
+  const order = (one: string, other: string) =>
+    standingOf(other) - standingOf(one) || timeOf(other) - timeOf(one);
+  return programs.sort(order)[0];
 }
 
 /** Deletes the files of a program that have changed since they were laid out. Answers whether there were any. */

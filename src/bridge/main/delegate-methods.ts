@@ -7,6 +7,7 @@ import { pathStrFormat } from '../../base/tools/paths';
 import { getAllPathConfig, runtimeConfig } from '../../config';
 import { lookForHome } from '../../home/home-page';
 import { handleLogin, type SignInArgs } from '../../home/sign-in';
+import { hearTrialCall } from '../../update/hot/home-trial';
 import { ExitRoomType } from '../../vocabulary';
 import type { DacetClientInvokeMethod } from '../../vocabulary/first-generation';
 import { leaveClass, quitClient } from './class-and-quit';
@@ -32,7 +33,10 @@ const starting =
 
 export const delegateMethods: Partial<Record<DacetClientInvokeMethod, PageMethod>> = {
   ...commonMethods,
-  TESTMETHOD: call => call.answer('TESTMETHOD', call.args),
+  TESTMETHOD: call => {
+    hearTrialCall(call.event.page);
+    call.answer('TESTMETHOD', call.args);
+  },
   Login: ({ event, asker, args }) => handleLogin(event.page, [asker, args as SignInArgs[1]], false),
   ExitClassRoom: ({ asker, args }) => leaveClass(ExitRoomType.fromActionV1, [asker, args]),
   VideoShowExit: ({ asker, args }) => leaveClass(ExitRoomType.fromActionV1Playback, [asker, args]),

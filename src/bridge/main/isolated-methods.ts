@@ -6,6 +6,7 @@ import { appState, STATE } from '../../base/store/state-hub';
 import { APP_USER_LOCAL_CACHE_PATH, getAllPathConfig, runtimeConfig } from '../../config';
 import { lookForHome, takeStorageSnapshot } from '../../home/home-page';
 import { handleLogin, type SignInArgs } from '../../home/sign-in';
+import { hearTrialCall } from '../../update/hot/home-trial';
 import { ExitRoomType } from '../../vocabulary';
 import {
   type DacetClientListenMethod,
@@ -33,7 +34,7 @@ const onlyLogged: PageMethod = () => {};
 
 export const isolatedMethods: Partial<Record<IsolatedMethod, PageMethod>> = {
   ...commonMethods,
-  TESTMETHOD: onlyLogged,
+  TESTMETHOD: ({ event }) => hearTrialCall(event.page),
   Login: ({ event, asker, args }) => handleLogin(event.page, [asker, args as SignInArgs[1]], true),
   ExitClassRoom: ({ args }) => leaveClass(ExitRoomType.fromActionV1, args),
   VideoShowExit: ({ args }) => leaveClass(ExitRoomType.fromActionV1Playback, args),

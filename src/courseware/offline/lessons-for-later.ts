@@ -11,7 +11,7 @@ import { messageOf } from '../../base/tools/failures';
 import { Turns } from '../../base/tools/keyed-queue';
 import { type Throttled, throttle } from '../../base/tools/throttle';
 import type { Downloader } from '../../downloads/downloader';
-import { storedInstaller } from '../../downloads/installer-place';
+import { installerNeedsHttps, storedInstaller } from '../../downloads/installer-place';
 import {
   BusEvent,
   IInnerDownloadChannel,
@@ -40,7 +40,7 @@ import {
 } from './lesson-store';
 import { DISK_MIN_SIZE, offlinePaths } from './offline-paths';
 import { compatibleSanLiveFiles } from './old-lessons';
-import { NotesDownload, type NotesRequest, saveFile } from './single-files';
+import { type FilePlace, NotesDownload, type NotesRequest, saveFile } from './single-files';
 
 type Answer = Record<string, unknown>;
 
@@ -72,8 +72,10 @@ const MEGABYTE = 1024 * 1024;
 const rounded = (value: number) => Number(value.toFixed(2));
 
 /** A page names a folder; the file itself only where the client has told it to put an installer. */
-function placeOf(path = ''): { folder: string; fileName?: string } {
-  if (path && path === storedInstaller()) return { folder: dirname(path), fileName: basename(path) };
+function placeOf(path = ''): FilePlace {
+  if (path && path === storedInstaller()) {
+    return { folder: dirname(path), fileName: basename(path), onlyHttps: installerNeedsHttps() };
+  }
   return { folder: existenceKind(path) === 'dir' ? path : offlinePaths.getOfflineNormalPath() };
 }
 

@@ -16,7 +16,9 @@ import { Service } from '../../../service/server';
 import { fakeShell } from '../../../test/support/fake-shell';
 import { localData } from '../../base/store/local-data';
 import { StoreDocument } from '../../base/store/store-document';
+import { runtimeConfig } from '../../config';
 import { heavyWork } from '../../downloads/heavy-work';
+import { chooseInstallerPath } from '../../downloads/installer-place';
 import { LocalDataKey, type OfflineLectureRecord, type OfflineLectureRequest } from '../../vocabulary';
 import { makeVideoPathByData, removeOffLineLectureFiles, scanLocalOffLineFile } from './lesson-store';
 import { LessonsForLater } from './lessons-for-later';
@@ -300,6 +302,14 @@ test('notes go into the folder that the student picks, one at a time', async () 
   showOpenDialog.mockResolvedValueOnce({ canceled: true, filePaths: [] });
   await downloads.downloadNotes(notes);
   expect(showErrorBox).toHaveBeenLastCalledWith('课件下载', '未找到存储文件夹，请重新选择尝试下载！');
+});
+
+test('where the service has https, the installer that a page fetches comes over nothing less', async () => {
+  vi.spyOn(runtimeConfig, 'appHost', 'get').mockReturnValueOnce('https://service');
+  const { downloads, told } = manager();
+  const url = service.origin + addPackageFile('setup.exe', Buffer.alloc(1000)).path;
+  await downloads.startDownload(lesson('setup', { type: 0, url, path: chooseInstallerPath() }));
+  expect(await told('setup')).toMatchObject({ code: 203 });
 });
 
 test('lessons that are gone from the disk are forgotten, and none is still coming after a start', async () => {

@@ -14,6 +14,12 @@ export interface FileListener {
   end(file: TransferEnd): void;
   error?(): void;
 }
+export interface FilePlace {
+  folder: string;
+  fileName?: string;
+  /** For a program. */
+  onlyHttps?: boolean;
+}
 export interface NotesRequest {
   url: string;
   /** The file's name in the student's folder. */
@@ -23,11 +29,12 @@ export interface NotesRequest {
 
 /** Begins at once; the answer can stop it. */
 export function saveFile(
-  { url, folder, fileName }: { url: string; folder: string; fileName?: string },
+  { url, folder, fileName, onlyHttps }: FilePlace & { url: string },
   listener: FileListener,
 ): Downloader {
   const file = new Downloader(url, folder, {
     fileName,
+    onlyHttps,
     override: true,
     timeout: SILENCE,
     progressThrottle: 1000,

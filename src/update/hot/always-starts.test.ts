@@ -12,6 +12,7 @@ import {
   rmSync,
   statSync,
   truncateSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -23,6 +24,7 @@ import { PATIENCE } from '../../../driver/patience';
 import { packageForHere, updateBundle } from '../../../scripts/installed-client';
 import { addPackageFile, peer } from '../../../service/peers/package-files';
 import { Service } from '../../../service/server';
+import { JUDGE } from '../../base/files/program-trial';
 import { writeArchive } from '../../base/files/resource-archive';
 import { bundle } from '../../downloads/testing';
 import { CONFIG, resourceFiles, updateFiles } from './resources';
@@ -40,8 +42,12 @@ const files = resourceFiles(resources);
 const env = { ...process.env, XDG_CONFIG_HOME: join(root, 'data'), LOCALAPPDATA: join(root, 'data') };
 let url: string;
 
-/** It prints the number of its files and that of its configuration. */
-function clientOf(appVersionCode: number): string {
+/** What a client tells of its start. */
+const tells = (outcome: string) => `globalThis.${JUDGE}?.('${outcome}');`;
+const GOOD_START = `${tells('called')} ${tells('excused')}`;
+
+/** It prints the number of its files and that of its configuration, and then its start goes as `ends` says. */
+function clientOf(appVersionCode: number, ends = GOOD_START): string {
   const appRoot = join(root, String(appVersionCode));
   mkdirSync(join(appRoot, 'config/appConfig'), { recursive: true });
   writeFileSync(join(appRoot, CONFIG), JSON.stringify({ appName: 'Small', appVersionCode, appVersion: '1' }));
@@ -49,9 +55,10 @@ function clientOf(appVersionCode: number): string {
   bundle('src/update/hot/child.ts', join(appRoot, 'child/hot.mjs'));
   writeFileSync(
     join(appRoot, 'main.js'),
-    `const { readFileSync } = require('node:fs');
+    `const { readFileSync, writeSync } = require('node:fs');
     const config = process.env.VELMORA_RUNTIME_CONFIG || process.env.VELMORA_APP_ROOT + '/${CONFIG}';
-    console.log(${appVersionCode}, JSON.parse(readFileSync(config, 'utf8')).appVersionCode);`,
+    writeSync(1, '\\n${appVersionCode} ' + JSON.parse(readFileSync(config, 'utf8')).appVersionCode);
+    ${ends}`,
   );
   return appRoot;
 }
@@ -74,10 +81,25 @@ function reinstall(): void {
   rmSync(files.staged, { recursive: true, force: true });
 }
 
+const run = promisify(execFile);
+
 /** What it says when it starts. */
-async function start(): Promise<string> {
-  const { stdout } = await promisify(execFile)(program, [], { env });
-  return stdout.trim();
+const start = async () => lastLine((await run(program, [], { env })).stdout);
+const lastLine = (text: string) => text.split('\n').at(-1);
+
+/** The same of clients that may end badly, one after the other. */
+async function starts(times: number): Promise<(string | undefined)[]> {
+  const said = [];
+  for (let time = 0; time < times; time++) {
+    said.push(await start().catch(({ stdout }) => lastLine(stdout)));
+  }
+  return said;
+}
+
+/** As a hot update does. */
+async function putInPlace(client: string): Promise<void> {
+  await writeArchive(files.archive, client, ['main.js', CONFIG]);
+  cpSync(join(client, CONFIG), files.config);
 }
 
 const startWorker = () =>
@@ -166,11 +188,19 @@ test('what a power cut has left of a staged update is not put in place', async (
   });
 });
 
-test('a client with nothing to start says so', async () => {
-  truncateSync(files.archive, 2_000_000);
-  rmSync(env.LOCALAPPDATA, { recursive: true, force: true });
-  await expect(start()).rejects.toThrow('cut off');
-});
+test.skipIf(process.platform !== 'linux')(
+  'a student whose client has nothing to start reads why',
+  async () => {
+    const box = join(root, 'box');
+    mkdirSync(box, { recursive: true });
+    writeFileSync(join(box, 'zenity'), `#!/bin/sh\necho "$@" >> '${box}/says'`, { mode: 0o755 });
+    truncateSync(files.archive, 2_000_000);
+    rmSync(env.LOCALAPPDATA, { recursive: true, force: true });
+    const withDisplay = { ...env, PATH: `${box}:${process.env.PATH}`, DISPLAY: ':0', VELMORA_HEADLESS: '' };
+    await expect(run(program, [], { env: withDisplay })).rejects.toThrow('cut off');
+    expect(readFileSync(join(box, 'says'), 'utf8')).toContain('软件文件已损坏，请重新安装软件哦');
+  },
+);
 
 test('a program that was damaged on the disk is whole again at the next start', async () => {
   rmSync(env.LOCALAPPDATA, { recursive: true, force: true });
@@ -182,13 +212,38 @@ test('a program that was damaged on the disk is whole again at the next start', 
   expect(await start()).toBe('1 1');
 });
 
-test('a next version that does not load leaves the family with the one before', async () => {
+const [OLD, NEW] = ['1 1', '3 3'];
+
+test.each<[what: string, ends: string, starts: string[]]>([
+  ['works', GOOD_START, [NEW, NEW, NEW, NEW, NEW]],
+  ['does not load', `require('./forgotten')`, [OLD, OLD, OLD, OLD, OLD]],
+  ['throws while it starts', `setTimeout(() => { throw 'a fault' })`, [NEW, NEW, OLD, OLD, OLD]],
+  ['ends itself', 'process.exit()', [NEW, NEW, OLD, OLD, OLD]],
+  ['shows a dead page until it is closed', 'setTimeout(process.exit, 50)', [NEW, NEW, OLD, OLD, OLD]],
+  ['ends itself after its home page has called', tells('called'), [NEW, NEW, OLD, OLD, OLD]],
+  // What was no fault of the version takes it away from nobody.
+  ['is killed each time', `process.kill(process.pid, 'SIGKILL')`, [NEW, NEW, NEW, NEW, OLD]],
+  ['is closed before home is there', `${tells('excused')} process.exit()`, [NEW, NEW, NEW, NEW, NEW]],
+  ['gives way to a running client', `${tells('no start')} process.exit()`, [NEW, NEW, NEW, NEW, NEW]],
+])('a next version that %s', { timeout: 20_000 * PATIENCE }, async (_what, ends, expected) => {
   rmSync(env.LOCALAPPDATA, { recursive: true, force: true });
-  expect(await start()).toBe('1 1');
-  const next = clientOf(3);
-  writeFileSync(join(next, 'main.js'), 'require("./forgotten")');
-  await writeArchive(files.archive, next, ['main.js', CONFIG]);
-  expect(await start()).toBe('1 1');
+  expect(await start()).toBe(OLD);
+  await putInPlace(clientOf(3, ends));
+  expect(await starts(5)).toEqual(expected);
+  // The version before is the last that was good, not the last one.
+  await putInPlace(clientOf(4, `require('./forgotten')`));
+  expect(await start()).toBe(ends === GOOD_START ? NEW : OLD);
+  await putInPlace(clientOf(5));
+  expect(await start()).toBe('5 5');
+});
+
+test('an installer gives the version that it brings another chance', async () => {
+  rmSync(env.LOCALAPPDATA, { recursive: true, force: true });
+  expect(await start()).toBe(OLD);
+  await putInPlace(clientOf(3, 'process.exit()'));
+  expect(await starts(3)).toEqual([NEW, NEW, OLD]);
+  utimesSync(program, 1, 1);
+  expect(await starts(3)).toEqual([NEW, NEW, OLD]);
 });
 
 test('clients that start during the swap, and at the same time, all start', async () => {

@@ -6,8 +6,15 @@ import { HotUpdateError } from './failures';
 import { type Manifest, updateFiles } from './resources';
 import type { WorkerLog } from './worker-log';
 
-/** Answers the manifest, which vouches for the archive's header, and the header for every file. */
-export async function diffMd5(folder: string, log: WorkerLog): Promise<Manifest> {
+/**
+ * Answers the manifest, which vouches for the archive's header, and the header for every file. `onManifest` hears of it
+ * also when it vouches for another archive.
+ */
+export async function diffMd5(
+  folder: string,
+  log: WorkerLog,
+  onManifest?: (manifest: Manifest) => void,
+): Promise<Manifest> {
   log.info('开始获取下载asar文件的md5值');
   const { archive, manifest: path } = updateFiles(folder);
   let digest: string;
@@ -19,6 +26,7 @@ export async function diffMd5(folder: string, log: WorkerLog): Promise<Manifest>
     log.error(`校验asar文件完整性失败${messageOf(error)}`);
     throw new HotUpdateError('diffError', error);
   }
+  if (manifest) onManifest?.(manifest);
   if (digest !== manifest?.md5) throw new HotUpdateError('diffError', '验证md5失败');
   log.info(`校验asar文件完整性成功: ${digest}, ${manifest.md5}`);
   return manifest;

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { readJSON, writeWhole } from '../../base/store/whole-files';
 import { messageOf } from '../../base/tools/failures';
+import { isDiskFull } from '../../downloads/transfer-records';
 import { diffMd5 } from './check-bundle';
 import type { HotUpdateError } from './failures';
 import { remove } from './remove';
@@ -40,6 +41,6 @@ async function putInPlace(folder: string, log: WorkerLog): Promise<Partial<HotUp
   } catch (error) {
     const { code, cause } = error as HotUpdateError;
     log.error(`${code}: ${messageOf(cause)}`);
-    return { isSuccess: false, msg: code };
+    return { isSuccess: false, msg: code, ...(isDiskFull(cause) && { isDiskFull: true }) };
   }
 }

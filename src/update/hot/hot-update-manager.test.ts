@@ -95,18 +95,26 @@ test.each([[{ data: { match: 0 } }], [{ data: { match: 1, updateInfo: { url: '' 
   },
 );
 
-test('a bundle that has failed in three runs is left alone until another one succeeds', async () => {
-  for (const fetched of [1, 2, 2, 2]) {
-    leaveResult({ isSuccess: false, msg: 'diffError', fileName: 'update-274.zip' });
+test.each([
+  ['is damaged', { isSuccess: false, msg: 'diffError' }, 3],
+  ['brings nothing that runs, or nothing newer,', { isSuccess: true }, 3],
+  ['does not arrive', { isSuccess: false, msg: 'downloadError' }, 5],
+  ['may not be stored', { isSuccess: false, msg: 'noAccess' }, 5],
+  ['finds no room on the disk', { isSuccess: false, msg: 'unZipError', isDiskFull: true }, 5],
+])('a bundle that %s is fetched in so many of five runs: %o, %i', async (_what, result, fetches) => {
+  for (let run = 0; run < 5; run++) {
     await manager().toUpdate();
-    expect(started).toHaveLength(fetched);
+    worker.emit('message', { ...DONE, ...result });
+    leaveResult({ ...result, fileName: 'update-274.zip' });
   }
+  expect(started).toHaveLength(fetches);
+  // Another one has succeeded, and brought the version that runs now.
   leaveResult({ isSuccess: true, fileName: 'update-275.zip' });
+  stored.set('hotUpdateBaseVc', Number(runtimeConfig.appVersionCode) - 1);
   await manager().toUpdate();
-  expect(started).toHaveLength(3);
-  expect(points.filter(({ point }) => point === 'perf_xl_hot_updated').map(({ result }) => result)).toEqual([
-    0, 0, 0, 0, 1,
-  ]);
+  expect(started).toHaveLength(fetches + 1);
+  const told = points.filter(({ point }) => point === 'perf_xl_hot_updated');
+  expect(told.map(it => it.result)).toEqual([0, 0, 0, 0, 1]);
   expect(existsSync(join(resourcesPath, 'result.json'))).toBe(false);
 });
 

@@ -1,6 +1,14 @@
+/**
+ *   none ──► asking ──► fetching ──► done
+ *    ▲         │           │
+ *    └─────────┴───────────┘ no bundle for this version, or a class begins
+ *
+ * A sign-in asks. What an earlier run has left staged leads to "done" at once, as does an installer at work. Nothing
+ * follows "done" in the same run; on Windows the client's end starts the helper where an update is staged.
+ */
 import { type ChildProcess, fork, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { closeSync, existsSync, openSync } from 'node:fs';
+import { closeSync, existsSync, linkSync, openSync } from 'node:fs';
 import { join } from 'node:path';
 import { netRequest } from '../../base/http/net-request';
 import { HotUpdateLog } from '../../base/log/logger';
@@ -14,7 +22,7 @@ import { apmTool } from '../../monitoring/senders/apm';
 import { application } from '../../shell';
 import { rm } from '../../shell/tools/held-files';
 import { IAPMToolPointName, LocalDataKey } from '../../vocabulary';
-import { bundleFailures } from './bundle-failures';
+import { bundleFailures, bundlesFetched, isGivenUp } from './bundle-failures';
 import { fileNameOf, type HotUpdateResult, jsonText, type LogEntry, resourceFiles } from './resources';
 import type { HotUpdateChildMessage } from './worker';
 
@@ -27,6 +35,16 @@ enum Origin {
 
 /** As reports have it. */
 const IS_MAC = isMac ? 1 : 0;
+
+/** The bundle was never seen, or there was nowhere to put it. */
+const NOT_THE_BUNDLES_FAULT = ['downloadError', 'noAccess'];
+
+type Stage =
+  | { at: 'none' }
+  | { at: 'asking' }
+  | { at: 'fetching'; worker: ChildProcess }
+  /** `isStaged`: by this run. Its worker may still be tidying up. */
+  | { at: 'done'; worker?: ChildProcess; isStaged: boolean };
 
 export interface HotUpdateCheck {
   appId: string;
@@ -49,34 +67,35 @@ export interface HotUpdateNeeds {
 
 /** Replaces the client's resources by newer ones, without an installer. They are in use from the next start on. */
 export class HotUpdateManager {
-  status: 'none' | 'updating' | 'done' = 'none';
-  private update_start_time = 0;
-  /** Of the worker in this run. */
-  private preIsSuccess = false;
-  private worker: ChildProcess | undefined;
+  private stage: Stage = { at: 'none' };
   private readonly files;
 
   constructor(private readonly needs: HotUpdateNeeds) {
     this.files = resourceFiles(needs.resourcesPath);
   }
 
-  /** At each sign-in. */
-  async toUpdate(): Promise<void> {
-    if (this.needs.isDev || this.status !== 'none') return;
-    this.status = 'updating';
-    // Until it has been put in place nobody knows how the last update went.
-    if (this.needs.isWindows && existsSync(this.files.staged) && (await this.isMadeForThis()))
-      return this.finishLast();
-    await this.toLast();
-    await this.checkVc();
+  get status(): 'none' | 'updating' | 'done' {
+    const { at } = this.stage;
+    return at === 'none' || at === 'done' ? at : 'updating';
   }
 
-  /** Since it was fetched an installer may have brought a newer client, over which it must not be put. */
-  private async isMadeForThis(): Promise<boolean> {
-    if (String(localData.get(LocalDataKey.HOT_UPDATE_BASE)) === String(runtimeConfig.appVersionCode))
-      return true;
-    await this.removeStaged();
-    return false;
+  private enter(stage: Stage): void {
+    this.log(`${this.stage.at} → ${stage.at}`);
+    this.stage = stage;
+  }
+
+  /** At each sign-in. */
+  async toUpdate(): Promise<void> {
+    if (this.needs.isDev || this.stage.at !== 'none') return;
+    this.enter({ at: 'asking' });
+    // Until it has been put in place nobody knows how the last update went.
+    if (this.needs.isWindows && existsSync(this.files.staged)) {
+      if (isMadeForThis()) return this.finishLast();
+      // Since it was fetched an installer has brought a newer client, over which it must not be put.
+      await this.removeStaged();
+    }
+    await this.toLast();
+    await this.checkVc();
   }
 
   /** Its result goes first: it calls a success what never comes. */
@@ -89,16 +108,15 @@ export class HotUpdateManager {
 
   /** The computer was shut down with the client open, and the helper did not get to it. */
   private finishLast(): void {
-    this.status = 'done';
+    this.enter({ at: 'done', isStaged: false });
     this.startHelper();
   }
 
   /** A class is about to be entered: it gets the whole line. */
   abort(): void {
-    if (!this.worker || this.status !== 'updating') return;
-    this.worker.kill();
-    this.worker = undefined;
-    this.status = 'none';
+    if (this.stage.at !== 'fetching') return;
+    this.stage.worker.kill();
+    this.enter({ at: 'none' });
     this.reportStop('abort');
     this.log('更新流程中断');
   }
@@ -106,9 +124,8 @@ export class HotUpdateManager {
   /** An installer is at work: nothing made for this client may be put over the next one. */
   async giveWay(): Promise<void> {
     if (this.needs.isDev) return;
-    this.status = 'done';
-    this.preIsSuccess = false;
-    const { worker } = this;
+    const worker = 'worker' in this.stage ? this.stage.worker : undefined;
+    this.enter({ at: 'done', isStaged: false });
     if (worker && worker.exitCode === null && worker.signalCode === null) {
       const end = once(worker, 'exit');
       worker.removeAllListeners('message').kill();
@@ -118,15 +135,16 @@ export class HotUpdateManager {
   }
 
   onAppQuit(): void {
-    if (this.status === 'done') {
-      if (this.needs.isWindows && this.preIsSuccess) this.startHelper();
+    const { stage } = this;
+    if (stage.at === 'none') return;
+    if (stage.at === 'done') {
+      if (this.needs.isWindows && stage.isStaged) this.startHelper();
       this.log('准备退出应用更新');
+      return;
     }
-    if (this.status === 'updating') {
-      this.reportStop('quit');
-      this.log('更新中退出应用');
-      this.worker?.kill();
-    }
+    this.reportStop('quit');
+    this.log('更新中退出应用');
+    if (stage.at === 'fetching') stage.worker.kill();
   }
 
   /** How the previous run's update went is told once. */
@@ -137,18 +155,19 @@ export class HotUpdateManager {
       return;
     }
     const { isSuccess, msg, fileName, replaceTime = 0, winLogList = [] } = result;
-    this.log(`上次更新是否成功：${isSuccess}`);
+    const isInVain = isSuccess && isMadeForThis();
+    this.log(`上次更新是否成功：${isSuccess}${isInVain ? '，但版本没有变' : ''}`);
     this.report(IAPMToolPointName.PERF_XL_HOT_UPDATED, {
       winReplaceTime: replaceTime,
       winErrorMsg: msg,
-      result: isSuccess ? 1 : 0,
+      result: isSuccess && !isInVain ? 1 : 0,
       isMac: IS_MAC,
     });
     if (this.needs.isWindows) this.childProcessLog(winLogList, Origin.helper);
     if (isSuccess) bundleFailures.clear();
     // Without a name the update has ended before there was any bundle.
     if (isSuccess || !fileName) return;
-    bundleFailures.add(fileName);
+    if (!result.isDiskFull && !NOT_THE_BUNDLES_FAULT.includes(msg!)) bundleFailures.add(fileName);
     this.log(`更新失败原因：${msg}；当前key:${fileName}；失败次数${bundleFailures.of(fileName)}`);
   }
 
@@ -165,9 +184,9 @@ export class HotUpdateManager {
   private async checkVc(): Promise<void> {
     const url = await this.findBundle().catch(() => undefined);
     // Meanwhile an installer may have been opened.
-    if (this.status !== 'updating') return;
+    if (this.stage.at !== 'asking') return;
     if (url) this.runProcess(url);
-    else this.status = 'none';
+    else this.enter({ at: 'none' });
   }
 
   /** Nothing when there is none for this version, or when it has failed too often. */
@@ -179,11 +198,12 @@ export class HotUpdateManager {
     this.log(`Oskal检查版本返回数据：${JSON.stringify(data)};`);
     this.log(`Oskal检查版本是否match：${data.match};`);
     if (!data.match) return undefined;
+    if (!isMadeForThis()) bundlesFetched.clear();
     localData.set(LocalDataKey.HOT_UPDATE_BASE, vc);
     const url = data.updateInfo?.url ?? '';
     const fileName = fileNameOf(url);
     this.log(`当前文件失败次数: ${bundleFailures.of(fileName)}; 文件名:${fileName}`);
-    return bundleFailures.isGivenUp(fileName) ? undefined : url;
+    return isGivenUp(fileName) ? undefined : url;
   }
 
   private async hotUpdateCheckRequest(params: HotUpdateCheck): Promise<HotUpdateCheckResponse> {
@@ -193,30 +213,35 @@ export class HotUpdateManager {
 
   private runProcess(url: string): void {
     this.report(IAPMToolPointName.PERF_LX_HOTUPDATE_START, {});
-    this.update_start_time = Date.now();
+    const started = Date.now();
     this.log('准备子程序运行');
+    let worker: ChildProcess;
     try {
-      this.worker = this.needs.startWorker(url, this.needs.resourcesPath);
+      worker = this.needs.startWorker(url, this.needs.resourcesPath);
     } catch (error) {
       this.logError(error);
       return;
     }
-    this.worker
-      .on('message', message => this.toResult(message as HotUpdateChildMessage))
+    this.enter({ at: 'fetching', worker });
+    worker
+      .on('message', message => {
+        const result = message as HotUpdateChildMessage;
+        if (result.isSuccess) bundlesFetched.add(fileNameOf(url));
+        this.toResult(result, worker, started);
+      })
       .on('exit', () => this.log('子进程退出'))
       .on('error', this.logError)
       .on('disconnect', () => this.log('子进程断开连接'))
       .on('close', () => this.log('子进程退出 close'));
   }
 
-  private toResult(message: HotUpdateChildMessage): void {
+  private toResult(message: HotUpdateChildMessage, worker: ChildProcess, started: number): void {
     const { isSuccess, msg, loggerList } = message;
-    this.status = 'done';
-    this.preIsSuccess = isSuccess;
+    this.enter({ at: 'done', worker, isStaged: isSuccess });
     this.report(IAPMToolPointName.PERF_LX_HOTUPDATE_PRE_SUC, {
       preSuc: isSuccess ? 1 : 0,
       preErrorMsg: msg,
-      durationTime: Date.now() - this.update_start_time,
+      durationTime: Date.now() - started,
       downloadTime: message.download_time,
       zipTime: message.zip_time,
       checkAsarTime: message.check_archive_time,
@@ -228,8 +253,7 @@ export class HotUpdateManager {
 
   private startHelper(): void {
     const { resourcesPath } = this.needs;
-    // It is the client's program under another name, under which virus scanners like to take it away.
-    const program = existsSync(this.files.helper) ? this.files.helper : process.execPath;
+    const program = this.helperProgram();
     try {
       const output = [this.files.helperOutput, this.files.helperErrors].map(path => openSync(path, 'a'));
       const helper = spawn(program, [`--resourcesPath=${resourcesPath}`], {
@@ -243,6 +267,20 @@ export class HotUpdateManager {
       for (const file of output) closeSync(file);
     } catch (error) {
       this.logError(error);
+    }
+  }
+
+  /**
+   * The client's program under another name, under which virus scanners like to take it away. It is linked here: whoever
+   * packs or copies the client would make two large files of one.
+   */
+  private helperProgram(): string {
+    const { helper } = this.files;
+    try {
+      if (!existsSync(helper)) linkSync(process.execPath, helper);
+      return helper;
+    } catch {
+      return process.execPath;
     }
   }
 
@@ -273,6 +311,10 @@ export class HotUpdateManager {
   /** Of the worker and the helper. */
   private readonly logError = (error: unknown): void => this.logFailure(`子进程错误：${messageOf(error)}`);
 }
+
+/** The client is still the version for which the last bundle was fetched. */
+const isMadeForThis = (): boolean =>
+  String(localData.get(LocalDataKey.HOT_UPDATE_BASE)) === String(runtimeConfig.appVersionCode);
 
 const line = (origin: Origin, text: string) => `[asar更新] - ${origin} - ${text}`;
 

@@ -47,6 +47,8 @@ export interface HotUpdateResult {
   appVersionCode?: string | number;
   /** The bundle's file name. */
   fileName?: string;
+  /** Whatever was under way failed for want of room on the disk. */
+  isDiskFull?: boolean;
   /** Added by the helper: how long the new archive took to its place (ms), and what was logged meanwhile. */
   replaceTime?: number;
   winLogList?: LogEntry[];

@@ -130,6 +130,11 @@ test.each<
   expect(existsSync(files.bundle)).toBe(false);
 });
 
+test('a bundle that is refused for its digest is told with its number', async () => {
+  const { result } = await update({ manifest: { md5: '0' } });
+  expect(result).toMatchObject({ msg: 'diffError', appVersionCode: 274 });
+});
+
 test('nothing in a bundle gets past its own folder', async () => {
   await update({ others: { 'app.asar': 'hostile', 'bytecode.exe': 'hostile' } });
   expect(mainOf(files.archive)).toBe('new');

@@ -4,7 +4,7 @@ import { unzip } from '../../base/files/unzip';
 import { replaceFolder } from '../../base/files/whole-folders';
 import { writeWhole } from '../../base/store/whole-files';
 import { messageOf } from '../../base/tools/failures';
-import { transferError } from '../../downloads/transfer-records';
+import { isDiskFull, transferError } from '../../downloads/transfer-records';
 import { rm } from '../../shell/tools/held-files';
 import { diffMd5 } from './check-bundle';
 import { downloadBundle } from './download-bundle';
@@ -78,7 +78,7 @@ export class HotUpdateWorker {
     if (isWindows) await this.accessDir();
     await this.timed('download_time', () => this.downloadFile());
     await this.timed('zip_time', () => this.unZipFile());
-    this.manifest = await this.timed('check_archive_time', () => diffMd5(join(this.draft, UPDATE), this.log));
+    await this.timed('check_archive_time', () => this.diffMd5());
     await failingAs('unZipError', () => replaceFolder(join(this.draft, UPDATE), this.files.staged));
     if (isWindows) this.log.info('win准备工作完毕，待退出时替换');
     else await this.timed('replace_time', () => replaceArchive(folder, this.manifest!, this.log));
@@ -127,6 +127,12 @@ export class HotUpdateWorker {
     }
   }
 
+  private async diffMd5(): Promise<void> {
+    await diffMd5(join(this.draft, UPDATE), this.log, manifest => {
+      this.manifest = manifest;
+    });
+  }
+
   private async toResult(error?: HotUpdateError): Promise<void> {
     const { entries } = this.log;
     const isSuccess = error === undefined;
@@ -139,6 +145,7 @@ export class HotUpdateWorker {
       msg,
       appVersionCode: this.manifest?.appVersionCode,
       fileName: fileNameOf(this.needs.url),
+      ...(error && isDiskFull(error.cause) && { isDiskFull: true }),
     };
     await writeWhole(this.files.result, jsonText(result)).catch(failure =>
       this.log.error(messageOf(failure)),

@@ -1,0 +1,50 @@
+/** The running client's part in the trial of a new version: it has the home page call, and tells what came of it. */
+import { isOnTrial, tellTrial } from '../../base/files/program-trial';
+import { removeOlder } from '../../base/files/resource-archive';
+import { inBackground } from '../../base/log/background';
+import { HotUpdateLog } from '../../base/log/logger';
+import { PROJECT_PATH } from '../../config';
+import { isErrorPage } from '../../home/home-address';
+import type { Page, Window } from '../../shell/types';
+
+/** A page may have nothing to say by itself while nobody is signed in. */
+const CALL = `DacetClient.invokeMethod('TESTMETHOD')`;
+/** What a busy computer needs for that (ms). */
+const CALL_LIMIT = 5000;
+
+/** A silent one was there for long enough to call. */
+let homePage: 'expected' | 'silent' | 'called' = 'expected';
+
+/** Called once, when the home window is there. */
+export function startHomeTrial(window: Window | undefined): void {
+  const reason = process.env.VELMORA_WAY_BACK;
+  if (reason) HotUpdateLog.error('the version before runs instead of the newer one, since', reason);
+  // It was good at an earlier start, and needs none to go back to.
+  if (!isOnTrial()) inBackground('older programs', removeOlder(PROJECT_PATH));
+  else if (window) haveCall(window.page);
+}
+
+function haveCall(page: Page): void {
+  const ask = () =>
+    page
+      .executeJavaScript(CALL)
+      .catch(error => HotUpdateLog.error('the home page can not call the client:', error))
+      .finally(() => setTimeout(noteSilence, CALL_LIMIT).unref());
+  page.on('did-finish-load', ask);
+  void ask();
+}
+
+function noteSilence(): void {
+  if (homePage === 'expected') homePage = 'silent';
+}
+
+/** The client's page for a home page that can't be had shows that the client works, not that it finds its service. */
+export function hearTrialCall({ url }: Page): void {
+  homePage = 'called';
+  tellTrial(isErrorPage(url) ? 'excused' : 'called');
+}
+
+/** The student has closed the client. */
+export function excuseEnd(): void {
+  if (homePage !== 'silent') tellTrial('excused');
+}
