@@ -1,19 +1,36 @@
 import { inBackground } from '../base/log/background';
+import { dropped } from '../base/log/dropped';
 import { ContainerSetupLog, ContainerSignalManagerLog } from '../base/log/logger';
 import { messageOf } from '../base/tools/failures';
+import { pending } from '../base/tools/pending';
 import { handleRetryContainer, IDGenerator } from '../base/tools/tasks';
 import { type DispatchCounters, signInstance } from '../monitoring/reports/reports';
+import { apmTool } from '../monitoring/senders/apm';
 import { containerProtocol } from '../network';
+import { within } from '../shell/tools/time-limit';
 import type { Page } from '../shell/types';
-import { ContainerSignalType, ContainerSignalTypeText, type Hooks, SignLogCode } from '../vocabulary';
+import {
+  ContainerName,
+  ContainerSignalType,
+  ContainerSignalTypeText,
+  Hooks,
+  IAPMToolPointName,
+  SignLogCode,
+} from '../vocabulary';
 import type { HookReport } from '../vocabulary/contracts/second-generation';
-import { ConsumeRetries } from './consume-retries';
-import type { Container, ContainerTaskError } from './container';
-import { type ContainerConfig, convertTask2signalType } from './container-config';
+import type { Container } from './container';
+import type { ContainerConfig } from './container-config';
 import { type DispatchHook, executeHook } from './container-helpers';
 import type { ContainerRegister } from './container-register';
 import { commandDelivery, type Delivery, signalDelivery } from './delivery';
+import { ContainerTaskError, QuestionOver } from './lent-view';
+import type { Question } from './question';
 import type { ClassSignal, SignalConsumeConfig } from './signals';
+
+/** The rest of a batch waits no longer for a slow page (ms). */
+const PATIENCE = 2000;
+/** A page that dies sooner than this after its last return would die for ever (ms). */
+const MIN_LIFE = 10_000;
 
 export interface ContainerHooks {
   beforeSignalHandled?: DispatchHook;
@@ -28,6 +45,11 @@ export interface DispatcherOptions {
   retries?: number;
   /** The course container starts anew before it is tried again. */
   restartsCourse?: boolean;
+  /**
+   * A question whose page has died opens again, and the child finds his answer in it. The course container is not among
+   * them: with it the whole classroom opens again.
+   */
+  bringsBack?: boolean;
   /** Makes the counters of one class. */
   counters?: () => DispatchCounters;
 }
@@ -41,12 +63,11 @@ export class ContainerDispatcher {
   private hooks: ContainerHooks = {};
   private register!: ContainerRegister;
   private counters: DispatchCounters | undefined;
-  private readonly retries: ConsumeRetries;
   private readonly ids = new IDGenerator('consumeSignal_');
+  private takenUp: Promise<unknown> = Promise.resolve();
+  private nextBatch = pending();
 
-  constructor(private readonly options: DispatcherOptions = {}) {
-    this.retries = new ConsumeRetries(options);
-  }
+  constructor(private readonly options: DispatcherOptions = {}) {}
 
   _bootstrap(register: ContainerRegister): void {
     this.register = register;
@@ -61,12 +82,6 @@ export class ContainerDispatcher {
   /** The counters send their totals. */
   _stop(): void {
     this.counters?.stop();
-    this.retries.forgetAll();
-  }
-
-  /** What is under way to this container is not sent again. */
-  forget(name: string): void {
-    this.retries.forget(name);
   }
 
   _registerContainerHook(hooks: ContainerHooks): void {
@@ -80,41 +95,64 @@ export class ContainerDispatcher {
 
   // --- signals
 
-  /** A signal that fails costs only itself. */
+  /**
+   * One after the other, and batch after batch. A slow page holds up the rest of its batch for a moment, and no longer
+   * than until the next one comes.
+   */
   async _handleSignalDispatch(signals: ClassSignal[], _channel?: string): Promise<void> {
-    for (const signal of signals) {
-      const config = this.register.queryConfigBySignalNo(signal);
-      if (!config.conf) continue;
-      config.consumeId = this.ids.getNewId();
-      try {
-        await this.handleSignal(config);
-      } catch (error) {
-        ContainerSetupLog.error(`dispatch ${describe(config)} error=`, error);
+    const underWay: Promise<void>[] = [];
+    const { takenUp } = this;
+    this.nextBatch.resolve();
+    const nextBatch = pending();
+    this.nextBatch = nextBatch;
+    this.takenUp = (async () => {
+      await takenUp;
+      for (const signal of signals) {
+        const handled = this.handleSignal(signal);
+        underWay.push(handled);
+        await Promise.race([within(handled, PATIENCE), nextBatch.promise]);
       }
-    }
+    })();
+    await this.takenUp;
+    await Promise.all(underWay);
   }
 
-  private async handleSignal(config: SignalConsumeConfig): Promise<void> {
-    const { Bootstrap, Close } = ContainerSignalType;
-    if (config.signalType === Bootstrap || config.signalType === Close) config.container?.forgetSignals();
-    if (!(await executeHook(this.hooks.beforeSignalHandled, config))) {
+  /** The signal is for the question that its container shows now, however long it has to wait for its package. */
+  private async handleSignal(signal: ClassSignal): Promise<void> {
+    const config = this.begin(this.register.queryConfigBySignalNo(signal));
+    const { question, signalType } = config;
+    if (!question) return dropped('ContainerDispatcher', signal, 'no container has its number');
+    const isChange = signalType === ContainerSignalType.Update;
+    const wish = isChange && signal.data?.tid !== undefined ? question.awaitChange() : question.wish;
+    const fail = (error: unknown) => ContainerSetupLog.error(`dispatch ${describe(config)} error=`, error);
+    let consumed: Promise<void> | undefined;
+    const goOn = () => {
+      const isLate = isChange || signalType === ContainerSignalType.Bootstrap ? wish.over : '';
+      if (isLate) dropped('ContainerDispatcher', signal, isLate);
+      else consumed = this.consumeSignal(config).catch(fail);
+    };
+    if (!(await executeHook(this.hooks.beforeSignalHandled, config, goOn).catch(fail))) {
       ContainerSetupLog.error(`dispatch before 发往容器信令（容器管理）: ${describe(config)} can not next`);
-      return;
     }
+    await consumed;
+  }
+
+  private begin(config: SignalConsumeConfig): SignalConsumeConfig {
+    const { container, signalType } = config;
+    const question = signalType === ContainerSignalType.Bootstrap ? container?.ask() : container?.question;
+    return { ...config, consumeId: this.ids.getNewId(), question };
+  }
+
+  private async consumeSignal(config: SignalConsumeConfig): Promise<void> {
     ContainerSetupLog.info(`发往容器信令（容器管理）: ${describe(config)}`);
-    config.consumeResult = await this.consume(config, 'handleSignalConsume', () => this.sendSignal(config));
+    config.consumeResult = await this.consume(config, 'handleSignalConsume', async question => {
+      this.trace(config.signal, SignLogCode.ContainerInitSign);
+      await this.operate(config, question, signalDelivery(config)).finally(() =>
+        this.trace(config.signal, SignLogCode.ContainerLoadSign),
+      );
+    });
     await executeHook(this.hooks.afterSignalHandled, config);
     this.count(config);
-  }
-
-  private async sendSignal(config: SignalConsumeConfig): Promise<boolean> {
-    const { signal } = config;
-    this.trace(signal, SignLogCode.ContainerInitSign);
-    try {
-      return await this.operate(config, signalDelivery(config));
-    } finally {
-      this.trace(signal, SignLogCode.ContainerLoadSign);
-    }
   }
 
   private trace(signal: Partial<ClassSignal>, step: SignLogCode): void {
@@ -129,18 +167,17 @@ export class ContainerDispatcher {
   ): Promise<boolean> {
     const label = `发往容器命令（容器管理）:command=${typeText(command)} name=${containerName}`;
     ContainerSetupLog.info(label);
-    const config: SignalConsumeConfig = {
+    const config = this.begin({
       container: this.register.queryContainerByName(containerName),
       conf: this.register.queryContainerRegisterConfig(containerName),
-      consumeId: this.ids.getNewId(),
       commandData: data,
       command,
       signalType: command,
       signal: {},
-    };
-    const result = await this.consume(config, 'handleCommandConsume', async () => {
+    });
+    const result = await this.consume(config, 'handleCommandConsume', question => {
       ContainerSignalManagerLog.info('_dispatchCommandToContainer', JSON.stringify(data));
-      return this.operate(config, commandDelivery(config));
+      return this.operate(config, question, commandDelivery(config));
     });
     config.consumeResult = result;
     this.count(config);
@@ -152,56 +189,113 @@ export class ContainerDispatcher {
 
   /** Answers whether the container has done it, however many attempts that took. */
   private async consume(
-    config: SignalConsumeConfig,
+    { consumeId, question, signal, signalType }: SignalConsumeConfig,
     label: string,
-    send: () => Promise<boolean>,
+    send: (question: Question) => Promise<unknown>,
   ): Promise<boolean> {
-    const { consumeId, container, conf, signalType } = config;
-    if (!conf || (!container && signalType !== ContainerSignalType.Bootstrap)) {
+    if (!question) {
       ContainerSetupLog.error(`${label} not match`);
       return false;
     }
     const done = `${label} finally done! consumeId=${consumeId} type=${typeText(signalType)}`;
     try {
-      const result = await this.retries.run(config, send, failure =>
-        executeHook(this.hooks.errorSignalHandled, failure),
-      );
-      ContainerSetupLog.info(`${done} result=${result}`);
-      return result;
+      await send(question);
+      ContainerSetupLog.info(`${done} result=true`);
+      return true;
     } catch (error) {
+      if (error instanceof QuestionOver) dropped('ContainerDispatcher', signal, error.message);
       ContainerSetupLog.error(`${done} error=${messageOf(error)}`);
       return false;
     }
   }
 
-  /** Does to the container what the kind of signal asks for; rejects when the container fails. */
+  /** Does what the kind of signal asks for; rejects when the page fails. */
   private async operate(
-    { container, signalType }: SignalConsumeConfig,
+    config: SignalConsumeConfig,
+    question: Question,
     delivery: Delivery,
-  ): Promise<boolean> {
-    const isDone = (hook: Hooks | undefined) =>
-      hook !== undefined && convertTask2signalType[hook] === signalType;
+  ): Promise<unknown> {
+    const { container, signalType } = config;
+    const tries = (work: () => Promise<Hooks>) => this.persist(config, question, work);
     switch (signalType) {
       case ContainerSignalType.Normal:
         ContainerSignalManagerLog.info('receiveSignal', JSON.stringify(delivery.signal));
-        container?.receiveSignal([delivery.signal]);
-        return true;
+        return question.receiveSignal([delivery.signal]);
       case ContainerSignalType.Reset:
-        return isDone(await container?.resetAsync());
+        return question.reset();
       case ContainerSignalType.Close:
-        return isDone(await container?.destroyAsync());
+        return question.close();
       case ContainerSignalType.Bootstrap:
-        return isDone(await startContainer(container, delivery.start));
+        if (this.options.bringsBack && container?.containerName !== ContainerName.courseContainer) {
+          question.onLost = () => inBackground('return of a question', this.bringBack(config, question));
+        }
+        return question.open(startParams(delivery.start), tries);
       case ContainerSignalType.Update:
-        return isDone(await container?.updateAsync({ params: delivery.update }));
+        return question.inTurn(() => tries(() => question.change(Hooks.UPDATE, delivery.update)));
       default:
-        return false;
+        throw new Error(`nobody knows signals of type ${signalType}`);
     }
   }
 
+  /** A page that fails gets its tries, and the last failure is told. */
+  private async persist(
+    config: SignalConsumeConfig,
+    question: Question,
+    work: () => Promise<Hooks>,
+  ): Promise<Hooks> {
+    const { wish } = question;
+    for (let attempt = work; ; ) {
+      try {
+        return await attempt();
+      } catch (error) {
+        // Nobody waits between this look and the next attempt: what ends the question ends the trying.
+        if (!(error instanceof ContainerTaskError) || wish.over) throw error;
+        attempt = this.nextTry(config, question, error) ?? work;
+      }
+    }
+  }
+
+  /** What to do instead of the same again, if anything. */
+  private nextTry(config: SignalConsumeConfig, question: Question, failure: ContainerTaskError) {
+    const { name, task, message } = failure;
+    const { retryCount = 0, consumeId } = config;
+    if (retryCount >= (this.options.retries ?? 0)) {
+      ContainerSetupLog.error(`handleConsumeError：name=${name},task=${task} 重试次数超过最大值，不再重试`);
+      inBackground('errorSignalHandled', executeHook(this.hooks.errorSignalHandled, failure));
+      throw failure;
+    }
+    ContainerSetupLog.info(`_handleContainerError ${consumeId}, ${message}`);
+    config.retryCount = retryCount + 1;
+    const isCourse = name === ContainerName.courseContainer;
+    if (isCourse && this.options.restartsCourse) return () => this.restartCourse(question, retryCount + 1);
+    return question.isWithoutPage ? () => question.show() : undefined;
+  }
+
+  private async restartCourse(question: Question, retryCount: number): Promise<Hooks> {
+    const tell = (retryResult: 0 | 1, text: string) => {
+      ContainerSetupLog.error(`_handleContainerRetry: cocos retry rebuild${text}`);
+      const point = IAPMToolPointName.CONTAINER_COCOS_RETRY;
+      apmTool._log2APMV2({ point, retryCount, name: ContainerName.courseContainer, retryResult });
+    };
+    const shown = question.show();
+    await shown.then(
+      () => tell(1, '成功'),
+      error => tell(0, `失败 ${messageOf(error)}`),
+    );
+    return shown;
+  }
+
+  private async bringBack(config: SignalConsumeConfig, question: Question): Promise<void> {
+    const isHopeless = Date.now() - (config.broughtBackAt ?? 0) < MIN_LIFE;
+    if (isHopeless) return question.end('its page dies again and again');
+    config.broughtBackAt = Date.now();
+    await question.comeBack();
+    // The new view gets its place from the room's page, which hears of it here.
+    await executeHook(this.hooks.afterSignalHandled, config);
+  }
+
   private count(config: SignalConsumeConfig): void {
-    const { consumeId = '', consumeResult, signalType, conf } = config;
-    const retryCount = this.retries.take(consumeId);
+    const { consumeId = '', consumeResult, signalType, conf, retryCount = 0 } = config;
     ContainerSetupLog.debug(
       retryCount > 0
         ? `_countDispatchTask: ${consumeId} retry_count=${retryCount} result=${consumeResult}`
@@ -256,7 +350,7 @@ export class ContainerDispatcher {
     const params = config.containerStartParams ?? {};
     try {
       const formatted = containerProtocol._containerParamsFormat(params, 'permanent');
-      const hook = await startContainer(container, { ...params, ...formatted });
+      const hook = await container.start(startParams({ ...params, ...formatted }));
       ContainerSetupLog.debug('container.start onComplete!', sourceType, hook);
       return true;
     } catch (error) {
@@ -266,10 +360,5 @@ export class ContainerDispatcher {
   }
 }
 
-async function startContainer(
-  container: Container | undefined,
-  params: Record<string, unknown>,
-): Promise<Hooks> {
-  if (!container) throw new Error('container is not exist');
-  return container.start({ params, x: 0, y: 0, width: 1, height: 1 });
-}
+/** The page's owner gives its view a size when it is there. */
+const startParams = (params: Record<string, unknown>) => ({ params, x: 0, y: 0, width: 1, height: 1 });

@@ -21,17 +21,18 @@ export function getTracePoint({ trace_id, sig_no, smt }: Partial<ClassSignal>) {
   return trace_id ? { traceId: trace_id, sigNo: sig_no, smt } : {};
 }
 
-/** A hook lets the dispatch go on by calling `next`. */
+/** A hook lets the dispatch go on by calling `next`, also much later. */
 export type DispatchHook<Subject = SignalConsumeConfig> = (subject: Subject, next: () => void) => unknown;
 
 export async function executeHook<Subject>(
-  hook: DispatchHook<Subject> | undefined,
+  hook: DispatchHook<Subject> = (_, next) => next(),
   subject: Subject,
+  goOn = () => {},
 ): Promise<boolean> {
-  if (!hook) return true;
   let passes = false;
   await hook(subject, () => {
     passes = true;
+    goOn();
   });
   return passes;
 }

@@ -1,6 +1,7 @@
 import type { ClassSignal, ContainerSignalType } from '../vocabulary';
 import type { Container } from './container';
 import type { ContainerConfig } from './container-config';
+import type { Question } from './question';
 
 export type { ClassSignal };
 
@@ -13,6 +14,11 @@ export interface SignalConsumeConfig {
   signal: Partial<ClassSignal>;
   consumeId?: string;
   consumeResult?: boolean;
+  /** The one that it came for. */
+  question?: Question;
+  /** How often its page was tried again. */
+  retryCount?: number;
+  broughtBackAt?: number;
   command?: ContainerSignalType;
   commandData?: Record<string, unknown>;
 }

@@ -1,4 +1,5 @@
 import { inBackground } from '../base/log/background';
+import { dropped } from '../base/log/dropped';
 import { SocketServiceLog } from '../base/log/logger';
 import { type ClassSignal, SOCKET_CHANNEL } from '../vocabulary';
 import { type Clock, Timer } from './clock';
@@ -172,12 +173,15 @@ export class NoteChannel {
   private handOn(upTo = this.lastSignalId): void {
     const due = [...this.waiting].filter(([id]) => id <= upTo).sort(([a], [b]) => a - b);
     for (const [id] of due) this.waiting.delete(id);
-    const signals = due.flatMap(([, signal]) => (signal && this.isNew(signal) ? [signal] : []));
+    const signals = due.flatMap(([, signal]) => signal ?? []).filter(signal => this.isNew(signal));
     if (signals.length > 0) this.CBOnNoteMsg(signals);
   }
 
   /** The number alone doesn't tell: a service that starts anew counts from one again. */
-  private isNew({ sig_id, sig_uid, time_produce }: ClassSignal): boolean {
-    return this.handedOn.add(`${sig_id}_${sig_uid}_${time_produce}`);
+  private isNew(signal: ClassSignal): boolean {
+    const { sig_id, sig_uid, time_produce } = signal;
+    const isNew = this.handedOn.add(`${sig_id}_${sig_uid}_${time_produce}`);
+    if (!isNew) dropped('NoteChannel', signal, 'handed on before');
+    return isNew;
   }
 }

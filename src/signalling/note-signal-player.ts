@@ -1,3 +1,4 @@
+import { dropped } from '../base/log/dropped';
 import { NoteSignalLog } from '../base/log/logger';
 import { isObject } from '../base/tools/type-guards';
 import {
@@ -51,9 +52,9 @@ export class NOTESignalPlayer {
 
   handleSignals(signals: ClassSignal[]): void {
     for (const signal of signals) {
-      // Without data there is nothing to play.
-      if ((signal.data as unknown) !== '' && this.sendCache.add(keyOf(signal)))
-        this.held.set(keyOf(signal), signal);
+      if ((signal.data as unknown) === '') dropped('NOTESignalPlayer', signal, 'nothing to play');
+      else if (this.sendCache.add(keyOf(signal))) this.held.set(keyOf(signal), signal);
+      else dropped('NOTESignalPlayer', signal, 'repeated');
     }
     const isLate = signals.some(signal => timeOf(signal) < this.mediaNowTime);
     if (this.isRunning && isLate)

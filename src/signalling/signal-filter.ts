@@ -1,4 +1,4 @@
-import { SignalManagerLog } from '../base/log/logger';
+import { dropped } from '../base/log/dropped';
 import { isObject } from '../base/tools/type-guards';
 import { type ClassSignal, SignalVersion } from '../vocabulary';
 import type { SignalConfig } from './class-connection';
@@ -36,10 +36,11 @@ export class SignalFilter {
   /** The same signal can come over the socket, over HTTP and in a batch. */
   _LCSDataFilter(signals: ClassSignal[], { from }: Pick<DeliveryOptions, 'from'>): ClassSignal[] {
     if (from === 'recovery') return signals;
-    return signals.filter(({ sig_uid, time_produce, trace_id }) => {
+    return signals.filter(signal => {
+      const { sig_uid, time_produce, trace_id } = signal;
       if (!sig_uid || !time_produce || !trace_id) return true;
       const isNew = this._cacheLCSUniqueId.add(`${sig_uid}${time_produce}${trace_id}`);
-      if (!isNew) SignalManagerLog.info('LCSDataFilter repeat : ', sig_uid, time_produce, trace_id);
+      if (!isNew) dropped('_LCSDataFilter', signal, `LCSDataFilter repeat : ${time_produce} ${trace_id}`);
       return isNew;
     });
   }
@@ -51,10 +52,12 @@ export class SignalFilter {
   ): ClassSignal[] {
     return signals.filter(signal => {
       const { isnm, to_roomids, to_lessonid, lessonId, lesson_id } = signal;
-      if (isnm) return Array.isArray(to_roomids) && to_roomids.map(Number).includes(Number(configLiveRoomId));
       const lesson = [to_lessonid, lessonId, lesson_id].find(Number);
-      const isForUs = lesson !== undefined && Number(lesson) === Number(configLessonId);
-      if (lesson === undefined) SignalManagerLog.info('filterLessonId false', signal);
+      const isForUs = isnm
+        ? Array.isArray(to_roomids) && to_roomids.map(Number).includes(Number(configLiveRoomId))
+        : lesson !== undefined && Number(lesson) === Number(configLessonId);
+      const level = isnm || lesson !== undefined ? 'debug' : 'info';
+      if (!isForUs) dropped('_filterLessonId', signal, 'filterLessonId false', level);
       return isForUs;
     });
   }
@@ -65,7 +68,7 @@ export class SignalFilter {
     const operated = new Set(this.stored.operatedIds());
     return signals.filter(signal => {
       if (signal.sig_id && operated.has(String(signal.sig_id))) {
-        SignalManagerLog.info('filterOperatedSignal 前端已消费 ', signal.sig_id);
+        dropped('_filterOperatedSignal', signal, `filterOperatedSignal 前端已消费 ${signal.sig_id}`);
         return false;
       }
       if (signal.sig_id && !signal.packId) signal.packId = signal.sig_id;
@@ -74,17 +77,18 @@ export class SignalFilter {
   }
 
   _filterMsgId(signals: ClassSignal[]): ClassSignal[] {
-    return signals.filter(({ msg_id }) => {
-      if (!msg_id || this._cacheMsgId.add(msg_id)) return true;
-      SignalManagerLog.info('filterMsgId msg 重复', msg_id);
+    return signals.filter(signal => {
+      if (!signal.msg_id || this._cacheMsgId.add(signal.msg_id)) return true;
+      dropped('_filterMsgId', signal, `filterMsgId msg 重复 ${signal.msg_id}`);
       return false;
     });
   }
 
   _filterMsgIdV2(signals: ClassSignal[]): ClassSignal[] {
-    return signals.filter(({ sig_v, time_produce, sig_uid }) => {
+    return signals.filter(signal => {
+      const { sig_v, time_produce, sig_uid } = signal;
       if (sig_v !== SignalVersion.new || this._cacheSignId.add(`${time_produce}_${sig_uid}`)) return true;
-      SignalManagerLog.info('filterMsgIdV2 id 重复', time_produce, sig_uid);
+      dropped('_filterMsgIdV2', signal, `filterMsgIdV2 id 重复 ${time_produce}`);
       return false;
     });
   }
@@ -93,11 +97,13 @@ export class SignalFilter {
   _filterMsgIdByInteractId(signals: ClassSignal[]): ClassSignal[] {
     if (this.isAI) return signals;
     const states = this.stored.answerStates();
-    return signals.filter(({ data }) => {
-      const interactId = isObject(data) ? data.interactId : undefined;
+    return signals.filter(signal => {
+      const interactId = isObject(signal.data) ? signal.data.interactId : undefined;
       const state = states.find(one => one.interactId === interactId && Number(one.excludeInPlayback) === 1);
-      if (state) this.notify(`回放暂不支持${state.interactType || '当前互动'}哦\n请在直播中参与`);
-      return !state;
+      if (!state) return true;
+      dropped('_filterMsgIdByInteractId', signal, 'left out in a replay');
+      this.notify(`回放暂不支持${state.interactType || '当前互动'}哦\n请在直播中参与`);
+      return false;
     });
   }
 }

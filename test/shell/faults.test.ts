@@ -1,15 +1,16 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { rmSync } from 'node:fs';
+import { rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { dirname } from 'node:path';
+import { dirname, join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { EngineSession } from '../../src/shell/engine/session';
 import type { Page, PageEvents, View, Window } from '../../src/shell/types';
 import { browserProcesses } from '../support/browser-leftovers';
-import { type RealShell, startRealShell } from '../support/real-shell';
+import { newFolder, type RealShell, startRealShell } from '../support/real-shell';
 
 let real: RealShell;
 let window: Window;
@@ -53,6 +54,17 @@ test('one of three views crashes: it says so, the others go on, and it can load 
   for (const view of [one, two, three]) view!.destroy();
 });
 
+test('a process that ends in the first moments of its page is noticed, too', async () => {
+  const view = real.shell.windows.createView();
+  window.addView(view);
+  const loading = view.page.loadURL(real.page('', 'young.localhost')).catch(error => error.kind);
+  const { page } = view as never as { page: { session?: { send(method: string): Promise<unknown> } } };
+  await expect.poll(() => page.session, { interval: 1 }).toBeTruthy();
+  page.session!.send('Page.crash').catch(() => {});
+  expect(await loading).toBe('crashed');
+  view.destroy();
+});
+
 test('a page that hangs is noticed, and another one can take its place', async () => {
   const view = await addView('loop.localhost');
   const { windows } = real.shell;
@@ -71,19 +83,41 @@ test('a page that hangs is noticed, and another one can take its place', async (
   view.destroy();
 });
 
-test('a view that hangs takes no later page of its site along when it is closed', async () => {
+test.each([
+  ['has been noticed', (page: Page) => next(page, 'unresponsive')],
+  ['is told by whoever has waited for it', (page: Page) => delay(100).then(() => page.giveUp())],
+])('a view that hangs, which %s, takes no later page of its site along', async (_how, isKnown) => {
   const view = await addView('stuck.localhost');
   const { windows } = real.shell;
   const limit = windows.busyLimit;
   windows.busyLimit = 300;
-  const busy = next(view.page, 'unresponsive');
   view.page.executeJavaScript('for (;;);').catch(() => {});
-  await busy;
+  await isKnown(view.page);
   windows.busyLimit = limit;
   view.destroy();
   const after = await addView('stuck.localhost');
   expect(await after.page.executeJavaScript('document.title')).toBe('view');
   after.destroy();
+});
+
+test('courseware that hangs is noticed when it is closed after some seconds', async () => {
+  const folder = newFolder();
+  writeFileSync(join(folder, 'index.html'), '<title>lesson</title>');
+  real.shell.network.allowFiles(folder);
+  const open = async () => {
+    const view = real.shell.windows.createView();
+    window.addView(view);
+    await view.page.loadFile(join(folder, 'index.html'));
+    return view;
+  };
+  const view = await open();
+  view.page.executeJavaScript('for (;;);').catch(() => {});
+  await delay(4500);
+  view.destroy();
+  const after = await open();
+  expect(await after.page.executeJavaScript('document.title')).toBe('lesson');
+  after.destroy();
+  rmSync(folder, { recursive: true });
 });
 
 test('loads that fail reject with the reason; the page can load on', async () => {

@@ -70,6 +70,7 @@ export class FakePage extends Events<PageEvents> implements Page {
   }
   reload(): void {}
   stop(): void {}
+  giveUp(): void {}
   canGoBack(): boolean {
     return false;
   }

@@ -26,7 +26,9 @@ export class PlayedHost implements HostWindowAdaptor {
     return this.views.has(name);
   }
   async destroyBrowserView(name: string): Promise<void> {
+    const page = this.views.get(name);
     this.views.delete(name);
+    page?.end();
   }
   private hear(page: FakePage, script: string): void {
     this.scripts.push(script);

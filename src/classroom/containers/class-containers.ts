@@ -1,5 +1,6 @@
-import { roomControllerEvent, signalEvent } from '../../base/events/event-bus';
+import { signalEvent } from '../../base/events/event-bus';
 import { inBackground } from '../../base/log/background';
+import { dropped } from '../../base/log/dropped';
 import { ContainerManagerLog } from '../../base/log/logger';
 import {
   AI_CONTAINER_RETRY_MAX,
@@ -25,9 +26,7 @@ import {
   SP_EVENT,
 } from '../../vocabulary';
 import type { HookReport } from '../../vocabulary/contracts/second-generation';
-import { HeldSignals } from './held-signals';
 import type { ZozodAdHostWindowAdaptor } from './host-window';
-import { OpenQuestions } from './open-questions';
 
 const ROOM = 'room';
 
@@ -68,8 +67,8 @@ export class ZozodAdContainerBiz {
   private readonly permanent = new Promise<PermanentStatus>(resolve => {
     this.tellPermanent = resolve;
   });
-  private readonly held = new HeldSignals();
-  private readonly open = new OpenQuestions();
+  /** Signals whose packages didn't come, by these: the room's page may have that tried again. */
+  private readonly refused = new Map<string, () => void>();
   private hasEnded = false;
 
   constructor(
@@ -80,6 +79,7 @@ export class ZozodAdContainerBiz {
     this.dispatcher = new ContainerDispatcher({
       retries: lecture.isAI ? AI_CONTAINER_RETRY_MAX : CONTAINER_RETRY_MAX,
       restartsCourse: !lecture.isAI,
+      bringsBack: true,
       counters: countDispatchLog,
     });
     this.dispatcher._bootstrap(this.register);
@@ -90,7 +90,6 @@ export class ZozodAdContainerBiz {
     });
     this.registered = this.registerAll();
     if (!lecture.isAI) signalEvent.on(SP_EVENT.SP_ON_MESSAGE, this.takeSignals);
-    roomControllerEvent.on('render-process-gone', this.bringBack);
   }
 
   private async registerAll(): Promise<void> {
@@ -115,7 +114,6 @@ export class ZozodAdContainerBiz {
   end(): void {
     this.hasEnded = true;
     signalEvent.off(SP_EVENT.SP_ON_MESSAGE, this.takeSignals);
-    roomControllerEvent.off('render-process-gone', this.bringBack);
     this.needs.hostWindow.end();
     for (const container of this.register.containerList) container.abandon('the class has ended');
     this.dispatcher._stop();
@@ -153,8 +151,12 @@ export class ZozodAdContainerBiz {
   /** Those that a container of this class answers to. What was sent before the student came has its data as text. */
   private ownSignals(signals: ClassSignal[]): ClassSignal[] {
     const numbers = this.register._registerSignalNo;
+    const isOwn = ({ sig_no }: ClassSignal) => numbers.includes(Number(sig_no));
+    for (const signal of signals) {
+      if (!isOwn(signal)) dropped('ZozodAdContainerBiz', signal, 'no container has its number', 'debug');
+    }
     return signals
-      .filter(({ sig_no }) => numbers.includes(Number(sig_no)))
+      .filter(isOwn)
       .map(signal => ({ ...(parseDeepData(signal) as ClassSignal), sig_no: Number(signal.sig_no) }));
   }
 
@@ -166,38 +168,18 @@ export class ZozodAdContainerBiz {
     ContainerManagerLog.info('beforeSignalHandled', ContainerSignalTypeText[signalType], name, detail);
     this.needs.periods.beforeSignal(name, signalType);
     const request = { signal, actionType: signalType, container: { name, rootPath } };
-    const mayPass = await this.held.hold(name, signalType, signal as ClassSignal, () =>
-      this.needs.gate.handleTid(request),
-    );
+    const mayPass = await this.needs.gate.handleTid(request);
     if (name === ContainerName.courseContainer && signalType === ContainerSignalType.Reset) this.showRoom();
-    if (!mayPass) return;
-    // A page that dies of the change comes back with it.
-    const isChange = signalType === ContainerSignalType.Update && name !== ContainerName.courseContainer;
-    if (isChange) this.open.note(name, signalType, signal as ClassSignal);
-    next();
+    if (mayPass) next();
+    else this.refused.set(String(signal.data?.tid), next);
   };
 
   private readonly afterSignal = (task: SignalConsumeConfig): void => {
-    const { conf, signal, signalType, consumeResult } = task;
+    const { conf, signalType, consumeResult } = task;
     if (!conf || signalType === undefined) return;
-    const { containerName: name } = conf;
-    if (consumeResult && name !== ContainerName.courseContainer) {
-      this.open.note(name, signalType, signal as ClassSignal);
-    }
     this.needs.periods.afterSignal(conf.containerName, signalType);
     const kind = ContainerSignalTypeText[signalType];
     ContainerManagerLog.info('afterSignalHandled', kind, conf.containerName, consumeResult);
-  };
-
-  /**
-   * A question whose page has died opens again, and the child finds his answer in it. The course container is not
-   * among them: with it the whole classroom opens again.
-   */
-  private readonly bringBack = ({ name }: { name: string }): void => {
-    const signals = this.open.take(name);
-    if (signals.length === 0) return;
-    ContainerManagerLog.info(`${name} is brought back`);
-    inBackground(`return of ${name}`, this.dispatcher._handleSignalDispatch(signals));
   };
 
   private showRoom(): void {
@@ -217,20 +199,17 @@ export class ZozodAdContainerBiz {
     return this.register.queryContainerCloseSignal(Number(signal.sig_no));
   }
 
-  /** Has a package fetched again. When it comes, the question that had to do without it opens. */
+  /** Has a package fetched again. When it comes, the signal that had to do without it goes on. */
   async retryPackage(tid: number | string): Promise<void> {
     if (!(await this.needs.gate.reTryTid(tid))) return;
-    const signal = this.held.takeRefused(tid);
-    if (signal) await this.dispatcher._handleSignalDispatch([signal]);
+    this.refused.get(String(tid))?.();
+    this.refused.delete(String(tid));
   }
 
   /** Fails with what the page that has asked is told. */
   async close(name: string, type: CloseType): Promise<void> {
     const container = this.register.queryContainerByName(name);
     if (!container) throw new Error('目标容器不存在');
-    this.open.forget(name);
-    this.held.overtake(name);
-    this.dispatcher.forget(name);
     this.showRoom();
     if (Number(type) === CloseType.RESET) await container.resetAsync();
     if (Number(type) === CloseType.DESTROY) await container.destroyAsync();

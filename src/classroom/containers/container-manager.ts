@@ -39,6 +39,7 @@ export interface ContainerManagerNeeds extends Pick<ClassContainersNeeds, 'perio
 /** The door to the containers of the running class, and to none outside a class. */
 export class ZozodAdContainerManager {
   private running: ZozodAdContainerBiz | undefined;
+  private gate: ResourceGate | undefined;
   private unsubscribe: Unsubscribe = () => {};
 
   constructor(private readonly needs: ContainerManagerNeeds) {}
@@ -66,9 +67,11 @@ export class ZozodAdContainerManager {
   private makeGate(): ResourceGate {
     const { updates } = this.needs;
     const { SIGNAL_RESOURCE_INTERCEPT, RETRY_TID_RESOURCE_INTERCEPT } = ILectureUpdateEventName;
-    const gate = this.needs.makeGate(status =>
-      updates.dispatchToRenderer({ event: SIGNAL_RESOURCE_INTERCEPT, data: status }),
-    );
+    const gate = this.needs.makeGate(status => {
+      // A package may come, or fail, when its class has ended.
+      if (this.gate === gate) updates.dispatchToRenderer({ event: SIGNAL_RESOURCE_INTERCEPT, data: status });
+    });
+    this.gate = gate;
     updates.listenRendererAction(({ event, data }) => {
       if (event !== RETRY_TID_RESOURCE_INTERCEPT || !this.running) return;
       inBackground('retry of a package', this.running.retryPackage((data as { tid: number }).tid));
@@ -109,7 +112,7 @@ export class ZozodAdContainerManager {
   _stop(): void {
     if (!this.running) return;
     this.running.end();
-    this.running = undefined;
+    this.running = this.gate = undefined;
     containerProtocol._stop();
   }
 

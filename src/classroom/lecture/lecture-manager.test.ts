@@ -100,6 +100,16 @@ test('a page that begins again in its window starts nothing twice; another windo
   expect(told.filter(line => line === 'socket+')).toHaveLength(2);
 });
 
+test('a live class that its page ends and begins again is a live class', () => {
+  const window = windowOf('class');
+  for (const _ of [1, 2]) {
+    manager._lectureBootstrap(OPTIONS, window);
+    manager._lectureClose();
+  }
+  expect(told.filter(line => line === 'socket+')).toHaveLength(2);
+  expect(told).not.toContain('player+');
+});
+
 test('a class that is left at once opens no container any more', async () => {
   manager._lectureBootstrap(OPTIONS, windowOf('class'));
   leaveClass();

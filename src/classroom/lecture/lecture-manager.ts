@@ -31,6 +31,8 @@ export interface LectureNeeds {
 /** Starts and stops what runs inside a class: as the room page asks, and at the latest when the class is left. */
 export class LectureManager {
   private running: { lecture: RoomLecture; window: MainWindow } | undefined;
+  /** A class stays of its kind when its page ends it and begins again: by then the room's type is forgotten. */
+  private readonly lectures = new WeakMap<MainWindow, RoomLecture>();
 
   constructor(private readonly needs: LectureNeeds) {}
 
@@ -44,7 +46,9 @@ export class LectureManager {
     localData.set(LocalDataKey.D3D_TYPE, options.d3dType || 0);
     appState.setState(ROOM.GO_ROOM_OPTIONS, options);
     this.running?.lecture._close();
-    this.startServices(this.lectureOfRoom(), options, window);
+    const lecture = this.lectures.get(window) ?? this.lectureOfRoom();
+    this.lectures.set(window, lecture);
+    this.startServices(lecture, options, window);
     globalEventHub.once(IAppGlobalEventEnumV2.APP_BEFORE_CLASSEXIT, this._lectureClose);
     return true;
   }

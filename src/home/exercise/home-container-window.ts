@@ -1,5 +1,5 @@
 import { BeforeClassLog } from '../../base/log/logger';
-import type { ContainerLoad, ContainerRegister, ContainerView, HostWindowAdaptor } from '../../containers';
+import type { ContainerLoad, ContainerView, HostWindowAdaptor } from '../../containers';
 import type { Rectangle } from '../../shell/types';
 import { BEFORE_BROWSERVIEW_TYPE, BEFORE_EVENT_NAME } from '../../vocabulary';
 import { bridgeScript } from '../../windows/bridge-scripts';
@@ -16,10 +16,7 @@ export class HomeContainerWindow implements HostWindowAdaptor {
   /** By the container's name. */
   private readonly viewIds = new Map<string, number>();
 
-  constructor(
-    private readonly views: BeforeClassBvManager,
-    private readonly register: ContainerRegister,
-  ) {}
+  constructor(private readonly views: BeforeClassBvManager) {}
 
   /** In front, but without a size until its first question is there. */
   async load(options: ContainerLoad): Promise<ContainerView> {
@@ -82,7 +79,7 @@ export class HomeContainerWindow implements HostWindowAdaptor {
    * home page hears of either.
    */
   private watch(view: BVInstance): void {
-    const { page, name } = view;
+    const { page } = view;
     const lose = () => {
       const news = lostView(view);
       void this.views.destroyBrowserView(view.id);
@@ -90,10 +87,6 @@ export class HomeContainerWindow implements HostWindowAdaptor {
     };
     page.on('process-gone', lose);
     page.on('unresponsive', lose);
-    page.on('destroyed', () => {
-      const container = this.register.queryContainerByName(name);
-      if (container?.viewInstanceID === view.id) container.abandon('容器页面已关闭');
-    });
   }
 }
 

@@ -42,7 +42,7 @@ export class BeforeClassContainerManager {
   private readonly hostWindow: HomeContainerWindow;
 
   constructor(private readonly views: BeforeClassBvManager) {
-    this.hostWindow = new HomeContainerWindow(views, this.register);
+    this.hostWindow = new HomeContainerWindow(views);
   }
 
   bootstrap(): void {

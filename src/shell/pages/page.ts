@@ -73,6 +73,10 @@ export interface PageSurroundings {
 const PAINT_LIMIT = 250;
 const PROCESS_LIMIT_MS = 1000;
 const CRASH_LIMIT_MS = 3000;
+/** A page that goes on in another process is heard from there by then. */
+const NEXT_SESSION_MS = 1000;
+/** Courseware that has owed an answer for so long when it is closed hangs. */
+const COURSEWARE_SILENCE_MS = 2000;
 
 export class ShellPage extends Events<PageEvents> implements Page {
   title = '';
@@ -148,6 +152,10 @@ export class ShellPage extends Events<PageEvents> implements Page {
 
   stop(): void {
     this.loading.stop();
+  }
+
+  giveUp(): void {
+    this.pulse.isResponsive = false;
   }
 
   canGoBack(): boolean {
@@ -274,7 +282,9 @@ export class ShellPage extends Events<PageEvents> implements Page {
     this.session = session;
     this.hasCrashed = false;
     session.onClosed(() => {
-      if (this.session === session) this.session = null;
+      if (this.session !== session) return;
+      this.session = null;
+      setTimeout(() => this.checkProcess(), NEXT_SESSION_MS).unref();
     });
     this.loading.follow(session);
     session.on('Network.requestWillBeSent', ({ requestId }) => this.noteProcess(requestId));
@@ -290,6 +300,11 @@ export class ShellPage extends Events<PageEvents> implements Page {
       this.port.openRoot(session),
       this.callAs(session),
     ]);
+  }
+
+  /** The engine doesn't tell of a process that dies in the first moments of a page: that would load for ever. */
+  private checkProcess(): void {
+    if (!this.session && this.isLoading) this.crashed({ reason: 'crashed' });
   }
 
   /** A frame nested in the page has a process of its own. */
@@ -346,8 +361,10 @@ export class ShellPage extends Events<PageEvents> implements Page {
     this.emit('process-gone', details);
   }
 
+  /** Courseware has its process to itself, so it is given up sooner: nobody else goes with it. */
   get isStuck(): boolean {
-    return this.session !== null && !this.hasCrashed && !this.pulse.isResponsive;
+    const isSilent = this.url.startsWith('file:') && this.pulse.silence > COURSEWARE_SILENCE_MS;
+    return this.session !== null && !this.hasCrashed && (isSilent || !this.pulse.isResponsive);
   }
 
   /** Works as long as its frame is there. */

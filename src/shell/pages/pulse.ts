@@ -5,8 +5,14 @@ import type { ShellPage } from './page';
 export class Pulse {
   isResponsive = true;
   private question: Promise<void> | null = null;
+  private askedAt = 0;
 
   constructor(private readonly page: ShellPage) {}
+
+  /** For how long the page has owed an answer (ms). */
+  get silence(): number {
+    return this.question ? performance.now() - this.askedAt : 0;
+  }
 
   /** False when the page is too busy to say a word. */
   async answersWithin(limit: number): Promise<boolean> {
@@ -32,7 +38,10 @@ export class Pulse {
   }
 
   private ask(): Promise<void> {
-    this.question ??= this.askOnce();
+    if (!this.question) {
+      this.askedAt = performance.now();
+      this.question = this.askOnce();
+    }
     return this.question;
   }
 

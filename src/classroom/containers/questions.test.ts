@@ -1,0 +1,513 @@
+/** What a child sees of a lesson whose pages hang, die and come late while the teacher goes on. */
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { type FakePage, resetFakeShell } from '../../../test/support/fake-shell';
+import {
+  CLOSE,
+  lesson as course,
+  NORMAL,
+  PlayedClass,
+  question,
+  RESET,
+  START,
+  teacherSends,
+  UPDATE,
+} from '../../../test/support/played-class';
+import { type ClassSignal, CloseType, type Hooks } from '../../vocabulary';
+
+vi.mock('../../shell', async () => (await import('../../../test/support/fake-shell')).fakeShell);
+vi.mock('../../monitoring/senders/apm');
+vi.mock('../../monitoring/reports/reports', () => ({
+  signInstance: { signLogUpload: async () => {} },
+  countDispatchLog: () => ({ start() {}, afterDispatch() {}, stop() {} }),
+}));
+// The disk has a time of its own.
+vi.mock('node:fs/promises', async original => ({ ...(await original<object>()), access: async () => {} }));
+
+interface Screen {
+  page?: number;
+  question?: number;
+  /** The question whose solution can be seen. */
+  solution?: number;
+}
+
+const COURSE = 'courseContainer';
+const QUESTION = 'CODE_114';
+const NEVER = 1e9;
+const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+
+class Lesson {
+  readonly class = new PlayedClass();
+  /** What the child should see after all that was done. */
+  wanted: Screen = {};
+  /** What a question's page needs for each step (ms). */
+  slowness = 50;
+  private readonly screens = new Map<FakePage, Screen>();
+  private readonly ears = new Map<FakePage, FakePage['answer']>();
+  private readonly packages = new Map<number, (hasCome: boolean) => void>();
+  private batch: ClassSignal[] | undefined;
+  private lastId = 0;
+
+  async begin(): Promise<void> {
+    const { host, gate } = this.class;
+    host.behaviour = (page, hook) => this.carryOut(page, hook);
+    gate.mockImplementation(async ({ signal: { data } }) => {
+      const tid = Number(data?.tid);
+      return tid ? new Promise<boolean>(come => this.packages.set(tid, come)) : true;
+    });
+    const begun = this.class.begin();
+    await vi.waitFor(() => expect(host.pages).toHaveLength(1));
+    await pass(200);
+    await begun;
+    this.turnTo(1);
+    await pass(200);
+  }
+
+  private carryOut(page: FakePage, hook: Hooks): void {
+    if (hook === 'LOAD') this.furnish(page);
+    const [, text = '{}'] = /triggerHook\('\w+', (.*)\);$/s.exec(page.scripts.at(-1) ?? '') ?? [];
+    const { page: at, question: id } = JSON.parse(text).data ?? {};
+    const work = () => {
+      if (hook !== 'DESTROY') this.screens.set(page, { page: at, question: id });
+      this.report(page, hook);
+    };
+    setTimeout(work, page.url.includes(COURSE) ? 50 : this.slowness);
+  }
+
+  private report(page: FakePage, hookName: Hooks): void {
+    if (!page.isDestroyed) this.class.manager._callHookFinished(page, { hookName });
+  }
+
+  private furnish(page: FakePage): void {
+    const hear = page.answer;
+    this.ears.set(page, script => {
+      const [, signals] = /^void receiveSignal\((.*)\)$/s.exec(script) ?? [];
+      if (signals) Object.assign(this.screens.get(page)!, JSON.parse(signals).at(-1).data);
+      return hear(script);
+    });
+    page.answer = this.ears.get(page)!;
+  }
+
+  get seen(): Screen {
+    const [course, question] = [COURSE, QUESTION].map(name => this.screens.get(this.viewOf(name)!));
+    return { page: course?.page, question: question?.question, solution: question?.solution };
+  }
+
+  private viewOf(name: string): FakePage | undefined {
+    return this.class.host.views.get(name);
+  }
+
+  /** Whether he sees in time what he should, and nothing else comes later. */
+  async isRight(limit: number): Promise<void> {
+    for (let waited = 0; waited < limit && !this.isAsWanted; waited += 50) await pass(50);
+    expect(this.seen).toEqual(this.wanted);
+    await pass(70_000);
+    expect(this.seen).toEqual(this.wanted);
+  }
+
+  private get isAsWanted(): boolean {
+    return JSON.stringify(this.seen) === JSON.stringify(this.wanted);
+  }
+
+  private show(question?: number, solution?: number): void {
+    this.wanted = { page: this.wanted.page, question, solution };
+  }
+
+  // --- the teacher
+
+  private send(signal: ClassSignal): void {
+    if (this.batch) this.batch.push(signal);
+    else teacherSends(signal);
+  }
+  /** As after a break of the line. */
+  atOnce(deeds: () => void): void {
+    const batch: ClassSignal[] = [];
+    this.batch = batch;
+    deeds();
+    this.batch = undefined;
+    teacherSends(...batch);
+  }
+  turnTo(page: number, tid?: number): void {
+    this.wanted.page = page;
+    this.send(course(UPDATE, { page, tid }));
+  }
+  resetPages(): void {
+    this.wanted.page = undefined;
+    this.send(course(RESET));
+  }
+  ask(tid?: number): void {
+    this.show(++this.lastId);
+    this.send(question(START, { question: this.lastId, tid }));
+  }
+  change(): void {
+    this.show(++this.lastId);
+    this.send(question(UPDATE, { question: this.lastId }));
+  }
+  solve(): void {
+    if (this.wanted.question) this.show(this.wanted.question, this.lastId);
+    this.send(question(NORMAL, { solution: this.lastId }));
+  }
+  close(): void {
+    this.show();
+    this.send(question(CLOSE));
+  }
+
+  // --- everybody else
+
+  closeByRoom(type: CloseType = CloseType.DESTROY): void {
+    this.show();
+    void this.class.close(QUESTION, type);
+  }
+  /** The child says that he is stuck. */
+  forceEnd(name = QUESTION): void {
+    if (name === QUESTION && this.viewOf(name)) this.show();
+    void this.class.host.destroyBrowserView(name);
+  }
+  packageComes(tid: number, hasCome = true): void {
+    this.packages.get(tid)?.(hasCome);
+  }
+  bringPackages(): void {
+    for (const tid of this.packages.keys()) this.packageComes(tid);
+  }
+  die(): void {
+    this.viewOf(QUESTION)?.emit('process-gone', { reason: 'crashed', exitCode: 1 });
+  }
+  hang(name = QUESTION): void {
+    const page = this.viewOf(name);
+    if (page) page.answer = () => new Promise(() => {});
+  }
+  reload(name = QUESTION): void {
+    const page = this.viewOf(name);
+    if (!page) return;
+    this.screens.set(page, {});
+    page.answer = this.ears.get(page)!;
+    this.report(page, 'LOAD');
+  }
+}
+
+let lesson: Lesson;
+beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+  resetFakeShell();
+  lesson = new Lesson();
+  await lesson.begin();
+});
+afterEach(() => {
+  lesson.class.end();
+  vi.useRealTimers();
+});
+
+/** Each leaves a lesson in which something has gone wrong, and says how soon (ms) the child sees what he should. */
+const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] = [
+  [
+    'the room closes a question whose page does not get ready',
+    async lesson => {
+      lesson.slowness = NEVER;
+      lesson.ask();
+      await pass(4000);
+      lesson.slowness = 50;
+      lesson.closeByRoom(CloseType.DESTROY);
+      return 0;
+    },
+  ],
+  [
+    'the room resets a question whose page does not get ready',
+    async lesson => {
+      lesson.slowness = NEVER;
+      lesson.ask();
+      await pass(4000);
+      lesson.slowness = 50;
+      lesson.closeByRoom(CloseType.RESET);
+      return 0;
+    },
+  ],
+  [
+    'the room closes a question whose package is on its way',
+    async lesson => {
+      lesson.ask(5);
+      await pass(1000);
+      lesson.closeByRoom(CloseType.DESTROY);
+      await pass(100);
+      lesson.packageComes(5);
+      return 0;
+    },
+  ],
+  [
+    "a page takes the lesson's pages away",
+    async lesson => {
+      lesson.forceEnd(COURSE);
+      await pass(1000);
+      lesson.turnTo(2);
+      return 500;
+    },
+  ],
+  [
+    'the solution comes after the room has closed its question',
+    async lesson => {
+      lesson.ask();
+      await pass(1000);
+      lesson.closeByRoom(CloseType.DESTROY);
+      await pass(1000);
+      lesson.solve();
+      lesson.close();
+      lesson.ask();
+      return 500;
+    },
+  ],
+  [
+    'the solution comes for a question whose package has not come',
+    async lesson => {
+      lesson.ask(6);
+      lesson.packageComes(6, false);
+      await pass(100);
+      lesson.solve();
+      await pass(100);
+      lesson.ask();
+      return 500;
+    },
+  ],
+  [
+    "the lesson's page hangs, and the teacher goes on",
+    async lesson => {
+      lesson.hang(COURSE);
+      lesson.turnTo(3);
+      await pass(1000);
+      teacherSends(course(NORMAL, {}));
+      return 15_500;
+    },
+  ],
+  [
+    'a question is changed, and solved, while its page starts slowly',
+    async lesson => {
+      lesson.slowness = 6000;
+      lesson.ask();
+      await pass(1000);
+      lesson.change();
+      await pass(1000);
+      lesson.solve();
+      return 18_000;
+    },
+  ],
+  [
+    'the page of a question needs its third try',
+    async lesson => {
+      lesson.slowness = NEVER;
+      lesson.ask();
+      lesson.solve();
+      await pass(20_000);
+      lesson.slowness = 50;
+      return 11_000;
+    },
+  ],
+  [
+    'the child ends a question that hangs',
+    async lesson => {
+      lesson.ask();
+      await pass(1000);
+      lesson.hang();
+      await pass(1000);
+      lesson.forceEnd();
+      lesson.close();
+      lesson.ask();
+      return 500;
+    },
+  ],
+  [
+    'the child ends a question that still loads',
+    async lesson => {
+      lesson.slowness = 5000;
+      lesson.ask();
+      await pass(1000);
+      lesson.forceEnd();
+      return 0;
+    },
+  ],
+  [
+    'the page of a question dies while it changes',
+    async lesson => {
+      lesson.ask();
+      await pass(1000);
+      lesson.slowness = 500;
+      lesson.change();
+      await pass(100);
+      lesson.die();
+      return 2000;
+    },
+  ],
+  [
+    'the page of a solved question dies',
+    async lesson => {
+      lesson.ask();
+      await pass(1000);
+      lesson.change();
+      await pass(1000);
+      lesson.solve();
+      await pass(1000);
+      lesson.die();
+      return 500;
+    },
+  ],
+  [
+    'a question is closed while it changes slowly',
+    async lesson => {
+      lesson.ask();
+      await pass(1000);
+      lesson.slowness = 9000;
+      lesson.change();
+      await pass(1000);
+      lesson.slowness = 50;
+      lesson.close();
+      return 100;
+    },
+  ],
+  [
+    'the package of a page comes after that of the next one',
+    async lesson => {
+      lesson.turnTo(7, 7);
+      lesson.turnTo(8, 8);
+      await pass(1000);
+      lesson.packageComes(8);
+      await pass(1000);
+      lesson.packageComes(7);
+      return 0;
+    },
+  ],
+  [
+    'the package of a page comes when nothing is to be shown any more',
+    async lesson => {
+      lesson.turnTo(7, 7);
+      lesson.resetPages();
+      await pass(1000);
+      lesson.packageComes(7);
+      return 0;
+    },
+  ],
+  [
+    "the lesson's page is loaded anew",
+    async lesson => {
+      lesson.turnTo(4);
+      await pass(1000);
+      lesson.reload(COURSE);
+      return 500;
+    },
+  ],
+  [
+    'a question that hangs while it loads is closed, and the page is turned',
+    async lesson => {
+      lesson.slowness = NEVER;
+      lesson.ask();
+      await pass(500);
+      lesson.atOnce(() => {
+        lesson.close();
+        lesson.turnTo(5);
+      });
+      return 500;
+    },
+  ],
+  [
+    'a question that hangs is closed, and the next one asked, all at once',
+    async lesson => {
+      lesson.ask();
+      await pass(1000);
+      lesson.hang();
+      lesson.atOnce(() => {
+        lesson.close();
+        lesson.ask();
+      });
+      return 2500;
+    },
+  ],
+  [
+    'a question that does not come is asked, closed and followed by the next one, all at once',
+    async lesson => {
+      lesson.slowness = NEVER;
+      lesson.atOnce(() => {
+        lesson.ask();
+        lesson.close();
+        lesson.ask();
+        lesson.turnTo(6);
+      });
+      await pass(3000);
+      lesson.slowness = 50;
+      return 20_000;
+    },
+  ],
+];
+
+test.each(troubles)('%s: he sees what he should', async (_what, happens) => {
+  await lesson.isRight(await happens(lesson));
+});
+
+/** All is well again, and the teacher asks a question: that one is open then, and nothing else. */
+async function endsWell(lesson: Lesson, what: string): Promise<void> {
+  lesson.slowness = 50;
+  lesson.bringPackages();
+  lesson.ask();
+  lesson.turnTo(9);
+  await lesson.isRight(32_000).catch(error => {
+    throw new Error(`after ${what}`, { cause: error });
+  });
+}
+
+test('whichever two of these happen at once, the next question is right', async () => {
+  for (const [one, happens] of troubles) {
+    for (const [other, alsoHappens] of troubles) {
+      await Promise.all([happens(lesson), alsoHappens(lesson)]);
+      await endsWell(lesson, `"${one}" and "${other}"`);
+    }
+  }
+});
+
+test('whatever the teacher, the child and the pages do, the last question is the one that is open', async () => {
+  const { RESET, DESTROY } = CloseType;
+  const deeds: [name: string, deed: () => void][] = [
+    ['asks', () => lesson.ask()],
+    ['asks with a package', () => lesson.ask(random(5) + 1)],
+    ['a package comes', () => lesson.packageComes(random(5) + 1)],
+    ['a package fails', () => lesson.packageComes(random(5) + 1, false)],
+    ['changes the question', () => lesson.change()],
+    ['solves it', () => lesson.solve()],
+    ['closes it', () => lesson.close()],
+    ['closes it and asks the next', () => lesson.atOnce(() => [lesson.close(), lesson.ask()])],
+    ['turns the page', () => lesson.turnTo(random(8))],
+    ['the room closes the question', () => lesson.closeByRoom(random(2) ? RESET : DESTROY)],
+    ['the child ends it', () => lesson.forceEnd()],
+    ['its page dies', () => lesson.die()],
+    ['its page hangs', () => lesson.hang()],
+    ['its page loads anew', () => lesson.reload()],
+    ["the lesson's pages hang", () => lesson.hang(COURSE)],
+    ["the lesson's pages load anew", () => lesson.reload(COURSE)],
+    ["the lesson's pages are taken away", () => lesson.forceEnd(COURSE)],
+  ];
+  let seed = 20_261_226;
+  const random = (below: number) => {
+    seed = (seed * 48_271) % 2_147_483_647;
+    return seed % below;
+  };
+  for (let round = 0; round < 150; round++) {
+    const done: string[] = [];
+    for (let step = 0; step < 20; step++) {
+      const [name, deed] = deeds[random(deeds.length)]!;
+      const ms = [0, 0, 20, 200, 3000, 16_000][random(6)]!;
+      lesson.slowness = [10, 50, 50, 1000, 9000, NEVER][random(6)]!;
+      deed();
+      done.push(`${name}, ${ms}`);
+      await pass(ms);
+    }
+    await endsWell(lesson, done.join('; '));
+  }
+});
+
+test('a question that is closed may say good-bye before the next one takes its place', async () => {
+  lesson.ask();
+  await pass(1000);
+  lesson.slowness = 300;
+  lesson.change();
+  await pass(100);
+  lesson.slowness = 500;
+  lesson.close();
+  lesson.ask();
+  // By now its page has answered the change, and not yet its end.
+  await pass(400);
+  expect(lesson.seen.question).toBe(2);
+  await lesson.isRight(1800);
+});

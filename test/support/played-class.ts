@@ -1,0 +1,116 @@
+/** A class whose window, packages and pages are played: what its people do, and what the child sees of it. */
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { vi } from 'vitest';
+import { signalEvent } from '../../src/base/events/event-bus';
+import type { ResourceGate } from '../../src/classroom/containers/class-containers';
+import { ZozodAdContainerManager } from '../../src/classroom/containers/container-manager';
+import type { BusListener, MainWindow } from '../../src/classroom/rooms/main-window';
+import type {
+  ClassSignal,
+  CloseType,
+  ContainerPackage,
+  LectureRoomConfig,
+  LectureUpdateMessage,
+} from '../../src/vocabulary';
+import { PlayedHost } from './played-containers';
+
+/** Each package starts, changes, is reset, ends and is fed by its own five numbers, from 10 or 20 on. */
+const PACKAGES = { courseContainer: { sourceType: 81, first: 10 }, CODE_114: { sourceType: 114, first: 20 } };
+export const [START, UPDATE, RESET, CLOSE, NORMAL] = [0, 1, 2, 3, 4];
+const SOURCE = { sourceID: 8, sourceContainer: 'browserView' };
+
+export const question = (kind: number, data = {}): ClassSignal => ({ sig_no: String(20 + kind), data });
+export const lesson = (kind: number, data = {}): ClassSignal => ({ sig_no: String(10 + kind), data });
+export const teacherSends = (...signals: ClassSignal[]) =>
+  signalEvent.emit('SP_ON_MESSAGE', signals, 'NORMAL');
+
+export class PlayedClass {
+  readonly host = new PlayedHost();
+  readonly gate = vi.fn<ResourceGate['handleTid']>().mockResolvedValue(true);
+  readonly told = vi.fn();
+  readonly answered = vi.fn();
+  readonly raised = vi.fn();
+  readonly manager: ZozodAdContainerManager;
+  private readonly folder = mkdtempSync(join(tmpdir(), 'class-'));
+  private hearFromPage: BusListener = () => {};
+  private hearFromRoomPage: (message: LectureUpdateMessage) => void = () => {};
+
+  constructor() {
+    this.manager = new ZozodAdContainerManager({
+      factsOfClass: () => ({
+        uid: 1,
+        appId: 2,
+        appVersionCode: 3,
+        appHost: 'https://velmora-class.example',
+        place: { x: 0, y: 0 },
+        common: { lessonId: 7 },
+      }),
+      storedD3DForAI: () => undefined,
+      updates: {
+        dispatchToRenderer: this.told,
+        listenRendererAction: listener => {
+          this.hearFromRoomPage = listener;
+        },
+      },
+      makeGate: () => ({ handleTid: this.gate, reTryTid: async () => true }),
+      containerFailed() {},
+      periods: { beforeSignal() {}, afterSignal() {} },
+      withoutExcluded: signals => signals,
+    });
+  }
+
+  async begin(changes: Partial<LectureRoomConfig> = {}): Promise<unknown> {
+    const config = { containerConfig: this.packagesOnDisk(), isAI: false, ...changes } as LectureRoomConfig;
+    this.manager._bootstrap(config, this.window());
+    const started = new Promise(resolve => this.manager.whenPermanentInitDone(resolve));
+    this.manager._start();
+    return started;
+  }
+
+  end(): void {
+    this.manager._stop();
+    rmSync(this.folder, { recursive: true });
+  }
+
+  private packagesOnDisk(): ContainerPackage[] {
+    return Object.entries(PACKAGES).map(([containerName, { sourceType, first }]) => {
+      const path = join(this.folder, containerName);
+      const signalNo = [3, 1, 2, 4, 0].map((type, at) => ({ signo: first + at, type }));
+      mkdirSync(path);
+      writeFileSync(join(path, 'index.html'), '');
+      writeFileSync(join(path, 'container-signal.json'), JSON.stringify({ signalNo }));
+      return { path, containerName, sourceType, sourceTypeName: '', resourcePath: '' };
+    });
+  }
+
+  private window(): MainWindow {
+    const { host } = this;
+    return {
+      checkAlive: (name: string) => host.checkAlive(name),
+      addBrowserView: (options: { name: string }) => void host.load(options),
+      destroyBrowserView: ({ name }: { name: string }) => host.destroyBrowserView(name),
+      onMainMessage: (listener: BusListener) => {
+        this.hearFromPage = listener;
+        return () => {};
+      },
+      send2RenderProcess: this.answered,
+      browserViewManager: {
+        setOpenD3D() {},
+        setTopBrowserView: async (name: string) => this.raised(name),
+        getBrowserViewPageContents: ({ name }: { name: string }) => host.views.get(name),
+      },
+    } as unknown as MainWindow;
+  }
+
+  /** The room's page wants the package fetched once more. */
+  retryPackage(tid: number): void {
+    this.hearFromRoomPage({ event: 'RETRY_TID_RESOURCE_INTERCEPT', data: { tid } });
+  }
+
+  /** A page of the class wants a container closed. */
+  async close(name: string, type: CloseType, cbKey = 3): Promise<void> {
+    await this.hearFromPage('ContainerManagerEnsureClose', { cbKey, data: { name, type } }, SOURCE);
+  }
+}
