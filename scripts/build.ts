@@ -48,14 +48,24 @@ export async function build({ driven = false } = {}): Promise<void> {
   console.log(`Built in ${Date.now() - started} ms.`);
 }
 
+/** The folder itself stays: a client that runs stands in it, and with it each helper that it starts. */
 async function moveIntoPlace(built: string): Promise<void> {
-  await rm(APP_ROOT, { recursive: true, force: true });
+  await mkdir(APP_ROOT, { recursive: true });
+  const names = await readdir(built);
+  const former = (await readdir(APP_ROOT)).filter(name => !names.includes(name));
+  for (const name of former) await rm(join(APP_ROOT, name), { recursive: true, force: true });
+  for (const name of names) await replace(join(APP_ROOT, name), join(built, name));
+  await rm(built, { recursive: true });
+}
+
+async function replace(place: string, built: string): Promise<void> {
+  await rm(place, { recursive: true, force: true });
   try {
-    await rename(built, APP_ROOT);
+    await rename(built, place);
   } catch (error) {
     // Another build has ended in between.
     if ((error as NodeJS.ErrnoException).code !== 'ENOTEMPTY') throw error;
-    await moveIntoPlace(built);
+    await replace(place, built);
   }
 }
 

@@ -22,6 +22,9 @@ export const SDKS: Readonly<Record<string, Sdk>> = {
   'older-page': { name: 'qel-page-sdk', version: '0.0.21-beta.1', global: 'HybridSdkCommon' },
 };
 
+/** Where the service's pages lie, which the router opens. */
+const { VITE_ONLINE_HOST } = process.env;
+
 const root = fileURLToPath(new URL('..', import.meta.url));
 const entryOf = (folder: string) => join(root, 'sdk', folder, 'index.ts');
 
@@ -31,7 +34,8 @@ export async function buildSdks(target = join(root, 'build/sdk')): Promise<void>
   const types = generateDtsBundle(
     folders.map(folder => ({
       filePath: entryOf(folder),
-      output: { noBanner: true, exportReferencedTypes: false },
+      // Whoever uses the script tag has its types under the script's name.
+      output: { noBanner: true, exportReferencedTypes: false, umdModuleName: SDKS[folder]!.global },
     })),
     { preferredConfigPath: join(root, 'tsconfig.json') },
   );
@@ -53,7 +57,9 @@ export async function buildSdk(folder: string, target: string): Promise<void> {
       globalName: format === 'iife' ? global : undefined,
       // Phones keep their web views for years.
       target: 'es2017',
-      define: { globalThis: 'self' },
+      inject: [join(root, 'sdk/own-global.ts')],
+      define: { 'import.meta.env': JSON.stringify({ VITE_ONLINE_HOST }) },
+      minify: format === 'iife',
       charset: 'utf8',
       logLevel: 'warning',
     });

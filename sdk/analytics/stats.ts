@@ -20,8 +20,9 @@ const OWN_FIELDS = new Set(
 );
 
 /** Pages are written without types too, and a text would count as a field for each letter. */
-function mustBeRecord(value: unknown): void {
+function asRecord(value: object): Fields {
   if (!isRecord(value)) throw new TypeError('not a record');
+  return value;
 }
 
 /** What pages call. None of it throws: a page is never the worse for being counted. */
@@ -46,7 +47,7 @@ export class qelStats {
       return;
     }
     attempt('config error ', () => {
-      mustBeRecord(config);
+      asRecord(config);
       if (config.debug) statsConsole.switch(true);
       if (config.waitNativeCbkTimeout) this.waitForApp(config.waitNativeCbkTimeout);
       this.configure(config);
@@ -77,15 +78,15 @@ export class qelStats {
   }
 
   /** Fields that every record gets. */
-  async global(fields: Fields): Promise<void> {
-    statsConsole.log('设置全局参数', fields);
+  async global(given: object): Promise<void> {
+    statsConsole.log('设置全局参数', given);
     attempt('_global error ', () => {
-      mustBeRecord(fields);
+      const fields = asRecord(given);
       if (hasValue(fields.plat)) this.sm.config.plat = String(fields.plat);
-      const given = Object.entries(fields).filter(
+      const others = Object.entries(fields).filter(
         ([name, value]) => !(OWN_FIELDS.has(name) && hasValue(value)),
       );
-      this.sm.dataPoolManager.setGlobal(recordOf(given));
+      this.sm.dataPoolManager.setGlobal(recordOf(others));
     });
   }
 
@@ -102,10 +103,9 @@ export class qelStats {
     this.identify('paid', 'uid', uid, isStored);
   }
 
-  track(name: string, given?: Fields | null): void {
+  track(name: string, given?: object | null): void {
     attempt('track error ', () => {
-      const params = given ?? {};
-      mustBeRecord(params);
+      const params = asRecord(given ?? {});
       if (!this.cfg.logUrl) {
         this.trackCbk.push({ name, params });
         return;

@@ -126,12 +126,20 @@ function eventOf(action: string): string | undefined {
   }
 }
 
-page.NATIVE_CALLBACK = (message: { action_type?: string; data?: unknown }): void => {
+interface NativeCallback {
+  (message: { action_type?: string; data?: unknown }): void;
+  /** False where it stays in its place and asks this one. */
+  writable?: false;
+}
+const earlier = page.NATIVE_CALLBACK as NativeCallback | undefined;
+const dispatch: NativeCallback = message => {
   console.log('NATIVE_CALLBACK', message);
   if (!message?.action_type) {
     console.log('action_type is undefined');
     return;
   }
   const event = eventOf(message.action_type);
-  if (event) HybridEventBus.trigger(event, message.data || '');
+  const isHeard = event && HybridEventBus.trigger(event, message.data || '') !== false;
+  if (!isHeard && earlier?.writable !== false) earlier?.(message);
 };
+page.NATIVE_CALLBACK = dispatch;

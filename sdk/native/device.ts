@@ -1,9 +1,11 @@
 /** What the user agent tells of the device, and of the app that shows the page. */
-const userAgent = navigator.userAgent.toLowerCase();
+import { userAgent } from './page';
 
-export const isAndroid = /android|adr/.test(userAgent);
-export const isIPhone = userAgent.includes('iphone');
-export const isIPad = userAgent.includes('ipad');
+const device = userAgent.toLowerCase();
+
+export const isAndroid = /android|adr/.test(device);
+export const isIPhone = device.includes('iphone');
+export const isIPad = device.includes('ipad');
 export const isMobile = isAndroid || isIPhone || isIPad;
 
 /** Apps whose pages these packages serve, as phones name them; the first is the student's client. */
@@ -16,5 +18,5 @@ export const UNKNOWN_PRODUCT = 'unknow';
 /** The first of the products that the user agent names, in the form that it has on such a device. */
 export function productAmong(names: readonly string[] = PRODUCTS, onPhone = isMobile): string {
   const forms = onPhone ? names : names.map(desktopForm);
-  return forms.find(form => userAgent.includes(form)) ?? UNKNOWN_PRODUCT;
+  return forms.find(form => device.includes(form)) ?? UNKNOWN_PRODUCT;
 }

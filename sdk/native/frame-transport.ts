@@ -11,11 +11,16 @@ export interface FrameSettings {
   readAnswer?(frame: HTMLIFrameElement): unknown;
 }
 
+const LOCAL_ACTIONS = '/hybridaction/';
+/** Many development servers answer an address that they don't know with the page itself, which must not ask again. */
+const isAnswer = isLocalOrigin && location.pathname.startsWith(LOCAL_ACTIONS);
+
 /** Tells the app by addresses that no server has: it sees a hidden frame ask for them. */
 export function frameTransport({ nameReply, readAnswer }: FrameSettings): Transport {
-  const scheme = isLocalOrigin ? '/hybridaction/' : 'pemrahybrid://';
+  const scheme = isLocalOrigin ? LOCAL_ACTIONS : 'pemrahybrid://';
   let replies = 0;
   return (action, ...call) => {
+    if (isAnswer) return;
     const [data = {}, handler] = readCall(...call);
     const frame = hiddenFrame();
     let address = `${scheme}${action}?data=${encodeURIComponent(JSON.stringify(data))}`;

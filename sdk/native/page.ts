@@ -2,7 +2,10 @@
 export const page = globalThis as unknown as Record<string, unknown>;
 
 /** The app's own servers have names; whoever develops a page serves it himself, and plays the app. */
-export const isLocalOrigin = /localhost|127.0.0.1/.test(location.origin);
+export const isLocalOrigin = typeof location !== 'undefined' && /localhost|127.0.0.1/.test(location.origin);
+
+/** Empty where a server renders the page. */
+export const userAgent = typeof navigator === 'undefined' ? '' : navigator.userAgent;
 
 export const uniqueId = (): string =>
   'xxxxxxxx_xxxx_4xxx_yxxx_xxxxxxxxxxxx'.replace(/[xy]/g, letter => {

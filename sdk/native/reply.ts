@@ -9,7 +9,8 @@ export const HybridStatus = {
   INTERRUPT: 403,
 } as const;
 
-export type Data = Record<string, unknown>;
+// biome-ignore lint/suspicious/noExplicitAny: with "unknown" an author's own interfaces would be refused
+export type Data = Record<string, any>;
 
 /** Gets the reply. One with `remove` may get more than one, and that says when the name it is called by goes. */
 export interface Handler {

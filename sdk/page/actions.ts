@@ -2,7 +2,7 @@
 import { type Data, type Handler, readCall } from '../native/reply';
 import { createClassNames, type WindowOptions } from './class-names';
 import type { Core } from './core';
-import type { Edition } from './edition';
+import type { Edition, Shared, WindowLook } from './edition';
 import { type Answer, heardBy, judge, type Outcome, settling } from './result';
 
 export interface WindowConfig extends Data {
@@ -24,12 +24,12 @@ export function createActions(edition: Edition, core: Core) {
   /** There is nothing to say but who wants to know. */
   const hear = (action: string) => (answer?: Handler) => call(action, undefined, answer);
 
-  const openWindow = act<WindowOptions>('core_openWindow', classNames.ofWindow);
+  const openWindow = act<WindowLook & WindowOptions>('core_openWindow', classNames.ofWindow);
   const openUrl = act<WindowOptions>('core_openUrl', classNames.ofAddress);
-  const goBack = act('core_exit', options => ({ backWindow: 0, ...options }));
-  const share = act('core_share');
+  const goBack = act<Data & { backWindow?: number }>('core_exit', options => ({ backWindow: 0, ...options }));
+  const share = act<Shared>('core_share');
   const login = act('core_login');
-  const showDialog = act('core_showDialog');
+  const showDialog = act<Data & { title?: string }>('core_showDialog');
   const getCommonParameters = hear('core_commonData');
 
   /** The handlers hear of the window's buttons, for as long as the page is there. */
@@ -86,15 +86,15 @@ export function createActions(edition: Edition, core: Core) {
     nativeLog: act('core_nlog'),
     fetchImg: act('core_fetchImg'),
     dial: act('core_dial'),
-    downloader: act('core_downloader'),
-    copyText: act('core_copyToClipboard'),
+    downloader: act<Data & { url?: string; type?: number }>('core_downloader'),
+    copyText: act<Data & { content?: string; hint?: string }>('core_copyToClipboard'),
     imgBrowser: act('core_showImgBrowser'),
     showDialog,
     core_showDialog: showDialog,
     netType: hear('core_netStatus'),
     getCommonParameters,
     core_getCommonParameters: getCommonParameters,
-    isAppInstalled: act('core_isAppInstalled'),
+    isAppInstalled: act<Data & { url?: string }>('core_isAppInstalled'),
     removeNativeLoading: hear('core_removeLoading'),
     commonPay,
     setStorage: act('core_storage'),

@@ -3,6 +3,7 @@
  * rest is one code.
  */
 import { isMobile, productAmong, UNKNOWN_PRODUCT } from '../native/device';
+import { userAgent } from '../native/page';
 import type { Data } from '../native/reply';
 import { appAround, appPostBox, type BridgeInfo, isOldAndroid, terminalCheck } from './environment';
 import { MINIMUM_VERSIONS } from './minimum-versions';
@@ -62,7 +63,11 @@ const SHARE = {
   ...{ fileExtension: '', style: 0, shotScreen: 0, channelArray: [0, 1, 2, 3, 4], directChannel: -1 },
 };
 
-const isInPhoneApp = isMobile && navigator.userAgent.toLowerCase().indexOf('_vc') > 0;
+/** What the apps are known to read; they may know more. */
+export type WindowLook = Data & Partial<typeof WINDOW>;
+export type Shared = Data & Partial<typeof SHARE>;
+
+const isInPhoneApp = isMobile && userAgent.toLowerCase().indexOf('_vc') > 0;
 
 /** 0.0.21 */
 export const OLDER: Edition = {
@@ -104,7 +109,7 @@ export const NEWER: Edition = {
   isInClient: terminalCheck.isProduction() !== UNKNOWN_PRODUCT,
   isTalkative: isTraced(),
   completeInfo(info) {
-    const isNew = /(qel_jsbridge|jsBridge_isNewJsBridge)\/1/i.test(navigator.userAgent);
+    const isNew = /(qel_jsbridge|jsBridge_isNewJsBridge)\/1/i.test(userAgent);
     return { ...info, jsBridge_isNewJsBridge: isNew, isNewJsBridge: isNew };
   },
   canUseCommon(info, name) {

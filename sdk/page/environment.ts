@@ -1,10 +1,9 @@
 /** What the user agent tells of the app around the page, and of its bridge. */
 
 import { isAndroid, isIPad, isIPhone, isMobile, UNKNOWN_PRODUCT } from '../native/device';
-import { page } from '../native/page';
+import { page, userAgent } from '../native/page';
 import { recordOf } from '../native/record-of';
 
-const userAgent = navigator.userAgent;
 const contains = (text: string) => userAgent.toLowerCase().includes(text);
 
 export interface BridgeInfo {

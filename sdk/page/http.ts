@@ -41,10 +41,11 @@ export async function http(request: HttpRequest): Promise<HttpResponse> {
 }
 
 const joined = (base: string, path: string) => `${base.replace(/\/+$/, '')}/${path.replace(/^\/+/, '')}`;
-/** Forms, files and texts go as they are. */
+/** Forms, files, texts and streams go as they are. Those of another frame have other classes of the same names. */
 const isRecord = (data: object) =>
-  ![FormData, Blob, URLSearchParams, ArrayBuffer].some(kind => data instanceof kind) &&
-  !ArrayBuffer.isView(data);
+  !/ (FormData|Blob|File|URLSearchParams|ArrayBuffer|ReadableStream)\]$/.test(
+    Object.prototype.toString.call(data),
+  ) && !ArrayBuffer.isView(data);
 
 function parsed(text: string): unknown {
   try {

@@ -92,11 +92,23 @@ function installNativeCallback(
     return;
   }
   const earlier = page.NATIVE_CALLBACK as NativeCallback | undefined;
+  let later: NativeCallback | undefined;
+  let passedOn: NativeMessage | undefined;
   const dispatch: NativeCallback = message => {
-    const isHeard = trigger(message.action_type, message.data) !== false;
-    if (!isHeard && earlier?.writable !== false) earlier?.(message);
+    // A later dispatcher may ask this one in turn.
+    if (trigger(message.action_type, message.data) !== false || message === passedOn) return;
+    passedOn = message;
+    if (earlier?.writable !== false) earlier?.(message);
+    later?.(message);
+    passedOn = undefined;
   };
   dispatch.writable = false;
   Reflect.defineProperty(page, 'callbackList', { value: page.callbackList, writable: false });
-  Reflect.defineProperty(page, 'NATIVE_CALLBACK', { value: dispatch, writable: false });
+  // Modules fail where they write to a read-only name, and other SDKs write to this one as they load.
+  Reflect.defineProperty(page, 'NATIVE_CALLBACK', {
+    get: () => dispatch,
+    set: (next: NativeCallback | undefined) => {
+      later = next;
+    },
+  });
 }

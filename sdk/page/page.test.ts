@@ -152,7 +152,7 @@ test('older pages pay only where the app can', async () => {
 });
 
 test('a newer copy hands on what nobody hears here, and a listener that goes costs the next one nothing', async () => {
-  const earlier = vi.fn();
+  const [earlier, later] = [vi.fn(), vi.fn()];
   const { sdk, globals } = await showPage(
     () => {
       vi.stubGlobal('NATIVE_CALLBACK', earlier);
@@ -160,13 +160,15 @@ test('a newer copy hands on what nobody hears here, and a listener that goes cos
     },
     { userAgent: ON_ANDROID },
   );
+  globals.NATIVE_CALLBACK = later;
   const next = vi.fn();
   const first = sdk.onPageEnter(() => first.remove());
   sdk.onPageEnter(next);
   globals.NATIVE_CALLBACK({ action_type: 'onPageActive', data: 1 });
   globals.NATIVE_CALLBACK({ action_type: 'other' });
   expect(next).toHaveBeenCalledExactlyOnceWith(1);
-  expect(earlier).toHaveBeenCalledExactlyOnceWith({ action_type: 'other' });
+  for (const other of [earlier, later])
+    expect(other).toHaveBeenCalledExactlyOnceWith({ action_type: 'other' });
 });
 
 test('in a browser requests are sent by the page, and one that fails rejects', async () => {

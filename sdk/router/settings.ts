@@ -1,6 +1,7 @@
-/** Where the pages of the service's modules lie. */
-export const MAIN_HOST = 'www.velmora.example';
-export const MAIN_ORIGIN = `https://${MAIN_HOST}`;
+/// <reference types="vite/client" />
+/** Where the pages of the service's modules lie; the build is told. */
+const { VITE_ONLINE_HOST = 'https://www.velmora.example' } = import.meta.env;
+export const { host: MAIN_HOST, origin: MAIN_ORIGIN } = new URL(VITE_ONLINE_HOST);
 export const PAGES = '/static/hy/';
 const ROUTES = `${MAIN_ORIGIN}/route`;
 export const ROUTE_TABLES = {

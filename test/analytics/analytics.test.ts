@@ -110,6 +110,16 @@ test('no telephone number leaves the page in clear once the service masks them, 
   expect(asked('/stats/EncodeSwitch.json')).toHaveLength(1);
 });
 
+test('a visit that ends before the service has said whether it masks is counted, masked', async () => {
+  analytics.faults = { switch: 'hang' };
+  await open();
+  await page.run(`QelAnalytics.stats.track('bought', { phone: '13800138006' })`);
+  await expect.poll(() => asked('/stats/EncodeSwitch.json').length).toBe(1);
+  await page.run(`void (location.href = 'about:blank')`);
+  expect((await arrives('bought')).phone).toMatch(/^[0-9a-f]{2}_/);
+  await arrives('$PageHide');
+});
+
 test('rules are fetched once for each edition', async () => {
   const opened = async (count: number) => {
     await open();
@@ -232,6 +242,15 @@ test('a tester follows a click step by step, and the client has its own id again
   await page.run('QelAnalytics.stats.qa.endTest()');
   await page.run(`QelAnalytics.stats.track('after')`);
   expect(await arrives('after')).toMatchObject({ i });
+
+  // Other testers just close their page.
+  await page.close();
+  await open('?isTrackTest=1&connectCode=27');
+  await expect.poll(() => page.run('QelAnalytics.stats.getCuid()')).toBe('27');
+  await page.close();
+  await open();
+  await page.run(`QelAnalytics.stats.track('later')`);
+  expect(await arrives('later')).toMatchObject({ i });
 });
 
 test.for([

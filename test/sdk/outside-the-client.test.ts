@@ -107,6 +107,10 @@ const exampleOf = (name: string) =>
     readFileSync(new URL(`../../sdk/${name}/README.md`, import.meta.url), 'utf8'),
   )![1]!;
 
+test.for(Object.keys(SDKS))('a server that renders pages can load %s', async name => {
+  await promisify(execFile)(process.execPath, [join(folder, name, 'index.js')]);
+});
+
 const NOBODY = { title: 'No app around this page', asked: [] };
 const TOAST = ['toast', { text: 'Welcome back' }];
 /** The page says that it is there. */
@@ -115,7 +119,7 @@ const SHOWN = ['message', 'core_removeLoading'];
 test.for<[string, Host, Omit<Seen, 'failures'>]>([
   // None of its hosts can be reached there, which the page doesn't notice.
   ['analytics', 'a plain browser', { title: 'Courses', asked: [] }],
-  ['page-bridge', 'a plain browser', { title: 'Not in the client', asked: [] }],
+  ['page-bridge', 'a plain browser', { title: 'No classroom around this page', asked: [] }],
   ['hybrid', 'a plain browser', NOBODY],
   [
     'hybrid',
@@ -152,7 +156,9 @@ test.for<[string, Host, Omit<Seen, 'failures'>]>([
     },
   ],
   ['page', 'an app that sees addresses', { title: 'Signed in', asked: [['address', 'core_isLogin', {}]] }],
+  ['page', 'a page that relays', { title: 'Signed in', asked: [['relay', 'core_isLogin', {}]] }],
   ['older-page', 'a plain browser', NOBODY],
+  ['older-page', 'a page that relays', { title: 'Signed in', asked: [['relay', 'core_isLogin', {}]] }],
   [
     'older-page',
     'an app that takes messages',

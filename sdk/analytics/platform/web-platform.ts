@@ -78,12 +78,20 @@ export class WebPlatform {
   private async askForMasking(env?: StatsEnv): Promise<boolean> {
     const url = configurationFile(this.getStore('ruleDomain') ?? '', 'EncodeSwitch', env);
     const answer = this.request({ url }).catch(error => console.error('get switch error', error));
-    const said = await within<unknown>(SWITCH_LIMIT, answer, undefined);
+    const said = await Promise.race([leaving(), within<unknown>(SWITCH_LIMIT, answer, undefined)]);
     const state = isRecord(said) ? Number(said.state ?? 0) : 0;
     statsConsole.log('state: ', state);
     return state !== 0;
   }
 }
+
+/** Whoever leaves before the answer is there won't come back for the records that wait: they go out masked. */
+const leaving = () =>
+  new Promise<Fields>(resolve => {
+    const mask = () => resolve({ state: 1 });
+    addEventListener('pagehide', mask);
+    document.addEventListener('visibilitychange', () => document.hidden && mask());
+  });
 
 /** Collectors know no fields within fields. One that can't be written, as it holds itself, costs only itself. */
 const flat = (record: Fields): Fields =>

@@ -42,6 +42,7 @@ export class QaTestTool {
   /** Looks whether the app around the page, or else its address, begins a run. */
   async init(): Promise<void> {
     const { native } = this.core.platform;
+    if (!getQueryString('connectCode')) this.leaveOpenRun();
     const isInApp = await within(NATIVE_LIMIT, native.canLogWithApp(), false);
     statsConsole.log('自动化测试工具初始化');
     statsConsole.log(isInApp ? '当前是端内环境' : '当前是端外环境');
@@ -135,6 +136,12 @@ export class QaTestTool {
     }
     this.setCuid(isOver ? run.i : String(run.curCuid));
     return !isOver;
+  }
+
+  /** A tester who only closes his page leaves his code as the client's id, and this visit isn't his. */
+  private leaveOpenRun(): void {
+    const run = this.storedRun();
+    if (run?.i && this.core.platform.getStore('cuid') === String(run.curCuid)) this.setCuid(run.i);
   }
 
   isMatchTagsPoints(name: string): boolean {
