@@ -7,6 +7,8 @@ export interface DownloadProgress {
   /** Bytes. */
   current: number;
   total: number;
+  /** Stands for `current` in news of a single file. */
+  downloaded?: number;
   /** Bytes a millisecond. */
   speed?: number;
 }

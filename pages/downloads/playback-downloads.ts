@@ -195,6 +195,7 @@ export class PlaybackDownloadManager {
   }
 
   private startNext(): void {
+    if (this.id) return;
     const inState = (status: CacheStatus) => this.unEndFiles.find(item => item.cacheStatus === status);
     const next = inState(CacheStatus.paused) ?? inState(CacheStatus.waiting);
     if (next) void this.startDownload(next);

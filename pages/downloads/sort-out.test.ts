@@ -20,7 +20,7 @@ test.each([
   ['larger than it was said to be', { current: 1200 }, 'there', 3],
   ['whole once, with files that are gone', { status: ERROR }, 'there', 4],
   ['waiting for its first turn, without a size', { status: PENDING, current: 0, total: 0 }, 'coming', 5],
-  ['on its way', { status: ING, current: 300 }, 'coming', 2],
+  ['on its way', { status: ING, current: 300 }, 'coming', 1],
   ['failed half-way', { status: ERROR, current: 300 }, 'coming', 4],
   ['not begun', { current: 0 }, 'coming', 5],
 ])('a lesson that is %s', (_what, facts, place, cacheStatus) => {

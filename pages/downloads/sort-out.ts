@@ -46,7 +46,7 @@ export function sortOut(
   return { unended: [...coming, ...rest].map(withSizes), ended };
 }
 
-const { FINISH, ERROR } = ILectureDownloadListStatus;
+const { FINISH, ERROR, ING } = ILectureDownloadListStatus;
 
 /** A lesson that waits for its turn has no size yet: the client's own state of it tells it from a whole one. */
 function conditionOf({
@@ -86,6 +86,7 @@ function withSizes(item: PlaybackDownloadItem): PlaybackDownloadItem {
 
 function statusOf({ status }: PlaybackDownloadItem, part: number): CacheStatus {
   if (status === ERROR) return CacheStatus.failed;
+  if (status === ING) return CacheStatus.downloading;
   return part > 0 ? CacheStatus.paused : CacheStatus.waiting;
 }
 

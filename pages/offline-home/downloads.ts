@@ -1,4 +1,5 @@
 import { ref } from 'vue';
+import { ILectureDownloadListStatus } from '../../src/vocabulary/offline-lessons';
 import { clientDownloads } from '../downloads/client-downloads';
 import { PlaybackDownloadManager } from '../downloads/playback-downloads';
 import { config } from './config';
@@ -9,15 +10,24 @@ export const downloads =
   config.client &&
   new PlaybackDownloadManager({ uid: () => LobbyStore.state.uid, host: clientDownloads(config.client) });
 
+const { ING, PENDING } = ILectureDownloadListStatus;
+
 /** An empty list means that there are no lessons only when it has been read. */
 export const reading = ref<'going' | 'done' | 'failed'>('going');
 
 /** A client that doesn't answer by then will not answer (ms). */
 const ANSWER_LIMIT_MS = 10_000;
 
+/** What an earlier page has asked for is coming without a word to this one. */
+const READ_AGAIN_MS = 2000;
+let again: ReturnType<typeof setTimeout> | undefined;
+
 export async function getCacheList(): Promise<void> {
   const isRead = LobbyStore.state.isLogin && downloads ? await readWithin(downloads) : true;
   reading.value = isRead ? 'done' : 'failed';
+  clearTimeout(again);
+  if (downloads?.unEndFiles.some(({ status }) => status === ING || status === PENDING))
+    again = setTimeout(getCacheList, READ_AGAIN_MS);
 }
 
 const readWithin = (manager: PlaybackDownloadManager): Promise<boolean> =>

@@ -93,7 +93,10 @@ async function comeBack(road: Road) {
   const { client } = road;
   const ways: Record<string, (room: number) => Promise<void>> = {
     'a lost page': room => client.crash(room),
-    'the cross': room => client.close(room),
+    'the cross': async room => {
+      await client.close(room);
+      await client.click(room, '[role=dialog] .close');
+    },
     'the button': async room => {
       await client.click(room, '[aria-label=退出教室]');
       await client.click(room, '[role=dialog] .close');
@@ -118,7 +121,7 @@ async function comeBack(road: Road) {
     assert(again >= second && again <= second + 3, `${way}: from ${second} to ${again}`);
     left.push(`${way}: ${second}, ${again}`);
   }
-  await client.close(room);
+  await ways['the cross']!(room);
   await waitFor('the home page alone', 10_000, isHome);
   return left.join('; ');
 }

@@ -48,6 +48,8 @@ type TaskOutcome = Outcome<ReadyPackage, DownloadTaskError | undefined>;
 const REQUESTS_PER_URL = 3;
 /** Another request takes the place of one that brings nothing for so long (ms). */
 const SILENT_AFTER = 60_000;
+/** A connection that has died says nothing: a new one goes on where it was (ms). */
+const RECONNECT_AFTER = 10_000;
 const RETRY_DELAY = 100;
 /** All other failures are the network's. */
 const ERROR_CODES: Partial<Record<TransferFailure, DownloadErrorCode>> = {
@@ -187,6 +189,7 @@ export class DownloadTask implements Job<ReadyPackage, DownloadTaskError | undef
       fileName,
       override: true,
       timeout: Math.min(timeout, SILENT_AFTER),
+      reconnectAfter: Math.min(timeout, RECONNECT_AFTER),
       digest: ignoreMD5Check ? undefined : this.digest,
     });
     this.download.on('progress', stats => this.isStopped || this.onProgress(stats));

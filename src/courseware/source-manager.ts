@@ -3,7 +3,7 @@ import { readdir } from 'node:fs/promises';
 import { dirname, join, sep } from 'node:path';
 import { numberOf } from '../base/class-data/source-types';
 import { isPlainName } from '../base/files/plain-names';
-import { endRemovals, removeFolder } from '../base/files/whole-folders';
+import { endRemovals } from '../base/files/whole-folders';
 import { inBackground } from '../base/log/background';
 import { DownloadLog } from '../base/log/logger';
 import { appState, STATE } from '../base/store/state-hub';
@@ -53,6 +53,8 @@ const START_IS_OVER = 60_000;
 
 const folder = (...names: string[]) => join(...names) + sep;
 const typeOf = ({ extData }: ReadyPackage) => extData.sourceType;
+/** Thousands of files: the main process would answer nobody meanwhile. */
+const removeFolder = (path: string): Promise<void> => heavyWork.run('remove', path);
 
 export class SourceManager {
   readonly zipPath = APP_USER_LOCAL_DOWNLOAD_PATH;
@@ -62,7 +64,7 @@ export class SourceManager {
 
   init(): void {
     for (const parent of [dirname(this.lecturePath), this.lecturePath])
-      inBackground('packages of an earlier run', endRemovals(parent));
+      inBackground('packages of an earlier run', endRemovals(parent, removeFolder));
     setTimeout(
       () => inBackground('packages of earlier weeks', this.clearOldPackages()),
       START_IS_OVER,
@@ -159,10 +161,11 @@ export class SourceManager {
     return folder(this.lecturePath, String(lessonId), `${HD}_${lessonId}`);
   }
 
-  /** The packages of all lessons but the one that is open: its next question would never come. */
-  async removeSourceCache(open: LessonId): Promise<void> {
+  /** The packages of all lessons but those that are open: their next question would never come. */
+  async removeSourceCache(open: readonly unknown[]): Promise<void> {
     const lessons = await readdir(this.lecturePath).catch(() => []);
-    for (const name of lessons) if (name !== String(open)) await removeFolder(join(this.lecturePath, name));
+    const closed = lessons.filter(name => !open.map(String).includes(name));
+    for (const name of closed) await removeFolder(join(this.lecturePath, name));
     await removeFolder(this.zipPath);
   }
 

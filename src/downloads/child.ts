@@ -7,7 +7,7 @@ import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { isMainThread, parentPort, Worker } from 'node:worker_threads';
 import { unzip } from '../base/files/unzip';
-import { replaceFolder } from '../base/files/whole-folders';
+import { removeFolder, replaceFolder } from '../base/files/whole-folders';
 import { lineOf, RemoteTasks, serveTasks, type TaskHelp } from '../base/tools/remote-tasks';
 import { digestTasks, GrowingDigest } from './digest';
 import { clearLeftovers, type Leftovers } from './leftovers';
@@ -20,6 +20,7 @@ const threadTasks = {
   unpack: ({ archive, folder }: { archive: string; folder: string }) => unzip(archive, folder),
   /** The old folder's thousands of files go here too: their removal would hold up all others. */
   replace: ({ from, to }: { from: string; to: string }) => replaceFolder(from, to),
+  remove: removeFolder,
   clear: clearLeftovers,
 };
 
@@ -41,6 +42,7 @@ function processTasks(thread: RemoteTasks<typeof threadTasks>) {
     digest: (path: string) => thread.run('digest', path),
     unpack: (request: Parameters<typeof threadTasks.unpack>[0]) => thread.run('unpack', request),
     replace: (request: Parameters<typeof threadTasks.replace>[0]) => thread.run('replace', request),
+    remove: (folder: string) => thread.run('remove', folder),
     clear: (request: Leftovers) => thread.run('clear', request),
   };
 }

@@ -37,8 +37,9 @@ let pool: YuvRenderer[] = [];
 function getRenderPool(lecture: number[], teacher: number[] | undefined): YuvRenderer[] {
   if (pool.length > 0) return pool;
   try {
-    pool = [createYuvRenderer({ $canvas: '#lbp-player', scissor: lecture })];
-    if (teacher) pool.push(createYuvRenderer({ $canvas: '#teacher-player', scissor: teacher }));
+    const dpr = devicePixelRatio;
+    pool = [createYuvRenderer({ $canvas: '#lbp-player', scissor: lecture, dpr })];
+    if (teacher) pool.push(createYuvRenderer({ $canvas: '#teacher-player', scissor: teacher, dpr }));
   } catch (error) {
     console.error('[getRenderPool]', error);
     pool = [];

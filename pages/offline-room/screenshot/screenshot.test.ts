@@ -13,7 +13,7 @@ beforeEach(() => {
 });
 
 const getScreenShotPath = async () => '/pictures/';
-const lesson = { lessonName: '《分数》！(1)' };
+const lesson = { lessonName: '《分/数》！(1)' };
 
 test('the client photographs the courseware', async () => {
   const screenShot = vi.fn(async () => ({ isScreenShotSuccess: 0, base64: 'picture' }));

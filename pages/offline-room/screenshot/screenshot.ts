@@ -47,7 +47,7 @@ export class ScreenshotService {
       document.body.classList.add('photographed');
       await drawn();
       const answer = await this.invokeMethod.screenShot!({
-        saveTo: `${folder}${lessonName}\\`,
+        saveTo: `${folder}${lessonName.replace(/[\\/]/g, '')}\\`,
         fileName: formatDate(new Date(), FILE_NAME),
         fileType: 'PNG',
         rect: { x: Math.round(left), y: Math.round(top), width, height },

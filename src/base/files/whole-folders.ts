@@ -9,8 +9,14 @@ import { rename, renameNewFolder, rm } from '../../shell/tools/held-files';
 const ASIDE = '.gone';
 
 export async function removeFolder(folder: string): Promise<void> {
-  await rm(await setAside(folder), { recursive: true, force: true });
+  await remove(await setAside(folder));
 }
+
+const remove = (path: string): Promise<void> => rm(path, { recursive: true, force: true });
+
+/** For thousands of files that nobody can wait for: the folder has gone at once, and `endRemovals` deletes it. */
+export const dismissFolder = (folder: string): Promise<void> =>
+  renameIfThere(folder, `${folder}.${Date.now()}${ASIDE}`);
 
 /** Puts a whole folder in the place of another one, which is deleted when the new one is there. */
 export async function replaceFolder(from: string, to: string): Promise<void> {
@@ -20,19 +26,20 @@ export async function replaceFolder(from: string, to: string): Promise<void> {
   await rm(aside, { recursive: true, force: true }).catch(() => {});
 }
 
-/** Deletes what a client was still deleting from this folder when it ended. */
-export async function endRemovals(parent: string): Promise<void> {
+/** Deletes what was dismissed, and what a client was still deleting from this folder when it ended. */
+export async function endRemovals(parent: string, by = remove): Promise<void> {
   const names = await readdir(parent).catch(() => []);
-  for (const name of names.filter(each => each.endsWith(ASIDE))) {
-    await rm(join(parent, name), { recursive: true, force: true });
-  }
+  for (const name of names.filter(each => each.endsWith(ASIDE))) await by(join(parent, name));
 }
 
 async function setAside(folder: string): Promise<string> {
   const aside = folder + ASIDE;
-  await rm(aside, { recursive: true, force: true });
-  await rename(folder, aside).catch(error => {
-    if (error.code !== 'ENOENT') throw error;
-  });
+  await remove(aside);
+  await renameIfThere(folder, aside);
   return aside;
 }
+
+const renameIfThere = (from: string, to: string): Promise<void> =>
+  rename(from, to).catch(error => {
+    if (error.code !== 'ENOENT') throw error;
+  });

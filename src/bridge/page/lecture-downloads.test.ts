@@ -35,17 +35,20 @@ test('a failed download starts again some times, with growing pauses; then the p
   expect(reply).toHaveBeenCalledExactlyOnceWith({ id: '12', code: 203 });
 });
 
-test('a download that gets on between its failures is not given up', () => {
+test.each([
+  ['lesson gets on between its failures, and is not given up', 2, 11, 0],
+  ['single file begins anew after each, and is given up', 0, 5, 1],
+])('a %s', (_, type, starts, failures) => {
   const { downloads, sent, tell, push } = start();
   const reply = vi.fn();
-  downloads.start({ id: '12' }, reply);
-  for (let failure = 0; failure < 10; failure++) {
+  downloads.start({ id: '12', type }, reply);
+  for (let failure = 0; failure < 10 && !reply.mock.calls.some(([{ code }]) => code === 203); failure++) {
     push({ event: 'return_call', data: { subEvent: 'progressCallback', data: { id: '12', code: 200 } } });
     tell({ id: '12', code: 203 }, 1);
     vi.runAllTimers();
-    expect(sent.splice(0).at(-1)).toEqual(['startDownload', { id: '12' }]);
   }
-  expect(reply).not.toHaveBeenCalledWith(expect.objectContaining({ code: 203 }));
+  expect(sent.filter(([event]) => event === 'startDownload')).toHaveLength(starts);
+  expect(reply.mock.calls.filter(([{ code }]) => code === 203)).toHaveLength(failures);
 });
 
 test('a download that the student stops does not come back', () => {
@@ -57,14 +60,15 @@ test('a download that the student stops does not come back', () => {
   expect(sent.at(-1)).toEqual(['stopDownload', { id: '12' }]);
 });
 
-test('a pause that ends after the student has continued is no news of the new start', () => {
+test('a pause that the student has ended before it was confirmed is told once, and is no news of the new start', () => {
   const { downloads, push } = start();
   const paused = vi.fn();
   downloads.start({ id: '12' }, vi.fn());
   downloads.stop('12', paused);
   downloads.start({ id: '12' }, vi.fn());
+  expect(paused).toHaveBeenCalledExactlyOnceWith({ id: '12', code: 200 });
   push({ event: 'return_call', data: { subEvent: 'stopCallback', data: { id: '12', code: 200 } } });
-  expect(paused).not.toHaveBeenCalled();
+  expect(paused).toHaveBeenCalledOnce();
 });
 
 test('two requests for notes in one moment keep their own answers', () => {

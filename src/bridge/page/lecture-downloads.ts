@@ -3,7 +3,11 @@
  */
 
 import type { LectureDownloadMethod } from '../../vocabulary/first-generation';
-import { IInnerDownloadChannel, ILectureDownloadCodeNo } from '../../vocabulary/offline-lessons';
+import {
+  IInnerDownloadChannel,
+  ILectureDownloadCodeNo,
+  LectureDownloadType,
+} from '../../vocabulary/offline-lessons';
 import { uniqueMoment } from './unique-moment';
 
 export type DownloadRecord = Record<string, unknown> & { code?: number; id?: unknown; _nid?: unknown };
@@ -38,6 +42,8 @@ const RESTART_PAUSES = [0, 1000, 5000, 20_000];
 export class LectureDownloads {
   private readonly started = new Map<string, { params: DownloadParams; restarts: number }>();
   private readonly replies = new Map<string, DownloadReply>();
+  /** Pauses that the client hasn't confirmed. */
+  private readonly pausing = new Set<string>();
   private isListening = false;
 
   constructor(
@@ -48,14 +54,18 @@ export class LectureDownloads {
   /** `reply` hears every progress and result of the download. */
   start(params: DownloadParams, reply?: DownloadReply): void {
     this.started.set(String(params.id), { params, restarts: 0 });
-    // What is still told of an earlier pause is no news of this start.
+    // What is still told of an earlier pause is no news of this start. A page that waits for it hears of it now.
+    const paused = this.replies.get(`stop_${params.id}`);
     this.replies.delete(`stop_${params.id}`);
     this.await(`download_${params.id}`, reply);
     this.transport.send('startDownload', { ...params });
+    if (this.pausing.delete(String(params.id)))
+      paused?.({ code: ILectureDownloadCodeNo.SUCCESS, id: params.id });
   }
 
   stop(id: unknown, reply?: DownloadReply): void {
     this.started.delete(String(id));
+    this.pausing.add(String(id));
     this.await(`stop_${id}`, reply);
     this.transport.send('stopDownload', { id });
   }
@@ -84,6 +94,7 @@ export class LectureDownloads {
     const { subEvent, data: record } = data;
     const key = record.id || record._nid;
     if (subEvent === IInnerDownloadChannel.JSAPI_SUB_PROGRESS_RECALL) this.goesOn(record.id);
+    if (subEvent === IInnerDownloadChannel.JSAPI_SUB_STOP_RECALL) this.pausing.delete(String(key));
     const reply =
       subEvent === IInnerDownloadChannel.JSAPI_SUB_STOP_RECALL
         ? this.replies.get(`stop_${key}`)
@@ -95,10 +106,10 @@ export class LectureDownloads {
     await reply(record);
   }
 
-  /** A long lesson over a poor line breaks off many times, and still arrives. */
+  /** A long lesson over a poor line breaks off many times, and still arrives. A single file begins anew each time. */
   private goesOn(id: unknown): void {
     const download = this.started.get(String(id));
-    if (download) download.restarts = 0;
+    if (download && download.params.type !== LectureDownloadType.NORMAL) download.restarts = 0;
   }
 
   /** A server that is down would otherwise be asked without end, and the page would never know. */

@@ -1,5 +1,6 @@
+import { pathToFileURL } from 'node:url';
 import { expect, test } from 'vitest';
-import { runtimeConfig } from '../../config';
+import { runtimeConfig, STATIC_PATH } from '../../config';
 import { interceptOfflineURL } from './offline-address';
 
 test.each([
@@ -14,6 +15,10 @@ test.each([
   [
     'vedozeroz://static/elearning/course/videoplayer?lessonId=7',
     'vedozeroz://static/pages/videoplayer.html?lessonId=7&offinep=/elearning/course/local_videoplayer',
+  ],
+  [
+    'file:///elearning/course/local_videoplayer?film=https://a//b',
+    `${pathToFileURL(STATIC_PATH)}/pages/videoplayer.html?film=https://a//b&offinep=/elearning/course/local_videoplayer`,
   ],
   [
     'https://velmora-class.example/live',

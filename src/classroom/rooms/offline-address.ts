@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
 import { runtimeConfig, STATIC_PATH } from '../../config';
 
 /** The legacy playback pages know by it that they read from the disk. */
@@ -25,6 +26,7 @@ function shippedPage(address: string): string {
   if (address.startsWith('vedozeroz://')) {
     return named(plain.replace('/elearning/course/', () => `${folder}/`));
   }
-  const file = plain.replace('file:///', '').replace('elearning/course/', '');
-  return join(STATIC_PATH, folder, named(file));
+  const file = named(plain.replace('file:///', '').replace('elearning/course/', ''));
+  const [path = ''] = file.split('?', 1);
+  return pathToFileURL(join(STATIC_PATH, folder, path)).href + file.slice(path.length);
 }

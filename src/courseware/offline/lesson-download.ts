@@ -1,7 +1,8 @@
 /** Fetches one lesson for offline viewing: its playlist, its film in segments, and what it needs beside them. */
 import { randomInt } from 'node:crypto';
 import { mkdir, open, readdir, readFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
+import { isPlainName } from '../../base/files/plain-names';
 import { OfflineLog } from '../../base/log/logger';
 import { writeWhole } from '../../base/store/whole-files';
 import { messageOf } from '../../base/tools/failures';
@@ -70,9 +71,18 @@ class LessonError extends Error {
 const unreadable = () => new LessonError(ProgramError, '解密m3u8文件出错!');
 const unwritable = () => new LessonError(ProgramError, '下载完成，写入文件出错!');
 
+/** A recording: where it comes from, and where it goes. */
+interface Film {
+  url: string;
+  folder: string;
+  playlist: string;
+}
+
 export class LectureDownloader {
   private readonly folder: string;
-  private readonly playlist: string;
+  private readonly film: Film;
+  /** Of a lesson that was held in several rooms, each with a recording of its own. */
+  private readonly rooms: NonNullable<LessonInfo['files']>;
   private readonly progress: Throttled<LessonProgress>;
   private transfer: { stop(): void } | undefined;
   /** Settles when nothing writes to the lesson's folder any more. */
@@ -90,7 +100,8 @@ export class LectureDownloader {
   ) {
     const { extInfo, id, url } = request;
     this.folder = makeVideoPathByData(extInfo?.uid, id);
-    this.playlist = nameOf(url);
+    this.film = { url, folder: this.folder, playlist: nameOf(url) };
+    this.rooms = (extInfo?.files ?? []).filter(room => room.url);
     this.progress = throttle(PROGRESS_INTERVAL, progress => this.isOver || listener.progress(progress));
   }
 
@@ -98,7 +109,7 @@ export class LectureDownloader {
   async start(): Promise<void> {
     try {
       const sides = this.bringSides();
-      const film = this.bringFilm();
+      const film = this.bringFilms();
       this.writing = film.catch(() => {});
       const path = await film;
       await sides;
@@ -139,8 +150,7 @@ export class LectureDownloader {
     tell();
   }
 
-  private async makeFolder(): Promise<string> {
-    const { folder, playlist } = this;
+  private async makeFolder({ folder, playlist }: Film): Promise<string> {
     try {
       if (!folder || !playlist) throw new Error('the lesson names no place of its own');
       await mkdir(folder, { recursive: true });
@@ -169,48 +179,64 @@ export class LectureDownloader {
   }
 
   /** Beside the stored one, which stays playable until the lesson is whole again. Empty when it was stopped. */
-  private async bringPlaylist(): Promise<string> {
+  private async bringPlaylist({ url, folder, playlist }: Film): Promise<string> {
     if (this.needStop) return '';
-    const fileName = `${this.playlist}.new`;
+    const fileName = `${playlist}.new`;
     const settings = { fileName, override: true, timeout: PLAYLIST_SILENCE };
-    const transfer = new Downloader(this.request.url, this.folder, settings);
+    const transfer = new Downloader(url, folder, settings);
     this.transfer = transfer;
     const file = await transfer.start();
     if (!file) return '';
     const content = await readFile(file.filePath, 'utf8');
     await rm(file.filePath, { force: true });
-    this.bytes = file.totalSize;
-    const text = decodeM3u8({ content, filename: this.playlist });
+    this.bytes += file.totalSize;
+    const text = decodeM3u8({ content, filename: playlist });
     if (text) return text;
     OfflineLog.error('decodeM3u8 content length 0');
     throw unreadable();
   }
 
+  /** Each room is told where its film is; the answer is where the lesson's own is, which comes last. */
+  private async bringFilms(): Promise<string> {
+    const { film, rooms } = this;
+    for (const room of rooms) {
+      const url = String(room.url);
+      const name = String(room.liveRoomId);
+      if (url === film.url) room.path = join(film.folder, film.playlist);
+      else if (isPlainName(name)) {
+        room.path = await this.bringFilm({ url, folder: join(film.folder, name), playlist: nameOf(url) });
+      }
+    }
+    return this.bringFilm(film);
+  }
+
   /** Answers where its playlist is. */
-  private async bringFilm(): Promise<string> {
-    const path = await this.makeFolder();
-    const playlist = await this.bringPlaylist();
+  private async bringFilm(film: Film): Promise<string> {
+    const path = await this.makeFolder(film);
+    const playlist = await this.bringPlaylist(film);
     if (this.needStop) return path;
     const files = filesOf(playlist);
-    await this.bringSegments(files);
+    await this.bringSegments(film, files);
     await this.storePlaylist(path, playlist, files);
     return path;
   }
 
-  private async bringSegments(files: Map<string, string>): Promise<void> {
+  private async bringSegments({ folder }: Film, files: Map<string, string>): Promise<void> {
     const entries = [...files].map(([line, fileName]) => ({
       url: line.trim(),
       fileName,
-      targetPath: this.folder,
+      targetPath: folder,
     }));
     const missing: BatchEntry[] = [];
+    let found = 0;
     for (const entry of entries) {
       const size = await this.sizeOfFilm(entry);
-      if (size > 0) this.found += size;
+      if (size > 0) found += size;
       else missing.push(entry);
     }
-    this.bytes += this.found;
-    OfflineLog.info('download ts file ', entries.length, `${missing.length} files need download`, this.found);
+    this.found += found;
+    this.bytes += found;
+    OfflineLog.info('download ts file ', entries.length, `${missing.length} files need download`, found);
     if (missing.length > 0 && !this.needStop) await this.fetchAll(missing);
     for (const entry of missing) {
       if (this.needStop) return;
@@ -219,8 +245,8 @@ export class LectureDownloader {
   }
 
   /** Bytes of a segment that is there. Hotels answer their sign-in page in its place, services an error: that is text. */
-  private async sizeOfFilm({ fileName }: BatchEntry): Promise<number> {
-    const file = await open(join(this.folder, fileName)).catch(() => undefined);
+  private async sizeOfFilm({ fileName, targetPath }: BatchEntry): Promise<number> {
+    const file = await open(join(targetPath, fileName)).catch(() => undefined);
     if (!file) return 0;
     try {
       const { buffer, bytesRead } = await file.read(Buffer.alloc(64), 0, 64, 0);
@@ -256,8 +282,10 @@ export class LectureDownloader {
     const fetched = this.bytes - this.found;
     this.progress({
       type: 'progress',
-      path: join(this.folder, this.playlist),
-      total: this.request.extInfo.fileSize ?? 0,
+      path: join(this.folder, this.film.playlist),
+      total:
+        this.request.extInfo.fileSize ??
+        this.rooms.reduce((sum, room) => sum + (Number(room.fileSize) || 0), 0),
       current: this.bytes,
       // There is nothing to measure yet, and a download that begins at 0 looks stuck.
       speed: isFirst
@@ -269,7 +297,7 @@ export class LectureDownloader {
   private async storePlaylist(path: string, text: string, files: Map<string, string>): Promise<void> {
     if (this.needStop) return;
     const local = replaceTSList(text, line => files.get(line) ?? line);
-    const content = encodeM3u8({ content: local, filename: this.playlist });
+    const content = encodeM3u8({ content: local, filename: basename(path) });
     if (!content) throw unwritable();
     try {
       await writeWhole(path, content);

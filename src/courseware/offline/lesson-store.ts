@@ -1,11 +1,12 @@
 /** What the client remembers of offline lessons, for each student. */
-import { readdir, stat } from 'node:fs/promises';
+import { mkdir, readdir, stat } from 'node:fs/promises';
 import { basename, dirname, join, sep } from 'node:path';
 import { existenceKind } from '../../base/files/file-system';
 import { isPlainName } from '../../base/files/plain-names';
 import { removeFolder } from '../../base/files/whole-folders';
 import { OfflineLog } from '../../base/log/logger';
 import { localData } from '../../base/store/local-data';
+import { rename } from '../../shell/tools/held-files';
 import {
   ILectureDownloadListStatus,
   LectureDownloadType,
@@ -68,6 +69,8 @@ export async function scanLocalOffLineFile(uid: unknown): Promise<true> {
   const isStale = ({ id, status, path }: OfflineLectureRecord) => {
     // A lesson gets its playlist last: a finished one has it, be it in a folder that the student had chosen before.
     if (status === FINISH && path) return isGone(path);
+    // A paused one may lie in such a folder, too, or have waited for its turn still.
+    if (status === USERPAUSE && (!path || existenceKind(dirname(path)) === 'dir')) return false;
     return (status === FINISH || status === USERPAUSE) && onDisk?.has(String(id)) === false;
   };
   const stale = Object.values(lessons).filter(isStale);
@@ -129,7 +132,23 @@ function folderOf(uid: unknown, id: unknown): string {
   const folder = makeVideoPathByData(uid, id);
   const former = dirname(readLessons(uid)[String(id)]?.path ?? '');
   const place = join(sep, basename(dirname(folder)), basename(folder));
-  return folder && former.endsWith(place) ? former : folder;
+  return folder && former.endsWith(place) && existenceKind(former) === 'dir' ? former : folder;
+}
+
+/**
+ * Half a lesson goes along when the student has chosen another folder since. To another drive it doesn't: the answer is
+ * the folder that is left behind then, of no use once the lesson is whole.
+ */
+export async function bringAlong(uid: unknown, id: unknown): Promise<string | undefined> {
+  const [former, folder] = [folderOf(uid, id), makeVideoPathByData(uid, id)];
+  if (former === folder) return undefined;
+  try {
+    await mkdir(dirname(folder), { recursive: true });
+    await rename(former, folder);
+    return undefined;
+  } catch {
+    return former;
+  }
 }
 
 /** Answers the ids of the lessons that are gone now. */

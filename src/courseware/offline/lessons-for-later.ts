@@ -3,7 +3,7 @@ import { mkdir } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
 import { existenceKind } from '../../base/files/file-system';
 import { freeMegabytes } from '../../base/files/file-utils';
-import { endRemovals } from '../../base/files/whole-folders';
+import { endRemovals, removeFolder } from '../../base/files/whole-folders';
 import { inBackground } from '../../base/log/background';
 import { OfflineLog } from '../../base/log/logger';
 import { appState, STATE } from '../../base/store/state-hub';
@@ -31,6 +31,7 @@ import {
   threadsOf,
 } from './lesson-download';
 import {
+  bringAlong,
   cacheOfflineData2LocalData,
   getOfflineDataFromLocalData,
   isOfflineTransferDone,
@@ -69,6 +70,13 @@ const { ING, PENDING, STOP, ERROR, USERPAUSE, FINISH } = ILectureDownloadListSta
 const { SUCCESS, UserPause, Failed } = ILectureDownloadCodeNo;
 const STORE_INTERVAL = 2000;
 const MEGABYTE = 1024 * 1024;
+/** Brothers and sisters may have the same lesson. */
+const keyOf = ({ id, extInfo }: { id?: string; extInfo?: { uid?: unknown } }) => `${extInfo?.uid}_${id}`;
+/** The home page knows a lesson by its id alone: that of a student who has signed out would count as the next one's. */
+function isHeard({ extInfo }: OfflineLectureRequest): boolean {
+  const uid = Number(appState.getState(STATE.USER.UID));
+  return !uid || !extInfo.uid || Number(extInfo.uid) === uid;
+}
 const rounded = (value: number) => Number(value.toFixed(2));
 
 /** A page names a folder; the file itself only where the client has told it to put an installer. */
@@ -84,6 +92,7 @@ export class LessonsForLater {
   /** Students whose lessons are as the disk has them. */
   private readonly scanned = new Set<string>();
   private readonly queue = new Turns();
+  /** These three by student and lesson. */
   private readonly lessons = new Map<string, Lesson>();
   /** The last request for each lesson: earlier ones that still wait have no turn of their own. */
   private readonly requests = new Map<string, OfflineLectureRequest>();
@@ -93,10 +102,10 @@ export class LessonsForLater {
   private readonly storeProgress: Throttled<string>;
 
   constructor(private readonly needs: LessonsForLaterNeeds) {
-    this.storeProgress = throttle(STORE_INTERVAL, id => {
-      const lesson = this.lessons.get(id);
+    this.storeProgress = throttle(STORE_INTERVAL, key => {
+      const lesson = this.lessons.get(key);
       // One that was paused may be deleted by now, and would be back.
-      if (lesson?.status === ING || lesson?.status === PENDING) this.store(id, lesson.record, lesson.status);
+      if (lesson?.status === ING || lesson?.status === PENDING) this.store(lesson.record, lesson.status);
     });
     this.ready = this.init();
   }
@@ -115,10 +124,10 @@ export class LessonsForLater {
     const request = { ...asked, extInfo: asked.extInfo ?? { uid } };
     const stored = getOfflineDataFromLocalData(uid)[request.id];
     // What is remembered of a lesson that the student has deleted would show the new one as whole.
-    if (!stored) this.lessons.delete(request.id);
+    if (!stored) this.lessons.delete(keyOf(request));
     const extInfo = { ...request.extInfo, ...stored?.extInfo };
-    this.updateIDStatus(request.id, PENDING, { ...request, ...stored, extInfo });
-    this.requests.set(request.id, request);
+    this.updateIDStatus(PENDING, { ...request, ...stored, extInfo });
+    this.requests.set(keyOf(request), request);
     inBackground(
       'lesson',
       this.queue.take('lessons', () => this.startOne(request)),
@@ -127,18 +136,18 @@ export class LessonsForLater {
 
   async stopDownload({ id }: { id: string }): Promise<void> {
     await this.ready;
-    this.handleNowPause(id);
+    const own = keyOf({ id, extInfo: { uid: appState.getState(STATE.USER.UID) } });
+    const others = [...this.lessons.keys()].filter(key => key.endsWith(`_${id}`));
+    this.handleNowPause(this.lessons.has(own) ? own : (others.at(-1) ?? own));
   }
 
   /** Those that are coming, or wait for their turn, are given up first: they, or their folders, would be back. */
   async remove(uid: string, ids: unknown[]): Promise<unknown[]> {
     await this.ready;
-    for (const id of ids.map(String)) {
-      const lesson = this.lessons.get(id);
-      if (String(lesson?.record.extInfo?.uid) !== uid) continue;
-      this.requests.delete(id);
-      if (lesson?.status === ING) this.handleNowPause(id);
-      await this.runs.get(id)?.download.stop();
+    for (const key of ids.map(id => keyOf({ id: String(id), extInfo: { uid } }))) {
+      this.requests.delete(key);
+      if (this.lessons.get(key)?.status === ING) this.handleNowPause(key);
+      await this.runs.get(key)?.download.stop();
     }
     return removeOffLineLectureFiles(uid, ids);
   }
@@ -154,9 +163,9 @@ export class LessonsForLater {
 
   /** When the client quits, or somebody needs the line. */
   setAllStop(): void {
-    for (const [id, lesson] of this.lessons) {
+    for (const [key, lesson] of this.lessons) {
       if (lesson.status === PENDING) lesson.status = STOP;
-      else if (lesson.status === ING) this.handleNowPause(id, STOP);
+      else if (lesson.status === ING) this.handleNowPause(key, STOP);
     }
     for (const file of this.files) file.stop();
     this.notes.stop();
@@ -201,18 +210,22 @@ export class LessonsForLater {
 
   private async startOne(request: OfflineLectureRequest): Promise<void> {
     const { id } = request;
-    // The student may have made room since the last lesson.
-    const free = await freeMegabytes(offlinePaths.getOfflineVideoPath());
-    const status = this.lessons.get(id)?.status;
-    if (status === STOP || this.requests.get(id) !== request) return;
+    const key = keyOf(request);
+    const leftBehind = await bringAlong(request.extInfo.uid, id);
+    // The student may have made room since the last lesson. A drive that has been pulled out isn't full.
+    const free = await freeMegabytes(offlinePaths.getOfflineVideoPath(), DISK_MIN_SIZE);
+    const status = this.lessons.get(key)?.status;
+    if (status === STOP || this.requests.get(key) !== request) return;
     OfflineLog.info(`start queue: ${id}`);
     if (status === USERPAUSE) {
       this.fail(request, { ...request, code: UserPause, errmsg: '用户主动停止下载' });
     } else if (free < DISK_MIN_SIZE) {
       this.fail(request, { ...noRoomFor(request) });
     } else {
-      this.updateIDStatus(id, ING, request);
+      this.updateIDStatus(ING, request);
       await this.run(request);
+      const isWhole = this.lessons.get(key)?.status === FINISH;
+      if (leftBehind && isWhole) inBackground('lesson in its former folder', removeFolder(leftBehind));
     }
   }
 
@@ -221,7 +234,7 @@ export class LessonsForLater {
     const { id } = request;
     return new Promise(over => {
       const download = new LectureDownloader(request, {
-        progress: progress => this.tellProgress(id, progress),
+        progress: progress => this.tellProgress(request, progress),
         info: info => this.keepInfo(request, info),
         end: end => {
           this.complete(request, end);
@@ -237,45 +250,47 @@ export class LessonsForLater {
           over();
         },
       });
-      this.runs.set(id, { download, startedAt: Date.now(), hasPaused: false });
+      this.runs.set(keyOf(request), { download, startedAt: Date.now(), hasPaused: false });
       inBackground('lesson download', download.start());
     });
   }
 
-  private tellProgress(id: string, progress: LessonProgress): void {
-    this.sendProgress({ id, ...progress });
+  private tellProgress(request: OfflineLectureRequest, progress: LessonProgress): void {
+    if (isHeard(request)) this.sendProgress({ id: request.id, ...progress });
     const { path, total, current } = progress;
-    const lesson = this.lessons.get(id);
+    const key = keyOf(request);
+    const lesson = this.lessons.get(key);
     if (lesson) lesson.record = { ...lesson.record, path, total, current };
-    this.storeProgress(id);
+    this.storeProgress(key);
   }
 
   private keepInfo(request: OfflineLectureRequest, info: Partial<LessonInfo>): void {
-    const { id, extInfo } = request;
-    const status = this.lessons.get(id)?.status ?? ING;
-    this.updateIDStatus(id, status, { ...request, extInfo: { ...extInfo, ...info } });
+    const status = this.lessons.get(keyOf(request))?.status ?? ING;
+    this.updateIDStatus(status, { ...request, extInfo: { ...request.extInfo, ...info } });
   }
 
   private complete(request: OfflineLectureRequest, end: LessonEnd): void {
     const { id } = request;
     OfflineLog.info('end downloading', id);
     this.storeProgress.cancel();
-    this.updateIDStatus(id, FINISH, { ...request, ...end, id });
-    this.sendResult({ id, errmsg: '下载完成', ...end });
+    this.updateIDStatus(FINISH, { ...request, ...end });
+    if (isHeard(request)) this.sendResult({ id, errmsg: '下载完成', ...end });
     inBackground('lesson figures', this.report(request, end));
   }
 
   private fail(request: OfflineLectureRequest, failure: LessonFailure & Answer): void {
     const { id } = request;
     OfflineLog.error('download error ', id, failure.code, failure.errmsg);
-    this.updateIDStatus(id, failure.code === UserPause ? USERPAUSE : ERROR, { ...request, ...failure, id });
-    this.sendResult({ ...failure, id });
+    this.updateIDStatus(failure.code === UserPause ? USERPAUSE : ERROR, { ...request, ...failure, id });
+    if (isHeard(request)) this.sendResult({ ...failure, id });
   }
 
-  private handleNowPause(id: string, status: ILectureDownloadListStatus = USERPAUSE): void {
-    const lesson = this.lessons.get(id);
-    const run = this.runs.get(id);
-    OfflineLog.info('handleNowPause', id, status);
+  private handleNowPause(key: string, status: ILectureDownloadListStatus = USERPAUSE): void {
+    const lesson = this.lessons.get(key);
+    const run = this.runs.get(key);
+    const record: Lesson['record'] = lesson?.record ?? {};
+    const { id = '' } = record;
+    OfflineLog.info('handleNowPause', key, status);
     // A lesson that was asked for once more while it comes counts as waiting.
     if (run && (lesson?.status === ING || lesson?.status === PENDING)) {
       run.hasPaused = true;
@@ -283,28 +298,23 @@ export class LessonsForLater {
     } else if (lesson?.status === ERROR) {
       this.answer('JSAPI_SUB_STOP_RECALL', { code: SUCCESS, id });
     }
-    const record = lesson?.record ?? {};
-    this.lessons.set(id, { record, status });
+    this.lessons.set(key, { record, status });
     const isKept = getOfflineDataFromLocalData(record.extInfo?.uid)[id] !== undefined;
     // A page that is loaded anew reads there what goes on. A lesson that is whole stays so, and a deleted one away.
-    if (isKept && lesson?.status !== FINISH) this.store(id, record, status);
+    if (isKept && lesson?.status !== FINISH) this.store(record, status);
   }
 
   /** What is known of the lesson grows; each step is stored. */
-  private updateIDStatus(
-    id: string,
-    status: ILectureDownloadListStatus,
-    news: Partial<OfflineLectureRecord>,
-  ): void {
-    const known = this.lessons.get(id)?.record;
-    const extInfo = { ...known?.extInfo, ...news.extInfo } as LessonInfo;
-    const record = { ...known, ...news, extInfo };
-    this.lessons.set(id, { record, status });
-    this.store(id, record, status);
+  private updateIDStatus(status: ILectureDownloadListStatus, news: OfflineLectureRequest): void {
+    const key = keyOf(news);
+    const known = this.lessons.get(key)?.record;
+    const record = { ...known, ...news, extInfo: { ...known?.extInfo, ...news.extInfo } };
+    this.lessons.set(key, { record, status });
+    this.store(record, status);
   }
 
-  private store(id: string, record: Partial<OfflineLectureRecord>, status: ILectureDownloadListStatus): void {
-    const { current = 0, total = 0, extInfo = { uid: '' } } = record;
+  private store(record: Partial<OfflineLectureRecord>, status: ILectureDownloadListStatus): void {
+    const { id = '', current = 0, total = 0, extInfo = { uid: '' } } = record;
     cacheOfflineData2LocalData({ ...record, id, extInfo, status, current, total });
   }
 
@@ -330,7 +340,7 @@ export class LessonsForLater {
 
   /** Figures of a lesson that came in one go. */
   private async report(request: OfflineLectureRequest, { total }: LessonEnd): Promise<void> {
-    const run = this.runs.get(request.id);
+    const run = this.runs.get(keyOf(request));
     const { rust, extInfo } = request;
     if (rust === undefined || rust === null) {
       OfflineLog.info('lecture_download_metrics 此次任务没有rust参数，不打点');

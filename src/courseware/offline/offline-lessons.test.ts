@@ -15,6 +15,7 @@ import { addPackageFile, peer as files, packageFiles, setFaults } from '../../..
 import { Service } from '../../../service/server';
 import { fakeShell } from '../../../test/support/fake-shell';
 import { localData } from '../../base/store/local-data';
+import { appState } from '../../base/store/state-hub';
 import { StoreDocument } from '../../base/store/store-document';
 import { runtimeConfig } from '../../config';
 import { heavyWork } from '../../downloads/heavy-work';
@@ -139,6 +140,25 @@ test.each([
   setFaults({});
   await downloads.startDownload(lesson(id));
   await vi.waitFor(() => expect(stored(id).status).toBe(6), 15_000);
+});
+
+test('of a lesson that was held in several rooms each recording comes, and can be played', async () => {
+  const { downloads, told } = manager();
+  const room = (lessonId: number) => ({
+    liveRoomId: lessonId,
+    url: `${service.origin}/films/${lessonId}.m3u8`,
+  });
+  const extInfo = { uid: 7, files: [room(8106), room(8107)] };
+  await downloads.startDownload(lesson('rooms', { extInfo }));
+  expect(await told('rooms')).toMatchObject({ code: 200 });
+  const paths = stored('rooms').extInfo.files!.map(({ path }) => String(path));
+  expect(paths[0]).toBe(stored('rooms').path);
+  for (const path of paths) {
+    const played = readFileSync(await createTempM3U8File(path), 'utf8');
+    const names = played.split('\n').filter(line => line.endsWith('.ts'));
+    expect(names.filter(name => existsSync(name))).toHaveLength(7);
+  }
+  expect(new Set(paths).size).toBe(2);
 });
 
 test('segments whose addresses end in the same name all come, and are played in their order', async () => {
@@ -272,6 +292,43 @@ test('a lesson is still there when the student has chosen another folder since, 
   expect(existsSync(former)).toBe(false);
 });
 
+test('half a lesson goes along into the folder that the student chooses next', async () => {
+  const { downloads, told } = manager();
+  setFaults({ '*': { speed: 60_000 } });
+  await downloads.startDownload(lesson('half'));
+  const former = folderOf('half');
+  const segments = () => readdirSync(former).filter(name => name.endsWith('.ts'));
+  await vi.waitFor(() => expect(segments().length).toBeGreaterThan(2), 15_000);
+  await downloads.stopDownload({ id: 'half' });
+  await told('half', 'stopCallback');
+  const missing = 7 - segments().length;
+  const next = vi.spyOn(offlinePaths, 'getOfflineDataPath').mockReturnValue(join(root, 'next'));
+  mkdirSync(offlinePaths.getOfflineVideoPath(), { recursive: true });
+  await scanLocalOffLineFile(7);
+  expect(stored('half').status).toBe(5);
+  setFaults({});
+  service.requests.length = 0;
+  await downloads.startDownload(lesson('half'));
+  expect(await told('half')).toMatchObject({ code: 200 });
+  next.mockReturnValue(root);
+  expect([segmentsAsked(), existsSync(former)]).toEqual([missing, false]);
+});
+
+test('a brother pauses the same lesson: hers goes on, and he hears nothing of it', async () => {
+  const { downloads, messages, told } = manager();
+  setFaults({ '*': { speed: 100_000 } });
+  await downloads.startDownload(lesson('shared'));
+  await told('shared', 'progressCallback');
+  const uid = vi.spyOn(appState, 'getState').mockReturnValue(8);
+  await downloads.startDownload(lesson('shared', { extInfo: { uid: 8, lessonId: 8106 } }));
+  await downloads.stopDownload({ id: 'shared' });
+  messages.length = 0;
+  setFaults({});
+  await vi.waitFor(() => expect(stored('shared').status).toBe(6), 15_000);
+  uid.mockRestore();
+  expect(messages.filter(({ data }) => data.data.code === 200)).toEqual([]);
+});
+
 test('a lesson whose names lead elsewhere is refused, and nothing outside is touched', async () => {
   const { downloads, told } = manager();
   await downloads.startDownload(lesson('../../outside'));
@@ -284,7 +341,8 @@ test('a lesson whose names lead elsewhere is refused, and nothing outside is tou
 test('notes go into the folder that the student picks, one at a time', async () => {
   const showErrorBox = vi.fn(async () => {});
   const showOpenDialog = vi.fn(async () => ({ canceled: false, filePaths: [root] }));
-  Object.assign(fakeShell.desktop, { showErrorBox, showOpenDialog });
+  const [has, showItemInFolder] = [vi.fn(() => true), vi.fn()];
+  Object.assign(fakeShell.desktop, { showErrorBox, showOpenDialog, has, showItemInFolder });
   const { downloads, messages } = manager();
   const notes = { url: `${service.origin}/films/8106-notes.txt`, name: '../第1课: 周长.txt', _nid: '5' };
   await downloads.downloadNotes(notes);
@@ -302,6 +360,11 @@ test('notes go into the folder that the student picks, one at a time', async () 
   showOpenDialog.mockResolvedValueOnce({ canceled: true, filePaths: [] });
   await downloads.downloadNotes(notes);
   expect(showErrorBox).toHaveBeenLastCalledWith('课件下载', '未找到存储文件夹，请重新选择尝试下载！');
+
+  has.mockReturnValueOnce(false);
+  await downloads.downloadNotes(notes);
+  const known = join(offlinePaths.getOfflineNotesPath(), basename(filePath));
+  await vi.waitFor(() => expect(showItemInFolder).toHaveBeenCalledWith(known));
 });
 
 test('where the service has https, the installer that a page fetches comes over nothing less', async () => {
@@ -318,7 +381,7 @@ test('lessons that are gone from the disk are forgotten, and none is still comin
   writeFileSync(join(folderOf('half'), 'seg-0.ts'), 'film');
   const half = { half: { ...lesson('half'), status: 6, path: join(folderOf('half'), '1.m3u8') } };
   const pulledOut = { away: { ...lesson('away'), status: 6, path: join(root, 'drive/video/7_away/1.m3u8') } };
-  const coming = { ...record('broken', 1), ...record('queued', 2) };
+  const coming = { ...record('broken', 1), ...record('queued', 2), ...record('pausedInQueue', 5) };
   const records = { ...record('gone', 6), ...half, ...pulledOut, ...coming };
   store.set(LocalDataKey.OFFLINE_CACHE_DATA, { 7: records, 8: record('other', 6) });
   await scanLocalOffLineFile(7);
@@ -330,7 +393,7 @@ test('lessons that are gone from the disk are forgotten, and none is still comin
     7: { away: { status: 6 }, broken: { status: 3 }, queued: { status: 3 } },
     8: { other: { status: 6 } },
   });
-  expect(Object.keys(left['7']!)).toEqual(['away', 'broken', 'queued']);
+  expect(Object.keys(left['7']!)).toEqual(['away', 'broken', 'queued', 'pausedInQueue']);
 });
 
 test('while the drive with the lessons is pulled out none is coming, and none is forgotten', async () => {

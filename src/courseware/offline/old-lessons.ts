@@ -1,7 +1,7 @@
 /** Lessons that an older client has downloaded move to where this one keeps them. */
-import { readdir, readFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { copyPath, existenceKind } from '../../base/files/file-system';
+import { copyPath, existenceKind, movePath } from '../../base/files/file-system';
 import { OfflineLog } from '../../base/log/logger';
 import { messageOf } from '../../base/tools/failures';
 import { rm } from '../../shell/tools/held-files';
@@ -15,7 +15,8 @@ import { cacheOfflineData2LocalData, makeVideoPathByData } from './lesson-store'
 import { OLD_OFFLINE_DATA_PATH } from './offline-paths';
 
 const DESCRIPTION = 'prop';
-const isFilm = (name: string) => name.includes('.m3u8') || name.includes('.ts');
+const isPlaylist = (name: string) => name.includes('.m3u8');
+const isFilm = (name: string) => isPlaylist(name) || name.includes('.ts');
 
 /** What can't be read stays where it is. Fails when a lesson is left that could move at another time. */
 export async function compatibleSanLiveFiles(root = OLD_OFFLINE_DATA_PATH): Promise<void> {
@@ -38,7 +39,7 @@ interface OldLesson {
 async function readLesson(root: string, id: string): Promise<OldLesson | undefined> {
   const folder = join(root, id);
   const files = (await readdir(folder).catch(() => [])).sort((a, b) => a.localeCompare(b));
-  if (!files.includes(DESCRIPTION) || !files.some(name => name.includes('.m3u8'))) return undefined;
+  if (!files.includes(DESCRIPTION) || !files.some(isPlaylist)) return undefined;
   const description = await readFile(join(folder, DESCRIPTION), 'utf8').catch(error => {
     OfflineLog.error('compatible_ getPathJson ', messageOf(error));
     return '';
@@ -60,21 +61,27 @@ async function readLesson(root: string, id: string): Promise<OldLesson | undefin
   return { record, files: files.filter(isFilm) };
 }
 
-/** Copied first, so that a lesson is whole in one of the two places whenever the client dies. */
+/**
+ * File by file: there may be no room for a second lesson. A client that dies meanwhile goes on at its next start, by the
+ * playlist, which stays until the lesson is known in its new place.
+ */
 async function move(from: string, { record, files }: OldLesson): Promise<boolean> {
   const to = makeVideoPathByData(record.extInfo.uid, record.id);
   // It never will have a place.
   if (!to) return true;
   try {
-    // A client that was killed meanwhile has left some of them there.
-    for (const name of files) await copyPath(join(from, name), join(to, name), { overwrite: true });
-    const path = join(to, files.find(name => name.includes('.m3u8'))!);
+    await mkdir(to, { recursive: true });
+    for (const name of files) {
+      if (isPlaylist(name)) await copyPath(join(from, name), join(to, name), { overwrite: true });
+      else await movePath(join(from, name), join(to, name));
+    }
+    const path = join(to, files.find(isPlaylist)!);
     cacheOfflineData2LocalData({ ...record, path });
     await rm(from, { recursive: true, force: true });
     OfflineLog.info('迁移数据完成 ', path);
     return true;
   } catch (error) {
-    OfflineLog.error('copy file  failed', from, to, messageOf(error));
+    OfflineLog.error('move file  failed', from, to, messageOf(error));
     return false;
   }
 }

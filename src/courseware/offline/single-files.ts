@@ -5,6 +5,7 @@ import { OfflineLog } from '../../base/log/logger';
 import { Downloader } from '../../downloads/downloader';
 import type { TransferEnd, TransferStats } from '../../downloads/transfer-records';
 import { desktop } from '../../shell';
+import { offlinePaths } from './offline-paths';
 
 /** Fails after so long without a byte (ms). */
 const SILENCE = 200_000;
@@ -53,15 +54,9 @@ export class NotesDownload {
 
   async start({ url, name }: NotesRequest, listener: FileListener): Promise<void> {
     if (this.running) return tell('当前正在下载课件中，请稍后再试');
-    const chosen = await desktop.showOpenDialog(null, {
-      title: '选择课件存储路径',
-      properties: ['openDirectory'],
-    });
-    const [folder] = chosen.filePaths;
-    if (!folder) {
-      OfflineLog.error('error ', chosen);
-      return tell('未找到存储文件夹，请重新选择尝试下载！');
-    }
+    const canChoose = desktop.has('open-dialog');
+    const folder = canChoose ? await chosenFolder() : offlinePaths.getOfflineNotesPath();
+    if (!folder) return tell('未找到存储文件夹，请重新选择尝试下载！');
     if (this.running) return tell('当前正在下载课件中，请稍后再试');
     const free = () => {
       this.running = undefined;
@@ -73,6 +68,8 @@ export class NotesDownload {
         end: file => {
           free();
           listener.end(file);
+          // Nobody has told the student where they are.
+          if (!canChoose) desktop.showItemInFolder(file.filePath);
         },
         error: () => {
           free();
@@ -86,6 +83,15 @@ export class NotesDownload {
     this.running?.stop();
     this.running = undefined;
   }
+}
+
+async function chosenFolder(): Promise<string | undefined> {
+  const chosen = await desktop.showOpenDialog(null, {
+    title: '选择课件存储路径',
+    properties: ['openDirectory'],
+  });
+  if (chosen.filePaths.length === 0) OfflineLog.error('error ', chosen);
+  return chosen.filePaths[0];
 }
 
 const tell = (text: string) => desktop.showErrorBox('课件下载', text);
