@@ -1,10 +1,18 @@
+const {
+  VITE_IMAGE_HOST = 'https://img.velmora.example/',
+  VITE_TEST_IMAGE_HOST = 'https://img.velmora-test.example/',
+  VITE_NOTICE_HOST = '//notice.velmora.example',
+  VITE_PUBLISH_TOKEN = '1_a3k9Zq7LmX2vRt8BcY5nWj4HdP6sFg1U',
+} = import.meta.env;
+
 /** Hosts of the service that the older pages name themselves. */
 export const IMAGE_HOSTS = {
-  main: 'https://img.velmora.example/',
-  test: 'https://img.velmora-test.example/',
-  numbered: (number: string) => `https://img${number}.velmora.example/`,
+  main: VITE_IMAGE_HOST,
+  test: VITE_TEST_IMAGE_HOST,
+  /** The number ends the host's first name. */
+  numbered: (number: string) => VITE_IMAGE_HOST.replace('.', `${number}.`),
 };
 /** Takes what pages tell of themselves; asked by the scheme of the page. */
-export const NOTICE_HOST = '//notice.velmora.example';
+export const NOTICE_HOST = VITE_NOTICE_HOST;
 /** Tells the service's publishing that it is a client who asks for a newer one. */
-export const PUBLISH_TOKEN = '1_a3k9Zq7LmX2vRt8BcY5nWj4HdP6sFg1U';
+export const PUBLISH_TOKEN = VITE_PUBLISH_TOKEN;

@@ -11,6 +11,8 @@ type Parameters = Record<string, unknown>;
 export class FilePlugIn {
   private element: PlugInElement | undefined;
   private readonly listeners = new Map<string, (answer: never) => void>();
+  /** By the answer that they wait for, first the one who has asked first. */
+  private readonly askers = new Map<string, ((answer: never) => void)[]>();
 
   constructor(private readonly embed: EmbedPlugIn) {}
 
@@ -26,13 +28,14 @@ export class FilePlugIn {
 
   ask<Answer>(method: string, parameters: Parameters, callback: string): Promise<Answer> {
     return new Promise(resolve => {
-      this.on<Answer>(callback, resolve);
+      this.askers.set(callback, [...(this.askers.get(callback) ?? []), resolve]);
       this.send(method, parameters, callback);
     });
   }
 
   private hear(text: string): void {
     const { callback, parameters } = JSON.parse(text) as { callback: string; parameters: never };
-    this.listeners.get(callback)?.(parameters);
+    const hear = this.askers.get(callback)?.shift() ?? this.listeners.get(callback);
+    hear?.(parameters);
   }
 }

@@ -78,6 +78,15 @@ test('a lesson of several rooms comes as one, and its end is told', async () => 
   expect(whenThere).toHaveBeenCalledTimes(1);
 });
 
+test('a lesson that is paused before its address has come is not fetched', async () => {
+  service.lessonVideoUrl = { m3u8Byte: 1 };
+  const starting = downloads.startDownload(downloads.unEndFiles[0]!);
+  await downloads.stopDownload();
+  await starting;
+  expect(sent.map(({ method }) => method)).not.toContain('startDownload');
+  expect(downloads.unEndFiles).toMatchObject([{ id: 'b', cacheStatus: 2 }]);
+});
+
 test.each([
   ['a full disk', { m3u8Byte: 1 }, 209, 6],
   ['a broken download', { m3u8Byte: 1 }, 5, 4],

@@ -34,6 +34,8 @@ const CODES: Readonly<Record<number, ILectureDownloadCodeNo>> = {
 const NO_LAST_DAY = 2555942400000;
 
 export function plugInDownloads({ plugIn, api, beacon, whenThere }: PlugInDownloadNeeds): DownloadHost {
+  /** The lesson whose address is being asked for. */
+  let wanted: { id: string } | undefined;
   return {
     async lessons(uid) {
       const { courseList, fileList } = await plugIn.ask<{
@@ -53,11 +55,15 @@ export function plugInDownloads({ plugIn, api, beacon, whenThere }: PlugInDownlo
     },
 
     async start(item, listener) {
-      const { courseId, lessonId } = item;
+      const { id, courseId, lessonId } = item;
+      const own = { id };
+      wanted = own;
       const answer = await api<RoomVideo | RoomVideo[]>({
         url: 'lessonVideoUrl',
         params: { courseId, lessonId },
       }).catch(() => undefined);
+      // Meanwhile paused or deleted.
+      if (wanted !== own) return Number(item.VideoSize) || 0;
       const rooms = answer?.errNo === 0 ? [answer.data ?? []].flat() : [];
       if (rooms.length === 0) return undefined;
       const VideoSize = megabytes(rooms.reduce((sum, room) => sum + room.m3u8Byte, 0));
@@ -73,6 +79,7 @@ export function plugInDownloads({ plugIn, api, beacon, whenThere }: PlugInDownlo
     },
 
     stop: async id => {
+      if (wanted?.id === id) wanted = undefined;
       await plugIn.ask('stopDownload', { id }, 'stopDownload');
     },
 

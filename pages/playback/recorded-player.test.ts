@@ -52,7 +52,7 @@ test('a wait of five seconds is one failure, until the player starts anew', () =
   expect(said).toEqual(['failure', 'beat', 'beat']);
 });
 
-test('only the page with a place for the teacher tells where she is; leaving is told before the last beat', () => {
+test('only the page with a place for the teacher tells where she is; leaving is told after the last beat', () => {
   const start = { url: '/a.m3u8', pos: 0, urlList: '[]' };
   const plain = playerPage();
   plain.create();

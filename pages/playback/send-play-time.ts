@@ -1,5 +1,5 @@
 /** Notes how long the student has been watching: from the last start to each record. */
-import { send as log } from './global-log';
+import { clientLog } from './client-log';
 import { getUrlParam } from './page-query';
 
 const INTERVAL = 180_000;
@@ -13,7 +13,7 @@ function arm(): void {
 
 function beat(): void {
   const data = { lessonId: getUrlParam('lessonId'), bt: start, et: Date.now() };
-  log({ pid: 'playback', event: 'inclass', data });
+  clientLog({ pid: 'playback', event: 'inclass', data });
   arm();
 }
 

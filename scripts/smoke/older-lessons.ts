@@ -1,6 +1,7 @@
 /** Lessons of former years, from the home page and without a network. Begins and ends on the home page. */
 import { strict as assert } from 'node:assert';
 import { readFile } from 'node:fs/promises';
+import { memoryOf } from '../../bench/processes';
 import { waitFor } from '../../driver/client';
 import { olderLessons } from '../../service/peers/older-lessons';
 import { entryAllowed, isHome, noteEntry } from './classrooms';
@@ -39,6 +40,8 @@ export async function leave({ client }: Road, page: number): Promise<void> {
 
 async function playLesson(road: Road) {
   const { client, photograph } = road;
+  const strange = '<img src=x onerror="document.title=1">画好了';
+  olderLessons.said = ['老师好！', strange, '<b>选 A</b>'];
   const id = await openOlderLesson(road, 1, ONE_PART);
   await client.until(id, isAfter(9));
   await photograph('older-lesson');
@@ -46,9 +49,12 @@ async function playLesson(road: Road) {
     id,
     `[document.querySelector('.chat').innerText, document.title]`,
   )) as string[];
-  assert(text!.includes('<img src=x onerror="document.title=1">画好了'), text);
+  assert(text!.includes(strange), text);
   assert.equal(title, '课程回放');
-  assert.equal(await client.run(id, `document.querySelector('.lesson-name').innerText`), '认识 100% & 一半');
+  assert.equal(
+    await client.run(id, `document.querySelector('.lesson-name').innerText`),
+    '一半和 50%（A & B 班）',
+  );
 }
 
 async function answerQuestion({ client, photograph }: Road) {
@@ -86,20 +92,27 @@ async function comeBack(road: Road) {
   return `left at ${second.toFixed(1)}, found at ${found.toFixed(1)}`;
 }
 
+/** The controls fade: what they say is looked up where it can't be seen, too. */
 async function changeRoom(road: Road) {
   const { client, photograph } = road;
   const id = await openOlderLesson(road, 3, THREE_PARTS);
+  await client.until(id, isAfter(1));
+  const before = memoryOf(client.process.pid!);
   await client.until(id, isAfter(2));
   await photograph('older-rooms');
   assert.equal(
-    await client.run(id, `document.querySelector('.current').innerText.replace(/\\s/g, '')`),
+    await client.run(id, `document.querySelector('.current').textContent.replace(/\\s/g, '')`),
     '主讲林老师',
   );
+  await client.until(id, isAfter(4));
   await client.run(id, `document.querySelector('video').currentTime = 79`);
   await client.until(
     id,
-    `document.querySelector('.current').innerText.includes('课后辅导') && ${isAfter(1)}`,
+    `document.querySelector('.current').textContent.includes('课后辅导') && ${isAfter(1)}`,
   );
+  // The browser must not keep what is copied for the teacher's place.
+  const more = Math.round(memoryOf(client.process.pid!) - before);
+  assert(more < 100, `it takes ${more} MB more by now`);
   await leave(road, id);
   await isHome(road);
 }
@@ -137,7 +150,7 @@ async function playWithoutNetwork(road: Road) {
   await client.click(id, '.cached');
   await client.click(id, '[role=tab]:nth-of-type(2)');
   for (const [title, address] of [
-    ['认识 100% & 一半', '/videoplayer.html?'],
+    ['一半和 50%（A & B 班）', '/videoplayer.html?'],
     ['春天的诗', '/videoplayer_tss.html?'],
     ['数学复习课', '/videoplayer_tss.html?'],
   ] as const) {
@@ -150,6 +163,8 @@ async function playWithoutNetwork(road: Road) {
     await client.until(room.id, isAfter(2));
     await client.until(room.id, `document.body.innerText.includes('聊天记录暂时看不到')`);
     assert.equal(await client.run(room.id, `document.querySelector('.lesson-name').innerText`), title);
+    const hasRooms = await client.run(room.id, `document.querySelector('.room-select') !== null`);
+    assert.equal(hasRooms, title === '数学复习课');
     await photograph('older-train');
     await leave(road, room.id);
     await waitFor('the lessons', 10_000, async () =>

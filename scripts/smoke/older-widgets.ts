@@ -1,7 +1,7 @@
 /** What the client lends to older pages of the service. Begins and ends on the home page. */
 import { strict as assert } from 'node:assert';
 import { waitFor } from '../../driver/client';
-import { beginExam, classExam } from '../../service/peers/class-exam';
+import { beginExam, classExam, SUBJECT } from '../../service/peers/class-exam';
 import { marks } from '../../service/peers/marks';
 import { olderLessons } from '../../service/peers/older-lessons';
 import { enter, isHome } from './classrooms';
@@ -23,6 +23,11 @@ const OLDER_CLASS = '/student/room/older';
 const says = (text: string) => `document.body.innerText.includes('${text}')`;
 /** What moves can't be clicked. */
 const IS_AT_END = `(({ scrollTop, clientHeight, scrollHeight }) => scrollTop + clientHeight > scrollHeight - 2)(document.querySelector('.list'))`;
+const IS_AT_REST = `new Promise(done => {
+  const list = document.querySelector('.list');
+  const { scrollTop } = list;
+  setTimeout(() => done(scrollTop > 0 && list.scrollTop === scrollTop), 100);
+})`;
 const ARTICLE = (number: number) => `article[data-number="${number}"]`;
 
 async function openClass(road: Road): Promise<number> {
@@ -54,8 +59,12 @@ async function answerQuestion(road: Road) {
   await leaveClass(road, id);
 }
 
+/** Whoever writes questions may write anything. */
+const STRANGE = `<img src=x onerror="document.title='x'"><a href="https://x.example">苍耳</a>的种子怎么去<i>旅行</i>？<div style="position:fixed;inset:0" onclick="document.title='x'"></div>`;
+
 async function answerExam(road: Road) {
   const { client, photograph } = road;
+  SUBJECT[1]!.title = STRANGE;
   beginExam();
   const id = await openClass(road);
   await client.until(id, says('立即答题'));
@@ -109,7 +118,7 @@ async function readExam(road: Road) {
   await client.click(id, '.review');
   await client.click(id, '.class-exam:nth-of-type(2) .cell:nth-of-type(6)');
   await client.until(id, says('未作答'));
-  await client.until(id, IS_AT_END);
+  await client.until(id, IS_AT_REST);
   await client.click(id, `${ARTICLE(6)} .mark`);
   await client.until(id, says('已添加错题本'));
   await photograph('exam-review');

@@ -10,8 +10,8 @@ const word = (tid: string, title: string, choose: string, ...texts: string[]): E
   topicType: choose.length > 1 ? 2 : 1,
   subjectTypeName: choose.length > 1 ? '多选题' : '单选题',
   question: { questionoptions: options(...texts), choose },
-  analysis: `The answer is <b>${choose}</b>.`,
-  pointList: [{ title: '动物' }, { title: '单词' }],
+  analysis: `答案是 <b>${choose}</b>。`,
+  pointList: [{ title: '种子' }, { title: '传播' }],
 });
 const gap = (at: number, choose: string, ...texts: string[]): ExamQuestion => ({
   ...word('e6', '', choose, ...texts),
@@ -19,23 +19,20 @@ const gap = (at: number, choose: string, ...texts: string[]): ExamQuestion => ({
   topicType: 14,
 });
 
-/** Whoever writes questions may write anything. */
-const STRANGE = `<img src=x onerror="document.title='x'"><a href="https://x.example">Which</a> animal can <i>fly</i>?<div style="position:fixed;inset:0" onclick="document.title='x'"></div>`;
-
-const SUBJECT: ExamQuestion[] = [
-  word('e1', 'The monkey is eating a ____.', 'B', 'book', 'banana', 'bag'),
-  word('e2', STRANGE, 'A', 'bird', 'dog', 'fish'),
-  word('e3', 'How many legs does a spider have?', 'C', 'four', 'six', 'eight'),
-  word('e4', 'Where does the panda live?', 'A', 'in China', 'in the sea'),
-  word('e5', 'Which of these are animals?', 'AC', 'tiger', 'table', 'rabbit'),
+export const SUBJECT: ExamQuestion[] = [
+  word('e1', '蒲公英的种子靠____去旅行。', 'B', '水', '风', '动物'),
+  word('e2', '苍耳的种子怎么去旅行？', 'A', '粘在动物身上', '漂在水面上', '自己弹出去'),
+  word('e3', '哪一种果实会漂在海面上？', 'C', '豌豆', '樱桃', '椰子'),
+  word('e4', '种子发芽需要什么？', 'A', '水', '月光'),
+  word('e5', '哪些种子靠风去旅行？', 'AC', '蒲公英', '椰子', '枫树'),
   {
     tid: 'e6',
-    title: `<p>${'Today we are at the zoo. The lion is (1) ____, so it runs to the river. There it meets a (2) ____ with a very long neck. '.repeat(3)}</p>`,
+    title: `<p>${'春天，一颗小小的种子离开了家。它先跟着 (1) ____ 飞过小河，又被一只 (2) ____ 带进了森林，在那里住了下来。'.repeat(4)}</p>`,
     topicType: 14,
     subjectTypeName: '完形填空',
     question: null,
     hasquestionList: 1,
-    subquestionlist: [gap(1, 'A', 'thirsty', 'green'), gap(2, 'B', 'mouse', 'giraffe')],
+    subquestionlist: [gap(1, 'A', '风', '石头'), gap(2, 'B', '小鱼', '松鼠')],
   },
 ];
 const RIGHT = SUBJECT.flatMap(question => question.subquestionlist ?? [question]);

@@ -10,6 +10,8 @@ export const olderLessons = {
   fault: undefined as 'silent' | 'refusing' | 'nonsense' | undefined,
   /** The teacher of an older class that is held today asks something as the student comes in. */
   isAsking: false,
+  /** In every chat, again and again. */
+  said: ['老师好！', '我知道，是一半', '我画好了', '选 A', '原来是这样'],
 };
 
 const FAULTS: Record<NonNullable<typeof olderLessons.fault>, ServiceAnswer> = {
@@ -32,7 +34,7 @@ interface OlderFacts {
   rooms?: [string, number][];
 }
 const LESSONS: OlderFacts[] = [
-  { lessonId: '7101', title: '认识 100% & 一半', isThree: 0 },
+  { lessonId: '7101', title: '一半和 50%（A & B 班）', isThree: 0 },
   { lessonId: '7102', title: '春天的诗', isThree: 1 },
   {
     lessonId: '7103',
@@ -54,7 +56,7 @@ function filmsOf(uid: string, { origin }: ServiceRequest) {
   return LESSONS.map(({ lessonId, title, isThree, hasMarks, rooms }) => ({
     id: lessonId,
     type: OLDER_RECORDING,
-    url: recordingOf(origin, lessonId),
+    url: recordingOf(origin, rooms ? `${lessonId}0` : lessonId),
     rust: 0,
     page: hasMarks
       ? '/student/lesson/marked'
@@ -77,7 +79,8 @@ function filmsOf(uid: string, { origin }: ServiceRequest) {
       ...(rooms && {
         files: rooms.map(([liveRoomName, liveStage], at) => {
           const liveRoomId = Number(`${lessonId}${at}`);
-          return { liveRoomId, liveStage, liveRoomName, path: recordingOf(origin, String(liveRoomId)) };
+          const url = recordingOf(origin, String(liveRoomId));
+          return { liveRoomId, liveStage, liveRoomName, url, path: url };
         }),
       }),
     },
@@ -86,13 +89,6 @@ function filmsOf(uid: string, { origin }: ServiceRequest) {
 export type OlderFilm = ReturnType<typeof filmsOf>[number];
 
 const CLASSMATES = ['小雨', '子涵', '阿杰'];
-const SAID = [
-  '老师好！',
-  '我知道，是一半',
-  '<img src=x onerror="document.title=1">画好了',
-  '<b>选 A</b>',
-  '原来是这样',
-];
 const BETWEEN_MESSAGES = 4;
 
 function messagesOf(minute: number) {
@@ -104,7 +100,7 @@ function messagesOf(minute: number) {
     videoTime,
     uname: CLASSMATES[at % CLASSMATES.length],
     avatar: '',
-    content: SAID[at % SAID.length],
+    content: olderLessons.said[at % olderLessons.said.length],
     createTime: Math.round(Date.now() / 1000) - LAST_SPRING + videoTime,
   }));
 }

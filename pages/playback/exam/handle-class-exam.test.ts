@@ -1,13 +1,16 @@
 import { beforeEach, expect, it, vi } from 'vitest';
+import { stubPage } from '../../../test/support/page-globals';
 import type { ToldRequest } from '../class-page';
 import { GLOBAL_BUS } from '../page-bus';
 import { fetchClassExamData, handleClassExamInfo, setApiMethod } from './handle-class-exam';
+import { forgetAnswers, keepAnswers } from './kept-answers';
 import type { ExamPaper } from './paper';
 
 vi.mock('./exam-button', () => ({ showExamButton: () => seen.push('button') }));
 
 const seen: (string | number)[] = [];
 GLOBAL_BUS.on('classExamShow', ({ status }) => seen.push(status));
+stubPage();
 beforeEach(() => {
   seen.length = 0;
 });
@@ -50,6 +53,15 @@ it('asks for nothing more when the paper is whole, and fails with any of its bat
   expect(asked).toHaveLength(1);
   serve(1, 'getClassExamInfoV2');
   await expect(fetched()).rejects.toThrow('refused');
+});
+
+it('brings back the answers that the service has not taken', async () => {
+  serve(0);
+  const opened = await fetched();
+  keepAnswers(opened, JSON.stringify({ longTime: 9, examlist: [{ userAnswer: 'B' }] }));
+  expect((await fetched()).userOperation).toEqual({ longTime: 9, examList: [{ userAnswer: 'B' }] });
+  forgetAnswers(opened);
+  expect((await fetched()).userOperation).toEqual(opened.userOperation);
 });
 
 it.each([

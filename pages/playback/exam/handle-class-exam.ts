@@ -2,6 +2,7 @@
 import { answerOf, type ClassApi, classPage } from '../class-page';
 import { GLOBAL_BUS } from '../page-bus';
 import { showExamButton } from './exam-button';
+import { withKeptAnswers } from './kept-answers';
 import { type ExamInfo, type ExamPaper, paperOf, resultOf } from './paper';
 
 /** The service gives so many questions at a time. */
@@ -26,7 +27,7 @@ export function fetchClassExamData(
   onFailure: (failure: unknown) => void,
 ): void {
   const ask = connected();
-  if (ask) fetchPaper(ask).then(onSuccess, onFailure);
+  if (ask) fetchPaper(ask).then(withKeptAnswers).then(onSuccess, onFailure);
 }
 
 async function fetchPaper(ask: ClassApi): Promise<ExamPaper> {

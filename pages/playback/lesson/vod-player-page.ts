@@ -117,7 +117,7 @@ export class VodPlayerPage {
   playVideo(): void {
     const { state } = this;
     state.isPlay = !state.isPlay;
-    if (state.isPlayerStop) this.restart(0);
+    if (state.isPlayerStop) this.restart(state.isShowStopToast ? 0 : state.currentPlayTime);
     else this.resumeOrPause();
   }
 

@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest';
 import { markTime } from './video-marks';
 
-vi.mock('../log', () => ({}));
+vi.mock('../beacon', () => ({}));
 vi.mock('../page-query', () => ({}));
 
 it.each([

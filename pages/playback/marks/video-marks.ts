@@ -1,6 +1,6 @@
 /** Moments of a lesson that a student has marked, as the service keeps them. */
 import { twoDigits } from '../../kit/two-digits';
-import { send as beacon } from '../log';
+import { beacon } from '../beacon';
 import { getUrlParam } from '../page-query';
 
 /** What takes the picture of a moment: the player, or the page itself. */

@@ -57,12 +57,13 @@ export const fileManager: PlugIn = (_element, tell) => {
 
   async function start({ onFinishedCallback, onProgressCallback, ...item }: Download, tellPage: Tell) {
     const type = item.type ?? LectureDownloadType.SANLIVE;
-    // The client keeps one film of a lesson: of several rooms that of the lecturer.
+    // The lecturer's film is the lesson's own; the client fetches those of the other rooms with it.
     const room = item.files?.find(({ liveStage }) => liveStage === LECTURER) ?? item.files?.[0];
     const url = item.url ?? (room?.url as string);
     await downloads.start({ ...item, url, type, id: String(item.id) }, news => {
-      if (news.type === 'progress') tellPage(onProgressCallback, news);
-      else {
+      if (news.type === 'progress') {
+        tellPage(onProgressCallback, { ...news, current: news.current ?? news.downloaded });
+      } else {
         const { id, code, path } = news;
         tellPage(onFinishedCallback, { id, result: RESULTS[code] ?? code, path });
       }

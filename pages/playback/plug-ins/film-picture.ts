@@ -35,19 +35,42 @@ export function showVideo(element: HTMLElement, video: HTMLVideoElement, part: P
   element.replaceChildren(frame);
 }
 
-/** Ends with the video: without new frames nothing is drawn. */
+/** Ends with the video: without new frames nothing is copied. */
 export function copyPart(element: HTMLElement, video: HTMLVideoElement, part: Part): void {
   const canvas = document.createElement('canvas');
-  canvas.width = part.width;
-  canvas.height = part.height;
   Object.assign(canvas.style, { width: '100%', height: '100%', objectFit: 'contain', display: 'block' });
   element.replaceChildren(canvas);
   const context = canvas.getContext('2d')!;
-  const draw = () => {
-    const scale = video.videoWidth / FRAME.width;
-    const [x, y, width, height] = [part.x, part.y, part.width, part.height].map(value => value * scale);
-    context.drawImage(video, x!, y!, width!, height!, 0, 0, part.width, part.height);
-    video.requestVideoFrameCallback(draw);
+  let pixels = context.createImageData(1, 1);
+  const copy = async () => {
+    const frame = new VideoFrame(video);
+    try {
+      const scale = video.videoWidth / FRAME.width;
+      // Two pixels each way share a colour.
+      const even = (length: number) => 2 * Math.floor((length * scale) / 2);
+      const [x, y, width, height] = [even(part.x), even(part.y), even(part.width), even(part.height)];
+      if (canvas.width !== width || canvas.height !== height) {
+        Object.assign(canvas, { width, height });
+        pixels = context.createImageData(width, height);
+      }
+      const options = { rect: { x, y, width, height }, format: 'RGBA' } as const;
+      // Older browsers copy a frame in its own format alone.
+      if (frame.format === 'I420' && frame.allocationSize(options) === pixels.data.length) {
+        await frame.copyTo(pixels.data, options);
+        context.putImageData(pixels, 0, 0);
+      } else {
+        context.drawImage(frame, x, y, width, height, 0, 0, width, height);
+      }
+    } finally {
+      frame.close();
+    }
   };
-  video.requestVideoFrameCallback(draw);
+  // Drawn without a graphics card, each frame would stay in the browser's memory, up to half a gigabyte.
+  const follow = () =>
+    video.requestVideoFrameCallback(() => {
+      void copy()
+        .catch(error => console.error('[playback]', 'a picture could not be copied', error))
+        .then(follow);
+    });
+  follow();
 }

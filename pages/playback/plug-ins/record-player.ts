@@ -98,7 +98,10 @@ function startPlayer(
     }
   });
   player.on('onSeekCompleted', () => say('OnPlayerDulation', { dulation: player.getCurrentPosition() }));
-  player.on('onCompleted', () => say('OnPlayerStop'));
+  player.on('onCompleted', () => {
+    isWaiting = true;
+    say('OnPlayerStop');
+  });
   player.on('onSkipped', (from, to) => say('OnPlayerSkip', { from, to }));
   video.addEventListener('waiting', () => {
     isWaiting = true;

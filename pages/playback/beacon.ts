@@ -20,7 +20,7 @@ function textOf(value: unknown): string | undefined {
     : undefined;
 }
 
-export function send(record: Record<string, unknown>): void {
+export function beacon(record: Record<string, unknown>): void {
   if (Object.prototype.toString.call(record) !== '[object Object]') return;
   const fields = Object.entries({ ...commonFields(), ...record })
     .map(([name, value]) => [name, textOf(value)])

@@ -17,7 +17,7 @@ function embed(): PlugInElement {
   return element;
 }
 
-export function send({ pid = '', event = '', data = {} }: LogRecord): void {
+export function clientLog({ pid = '', event = '', data = {} }: LogRecord): void {
   logger ??= embed();
   const t = Date.now();
   const logId = `${t}${1 + Math.floor(Math.random() * 100)}`;

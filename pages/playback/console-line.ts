@@ -1,5 +1,5 @@
 /** One line for all values, as texts that stay readable in the client's log. */
-export function log(...values: unknown[]): void {
+export function consoleLine(...values: unknown[]): void {
   try {
     console.log(values.map(value => `${JSON.stringify(value)}, `).join(''));
   } catch (error) {

@@ -1,0 +1,17 @@
+/** Answers that the service has not taken stay in the page's storage, for the next time that the student opens her paper. */
+import { classPage } from '../class-page';
+import type { EarlierAnswer, ExamPaper } from './paper';
+
+const keyOf = (paper: ExamPaper) => `exam_answers_${classPage.myUid}_${paper.subjectInfomation?.examid}`;
+
+/** As they are told to the service. */
+export const keepAnswers = (paper: ExamPaper, answers: string): void =>
+  localStorage.setItem(keyOf(paper), answers);
+export const forgetAnswers = (paper: ExamPaper): void => localStorage.removeItem(keyOf(paper));
+
+export function withKeptAnswers(paper: ExamPaper): ExamPaper {
+  const kept = localStorage.getItem(keyOf(paper));
+  if (!kept) return paper;
+  const { longTime, examlist } = JSON.parse(kept) as { longTime: number; examlist: EarlierAnswer[] };
+  return { ...paper, userOperation: { longTime, examList: examlist } };
+}
