@@ -85,7 +85,8 @@ const marks = new SocketMarkPoint({
 /** The connection that a room page may have for itself, outside a class. */
 export const realTimeClient = new RealTimeClient({
   services,
-  filter: signalFilter,
+  // What it has heard the class has to hear all the same.
+  filter: new SignalFilter(operatedSignals, text => signalNotices.tell(text)),
   trace,
   liveRoomId: () => commonData.getLiveRoomId(),
 });

@@ -20,7 +20,7 @@ const MISFORTUNES: [TeacherAction, number][] = [
   [{ drop: true }, 1],
   [{ faults: { silent: true }, drop: true }, 20],
   [{ faults: { late: 1500 } }, 25],
-  [{ faults: { overtaken: 2500 }, drop: true }, 25],
+  [{ faults: { overtaken: 2500, twice: true }, drop: true }, 25],
   [{ faults: { twice: true } }, 25],
   [{ faults: { shuffled: true } }, 25],
   [{ faults: { half: true } }, 5],

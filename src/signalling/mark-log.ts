@@ -32,6 +32,8 @@ export class MarkLog {
   private sending: Promise<void> = Promise.resolve();
   /** The rooms' places in the service's tree, by folder. */
   private readonly nodes = new Map<string, string>();
+  /** They come last: the collector may never take one of them, and all others all the same. */
+  private readonly refused = new Set<string>();
   private lastFolder = 0;
 
   constructor(
@@ -49,7 +51,10 @@ export class MarkLog {
     writeSync(this.descriptor, textOf(records));
   }
 
-  /** Sends everything that has been written, one archive after the other. Settles when that is over, well or not. */
+  /**
+   * Sends everything that has been written, one archive after the other, until one isn't taken. Settles when that is over,
+   * well or not.
+   */
   async upload(nodesID?: string): Promise<void> {
     this.setAside(nodesID);
     this.sending = this.sending.then(() => this.sendWaiting());
@@ -96,16 +101,24 @@ export class MarkLog {
     return names;
   }
 
+  private wasRefused = (name: string): number => Number(this.refused.has(name));
+
   private async sendWaiting(): Promise<void> {
     try {
-      for (const name of this.waiting()) await this.sendFolder(name);
+      const names = this.waiting().toSorted((a, b) => this.wasRefused(a) - this.wasRefused(b));
+      for (const name of names) {
+        if (await this.sendFolder(name)) continue;
+        this.refused.add(name);
+        return;
+      }
     } catch (error) {
       // Such as a folder that a virus scanner holds; the next upload looks again.
       SocketMarkPointLog.error('上传长链接 失败', error);
     }
   }
 
-  private async sendFolder(name: string): Promise<void> {
+  /** Answers whether there is any use in going on with the next. */
+  private async sendFolder(name: string): Promise<boolean> {
     const folder = join(this.folder, name);
     try {
       const records = await readRecords(join(folder, DATA_FILE_NAME));
@@ -113,7 +126,8 @@ export class MarkLog {
       const { uid, liveRoomID } = records.findLast(record => record.uid && record.liveRoomID) ?? {};
       if (!uid || !liveRoomID) {
         SocketMarkPointLog.info('上传日志文件失败，缺少必要参数: uid=', uid, liveRoomID);
-        return removePaths(folder);
+        removePaths(folder);
+        return true;
       }
       // A page has given the ids, and they go into a path.
       const title = `${uid}-${liveRoomID}-${logDateFormat(this.now())}`.replace(/[^\w-]/g, '_');
@@ -124,8 +138,10 @@ export class MarkLog {
       const hasArrived = await this.sendTwice({ ...room, file_md5, file_lines: records.length }, archive);
       SocketMarkPointLog.info(`上传长链接日志 ${hasArrived ? '成功' : '失败'}`);
       removePaths(hasArrived ? folder : archive);
+      return hasArrived;
     } catch (error) {
       SocketMarkPointLog.error('上传长链接 失败', error);
+      return true;
     }
   }
 

@@ -27,6 +27,10 @@ export class NormalChannel {
    * the place in the stream past those: after a break nobody would ask for them.
    */
   private early: ServerFrame[] = [];
+  /** The last answer: a copy of it answers no other pull. */
+  private answered = '';
+  /** Something newer than the last answer was pushed before the pull: an empty answer can only be a copy. */
+  private owesMessages = false;
 
   constructor(
     private readonly line: Line,
@@ -59,10 +63,15 @@ export class NormalChannel {
 
   /** The answer to a pull. */
   onPulled(frame: ServerFrame): void {
+    const answer = JSON.stringify(frame);
+    const hasMessages = Array.isArray(frame.msg_list) && frame.msg_list.length > 0;
+    if (answer === this.answered && (hasMessages || this.owesMessages)) return;
+    this.answered = answer;
     const held = this.msgVer;
-    const { isOvertaken } = this;
+    const { isOvertaken, early } = this;
     this.forgetPull();
     this.keepVersion(frame.cur_ver_id);
+    this.owesMessages = early.some(({ cur_ver_id }) => Number(cur_ver_id) > this.msgVer);
     // A server that has more but names no new place would be asked the same for ever.
     if (isOvertaken || (frame.has_more && this.msgVer !== held)) {
       SocketServiceLog.info('filterMsgType: 50003 hasMore is ', frame.has_more);
@@ -99,6 +108,7 @@ export class NormalChannel {
     this.askedAt = undefined;
     this.isOvertaken = false;
     this.early = [];
+    this.owesMessages = false;
   }
 
   /** Whether the service has answered. */
@@ -134,7 +144,8 @@ export class NormalChannel {
       return (await this.line.post(url, body)) as ServerFrame;
     } catch (error) {
       SocketServiceLog.error('短链接拉取失败(5信道): ', (error as Error).message);
-      return undefined;
+      // One that can't be read is an answer, too: by it the service's clock is known.
+      return error instanceof SyntaxError ? ({} as ServerFrame) : undefined;
     }
   }
 

@@ -25,6 +25,8 @@ export class NoteChannel {
   /** Came in and wait to be handed on, by number; a number may come without a signal. */
   private readonly waiting = new Map<number, ClassSignal | undefined>();
   private readonly handedOn = new RecentKeys();
+  /** Until it is known how far the class is: whoever asked now would get all of it. */
+  isHeld = false;
   private emptyAnswers = 0;
   private pullNoteTime = 0;
   private readonly poll: Timer;
@@ -50,6 +52,8 @@ export class NoteChannel {
   onRemedy60005Message(frame: ServerFrame): void {
     SocketServiceLog.debug('on60005: sig_id=', frame.signal_id, ' data=', frame);
     const [entry] = noteEntries([frame]);
+    // It comes with the first pull.
+    if (this.isHeld) return;
     if (!entry || String(frame.streamid) !== String(this.lcsChannelId)) return;
     const id = Number(entry.signal_id);
     this.receive([entry]);
@@ -69,11 +73,19 @@ export class NoteChannel {
 
   /** Asks for all signals after the last one; not again within `waitNotetime` unless it has to be at once. */
   noteSocketPull(immediate = false): void {
+    if (this.isHeld) return;
     const now = this.time();
     if (!immediate && now - this.pullNoteTime < this.line.settings.waitNotetime) return;
     this.pullNoteTime = now;
     const { lastSignalId: pull_id, lcsChannelId: streamid } = this;
     this.line.sendSocket({ sig_no: FRAME.COMPENSTATEPULLMESSAGE, pull_id, streamid });
+  }
+
+  /** The place in the stream is found, or won't be. */
+  goOn(): void {
+    if (!this.isHeld) return;
+    this.isHeld = false;
+    this.noteSocketPull(true);
   }
 
   /** A step of the connection's checks. */
@@ -106,7 +118,7 @@ export class NoteChannel {
   }
 
   private async pollOnce(): Promise<void> {
-    await this.noteAjaxPull();
+    if (!this.isHeld) await this.noteAjaxPull();
     // Meanwhile a socket may have opened, or another reconnection have begun a poll of its own.
     if (this.line.enableAjax) this.startNoteAjaxPull();
   }

@@ -17,16 +17,19 @@ let folder: string;
 let clock: MovingClock;
 let arrived: Arrived[];
 let isCollectorThere: boolean;
+let asked: number;
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'quality-'));
   clock = new MovingClock();
   arrived = [];
   isCollectorThere = true;
+  asked = 0;
 });
 afterEach(() => rmSync(folder, { recursive: true }));
 
 async function collect(query: Fields, archive: string): Promise<boolean> {
+  asked++;
   if (!isCollectorThere) return false;
   const unpacked = `${archive}-unpacked`;
   await decompress(archive, unpacked);
@@ -118,6 +121,8 @@ test.skipIf(process.platform === 'win32')(
     await second.log.upload();
     // Two logs wait for a collector that answers; a third folder was empty.
     expect(readdirSync(folder)).toHaveLength(2);
+    // Each of the four times it has refused one, twice.
+    expect(asked).toBe(8);
 
     isCollectorThere = true;
     run().marks.init();

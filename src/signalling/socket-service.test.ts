@@ -38,7 +38,11 @@ test('attempts go to the plain, the secure, the secure address; every third fail
   expect(room.asked.filter(path => path.endsWith('/message'))).toHaveLength(2);
 });
 
-test('a student who comes late is shown what is open, then what follows', async () => {
+test.each([
+  ['at once', 0],
+  ['although the network fails him at first', 2500],
+  ['although he has none for a while', 15_000],
+])('a student who comes late is shown what is open, then what follows: %s', async (_how, failing) => {
   const send = (sig_no: number, data: object = {}) =>
     room.teacher.act({ room: ROOM, send: { sig_no, data: { ...data } } });
   send(signalNumber('pages', 'Update'), { page: 1 });
@@ -46,7 +50,11 @@ test('a student who comes late is shown what is open, then what follows', async 
   send(signalNumber('choice', 'Close'));
   send(signalNumber('pages', 'Update'), { page: 2 });
   send(signalNumber('drag', 'Bootstrap'), { interactId: 2 });
+  if (failing) room.teacher.act({ faults: { http: 'error', late: 100, refused: failing > 8000 } });
   student = await room.student();
+  await room.seconds(failing / 1000, student);
+  room.teacher.act({ faults: {} });
+  if (failing) await room.seconds(2, student);
   const restored = student.heard.NOTE!.map(({ sig_id, data }) => [sig_id, data]);
   expect(restored).toEqual([
     [4, '{"page":2}'],

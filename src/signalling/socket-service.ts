@@ -101,7 +101,8 @@ export class SocketService implements Line {
     this.versions = new MessageVersions(connectID, services, regCacheID);
     this.normal = new NormalChannel(this, this.versions, this.time);
     this.note = new NoteChannel(this, scsConfig.lcsChannelId, clock, this.time, counters);
-    this.recovery = new Recovery(this, this.note, { streamid: scsConfig.lcsChannelId, from_uid: uid });
+    const who = { streamid: scsConfig.lcsChannelId, from_uid: uid };
+    this.recovery = new Recovery(this, this.note, who, clock);
     const move = (sign: LongConnSign) => this.moveTo(sign);
     this.serverSwitch = new ServerSwitch(this, parameters, clock, () => this.isDown, move);
     this.normal.readVersion();
