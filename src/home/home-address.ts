@@ -1,7 +1,6 @@
 import { BeforeClassLog } from '../base/log/logger';
 import { isMac } from '../base/tools/environment';
 import { apis, endpoints, renderProtocol, runtimeConfig } from '../config';
-import { application } from '../shell';
 
 export interface HomePageList {
   launch: string;
@@ -22,8 +21,8 @@ export function getOnlineURL(): string {
   return `${page}?${query.map(pair => pair.map(encodeURIComponent).join('=')).join('&')}`;
 }
 
-/** The pages of a start; the online one carries the query of the link that started the client. */
-export function pageListURL(argv: readonly string[] = application.argv): HomePageList {
+/** The pages of a start; the online one carries the query of its launch link. */
+export function pageListURL(argv: readonly string[]): HomePageList {
   BeforeClassLog.info('[课前页]：进入主进程的入参', argv.join(','));
   const link = argv.find(isLaunchLink);
   return {
@@ -39,7 +38,7 @@ export function isLaunchLink(argument: string): boolean {
 }
 
 /** What a launch link adds to the home address: "&" and its query, or nothing. */
-export function launchQuery(link = ''): string {
+function launchQuery(link = ''): string {
   const query = link.split('?')[1];
   return query ? `&${query}` : '';
 }

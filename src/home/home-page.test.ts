@@ -121,6 +121,8 @@ test('a page that loads and shows nothing is tried again by the student alone', 
   home.page.answer = () => false;
   home.page.emit('did-navigate', home.page.url);
   home.page.emit('did-finish-load');
+  await seconds(20);
+  expect(loaded).toEqual([]);
   await seconds(3);
   expect(loaded).toEqual([ERROR]);
   home.page.answer = () => true;

@@ -4,9 +4,9 @@ import { fakeShell, made, resetFakeShell } from '../../test/support/fake-shell';
 import { appState, STATE } from '../base/store/state-hub';
 import { apis, renderProtocol, runtimeConfig, studentAppConfig } from '../config';
 import { launchWindow } from '../windows/launch-window';
-import { getOnlineURL, pageListURL } from './home-address';
 import { BeforeClassWindow } from './home-window';
 import { connectHomeWindow } from './neighbours';
+import { beforeClassBvManager } from './views/before-class-view-manager';
 
 vi.mock('../shell', async () => (await import('../../test/support/fake-shell')).fakeShell);
 vi.mock('../monitoring/reports/reports');
@@ -122,7 +122,7 @@ test('the home page comes from the same host again when the network is back or a
   home.bootstrap();
   const first = new URL(homeWindow().page.url).origin;
   home.loadFormatWebURL(runtimeConfig.appOfflineMainHome);
-  home.loadFormatWebURL(pageListURL().online);
+  home.loadFormatWebURL(home.pageList.online);
   const later = new URL(homeWindow().page.url).origin;
   home.secondInstance([`${runtimeConfig.appUrlScheme}://open`]);
   const linked = new URL(homeWindow().page.url).origin;
@@ -152,21 +152,34 @@ test('closing the home window ends the client', () => {
   expect(made.quits).toBe(1);
 });
 
-test('launch links lead to the home page with their query', () => {
+test('a launch link leads to the home page with its query: once, and to nothing that lies over it', async () => {
   const link = `${runtimeConfig.appUrlScheme}://open?lessonId=7&from=web`;
   // The folder that the client lies in may have the scheme's name.
   const program = `/opt/${runtimeConfig.appUrlScheme}/client`;
   fakeShell.application.argv = [program, link, '--flag'];
-  expect(pageListURL().online).toMatch(/&timestamp=\d+&lessonId=7&from=web$/);
   home.bootstrap();
   const window = homeWindow();
+  const load = (url: string) => {
+    home.loadFormatWebURL(url);
+    window.page.emit('did-finish-load');
+  };
   window.show();
   window.minimize();
-  home.secondInstance([program, link.replace('7', '8')]);
-  expect(window.page.url).toMatch(/&lessonId=8&from=web$/);
+  beforeClassBvManager.setBW(window);
+  await beforeClassBvManager.createBrowserView({}, { type: 'COMMON_BV' });
+  for (const lesson of [7, 8]) {
+    // The network is away, and comes back.
+    load(runtimeConfig.appOfflineMainHome);
+    expect(home.pageList.online).toMatch(new RegExp(`&timestamp=\\d+&lessonId=${lesson}&from=web$`));
+    load(home.pageList.online);
+    for (const later of [home.pageList.online, appState.getState(STATE.HOME.BEFORE_CLASS_BW_URL)])
+      expect(later).toMatch(/\?os=(stuwin|macos)&versionCode=[^&]*&isVuv=1&timestamp=\d+$/);
+    home.secondInstance([program, link.replace('7', '8')]);
+    expect(window.page.url).toMatch(/&lessonId=8&from=web$/);
+  }
+  expect(beforeClassBvManager.getAllBVs()).toEqual([]);
   expect([window.isMinimized(), window.isFocused()]).toEqual([false, true]);
   const before = window.page.url;
   home.secondInstance([program]);
   expect(window.page.url).toBe(before);
-  expect(getOnlineURL()).toMatch(/\?os=(stuwin|macos)&versionCode=[^&]*&isVuv=1&timestamp=\d+$/);
 });

@@ -9,17 +9,25 @@ import { isMac, isWindows } from '../base/tools/environment';
 import { runtimeConfig, STATIC_PATH } from '../config';
 import { perfManager, performanceInstance, pointName, tracingInstance } from '../monitoring/reports/reports';
 import { classifyAddress } from '../network';
-import { windows } from '../shell';
+import { application, windows } from '../shell';
 import type { Window } from '../shell/types';
-import { CR_TYPE, CRASH_TYPE } from '../vocabulary';
+import { BEFORE_BROWSERVIEW_TYPE, CR_TYPE, CRASH_TYPE } from '../vocabulary';
 import { formatUnCode } from '../windows/address';
 import { bridgeScript } from '../windows/bridge-scripts';
 import { endLaunchWindow } from '../windows/launch-window';
 import { WindowController } from '../windows/window-controller';
-import { getOnlineURL, isErrorPage, isLaunchLink, launchQuery, pageListURL, swapHost } from './home-address';
+import {
+  type HomePageList,
+  isErrorPage,
+  isLaunchLink,
+  isStandIn,
+  pageListURL,
+  swapHost,
+} from './home-address';
 import { injectDragText, injectNetworkText, injectPPApiText, injectResetHash } from './home-scripts';
 import { neighbours } from './neighbours';
 import { whenDrawn } from './page-arrival';
+import { beforeClassBvManager } from './views/before-class-view-manager';
 
 const SHOW_ANYWAY_AFTER = 5000;
 const DRAWING_LIMIT_MS = 500;
@@ -40,6 +48,8 @@ export class BeforeClassWindow extends WindowController {
   netWorkStatus = false;
   /** A room stands in its place, which the home page may still be loading under. */
   isReplaced = false;
+  /** Of the last start that brought a launch link, until the home page has come with it: the network may be away. */
+  private launchArguments: readonly string[] = [];
   private picturesTimer: NodeJS.Timeout | undefined;
   private isDoneWithPage = false;
 
@@ -48,7 +58,12 @@ export class BeforeClassWindow extends WindowController {
   }
 
   bootstrap(): void {
+    this.launchArguments = application.argv;
     this.instance();
+  }
+
+  get pageList(): HomePageList {
+    return pageListURL(this.launchArguments);
   }
 
   /** Reports tell the two generations apart. */
@@ -90,7 +105,7 @@ export class BeforeClassWindow extends WindowController {
   }
 
   private firstAddress(): string {
-    const { online, offline } = pageListURL();
+    const { online, offline } = this.pageList;
     const address = this.netWorkStatus ? online : offline;
     if (this.netWorkStatus || !isMac || classifyAddress(address) === 'page') return address;
     BeforeClassLog.info(`[课前页] file://${address}`);
@@ -178,8 +193,18 @@ export class BeforeClassWindow extends WindowController {
       this.isDoneWithPage = false;
       BeforeClassLog.info('[课前页]bw-did-navigate');
     });
-    page.on('did-finish-load', () => this.onLoaded(window));
+    page.on('did-finish-load', () => {
+      if (!isStandIn(page.url)) this.forgetLink();
+      this.onLoaded(window);
+    });
     page.on('process-gone', ({ reason }) => this.onPageLost(reason));
+  }
+
+  /** A link is followed once: later the home page comes without it, also when its process was lost. */
+  private forgetLink(): void {
+    if (!this.launchArguments.some(isLaunchLink)) return;
+    this.launchArguments = [];
+    appState.setState(STATE.HOME.BEFORE_CLASS_BW_URL, swapHost(this.pageList.online));
   }
 
   private onPageLost(reason: string): void {
@@ -282,13 +307,19 @@ export class BeforeClassWindow extends WindowController {
   @tryCatchDecorator()
   secondInstance(argv: readonly string[]): void {
     const window = this.current;
-    for (const link of argv.filter(isLaunchLink)) {
+    if (argv.some(isLaunchLink)) {
+      this.launchArguments = argv;
+      // Under a page that lies over the home page nobody would see it.
+      for (const { id } of beforeClassBvManager.getAllBrowserViewsByType(BEFORE_BROWSERVIEW_TYPE.COMMON_BV))
+        inBackground('end of a view', beforeClassBvManager.destroyBrowserView(id));
       window.page
-        .loadURL(swapHost(getOnlineURL() + launchQuery(link)))
+        .loadURL(swapHost(this.pageList.online))
         .catch(error => BeforeClassLog.error('[课前页] 二次实例加载失败', error));
     }
     // In class the home window is hidden.
     const front = window.isVisible() ? window : (windows.all().findLast(one => one.isVisible()) ?? window);
+    // Whoever starts the client wants to see it.
+    if (!front.isVisible() && appState.getState(STATE.HOME.IS_BEFORE_CLASS_FINISH_LOAD)) front.show();
     if (front.isMinimized()) front.restore();
     if (!front.isFocused()) front.focus();
   }

@@ -5,7 +5,7 @@ import type { Window } from '../shell/types';
 import { OSKAL_KEY } from '../vocabulary';
 import { globalBwController, type LaunchWindow, launchWindow } from '../windows/launch-window';
 import type { WindowController } from '../windows/window-controller';
-import { type HomePageList, pageListURL } from './home-address';
+import type { HomePageList } from './home-address';
 import { BeforeClassWindow } from './home-window';
 
 /** The named windows. Those of later layers are put in by `app`. */
@@ -91,7 +91,7 @@ export class WindowAdapter {
   }
 
   beforeClassGetPageList(): HomePageList {
-    return pageListURL();
+    return this.home.pageList;
   }
 }
 

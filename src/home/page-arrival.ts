@@ -6,7 +6,7 @@ import { isErrorPage, isStandIn } from './home-address';
 
 /** The window is shown after five seconds at the latest; nobody looks at an empty one for much longer. */
 const ANSWER_LIMIT_MS = 10_000;
-/** Its scripts may still be on their way over a slow line. */
+/** Its scripts may still be on their way over a slow line, or wait for the service's first answer. */
 const LOADING_LIMIT_MS = 20_000;
 /** Scripts draw a page right after it has loaded. */
 export const DRAWING_LIMIT_MS = 3000;
@@ -29,6 +29,7 @@ const SHOWS_SOMETHING = `Boolean(document.body?.innerText.trim()) ||
 export function watchArrival(page: Page, tell: (what: Missing) => void): void {
   let isThere = false;
   let timer: NodeJS.Timeout | undefined;
+  let mayDrawUntil = 0;
   const stop = () => clearTimeout(timer);
   const after = (limit: number, look: () => void) => {
     stop();
@@ -38,7 +39,9 @@ export function watchArrival(page: Page, tell: (what: Missing) => void): void {
     const { url } = page;
     // The client's own last resort comes from the disk: a busy computer shows it later, another load would not help.
     if (isErrorPage(url)) return;
-    if (!(await showsSomething(page)) && !page.isDestroyed && page.url === url) tell('blank');
+    if ((await showsSomething(page)) || page.isDestroyed || page.url !== url) return;
+    if (performance.now() < mayDrawUntil) after(DRAWING_LIMIT_MS, lookAtPage);
+    else tell('blank');
   };
 
   // A load that the engine never begins announces nothing.
@@ -50,14 +53,18 @@ export function watchArrival(page: Page, tell: (what: Missing) => void): void {
   });
   page.on('did-navigate', url => {
     isThere = !isStandIn(url);
+    mayDrawUntil = performance.now() + LOADING_LIMIT_MS;
     after(LOADING_LIMIT_MS, lookAtPage);
   });
   page.on('did-finish-load', () => after(DRAWING_LIMIT_MS, lookAtPage));
   page.on('did-fail-load', ({ isMainFrame, code }) => {
     if (!isMainFrame) return;
     if (code === LOAD_ABORTED && !isThere) after(REPLACED_WITHIN_MS, () => page.isLoading || tell('lost'));
-    // The host went down in the middle of the document, which is shown as far as it has come.
-    else after(DRAWING_LIMIT_MS, lookAtPage);
+    else {
+      // The host went down in the middle of the document, which is shown as far as it has come.
+      mayDrawUntil = 0;
+      after(DRAWING_LIMIT_MS, lookAtPage);
+    }
   });
   page.on('process-gone', () => {
     isThere = false;

@@ -48,7 +48,12 @@ test.each([
 });
 
 test('a session that already reaches other sites is left alone', async () => {
-  const { cookies, written } = cookieStore({ name: 'RIROVO', value: 's', sameSite: 'no_restriction' });
+  const { cookies, written } = cookieStore({
+    name: 'RIROVO',
+    value: 's',
+    domain: '.velmora.example',
+    sameSite: 'no_restriction',
+  });
   await handleSameSite('https://www.velmora.example', cookies);
   expect(written).toEqual([]);
 });

@@ -18,9 +18,13 @@ function homeOrigin(): string {
   return origin === 'null' ? runtimeConfig.appHost : origin;
 }
 
+/** The host's own comes first: that of its whole domain may be left of an earlier session. */
 async function findSession(url: string, cookies: ShellCookies): Promise<Cookie | undefined> {
-  return (await cookies.get(url)).find(({ name }) => name === SESSION);
+  const found = (await cookies.get(url)).filter(({ name }) => name === SESSION);
+  return found.find(cookie => !isOfDomain(cookie)) ?? found[0];
 }
+
+const isOfDomain = ({ domain }: Cookie) => domain?.startsWith('.');
 
 /** Keeps the cookie text that the main process sends with its own requests. */
 export class SessionHandle {
@@ -76,7 +80,7 @@ export async function handleSameSite(origin = homeOrigin(), cookies = shellCooki
   const { value, expirationDate } = session;
   for (const url of isCore ? CORE_DOMAIN : [origin]) {
     const there = await findSession(url, cookies);
-    if (there?.value === value && there.sameSite === 'no_restriction') continue;
+    if (there?.value === value && there.sameSite === 'no_restriction' && isOfDomain(there)) continue;
     const place = { url, domain: siteOf(url), path: '/' };
     const reach = { httpOnly: true, secure: true, sameSite: 'no_restriction' } as const;
     inBackground('session cookie', cookies.set({ name: SESSION, value, expirationDate, ...place, ...reach }));

@@ -51,6 +51,12 @@ test('a second call for the same student is refused while the first still waits'
   expect(happened.filter(what => what.startsWith('LOGIN'))).toEqual(['LOGIN 7']);
 });
 
+test('who signs in once more, since his session has ended, goes on with the new one', async () => {
+  await signIn('7');
+  await handleLogin(page, ['2', ['138', '7', 'new']]);
+  expect(appState.getState(STATE.USER.COOKIE)).toContain('RIROVO=new');
+});
+
 test('a sign-in that another student or a sign-out has overtaken ends quietly', async () => {
   await Promise.all([signIn('7'), signIn('8')]);
   expect(happened.filter(what => what.startsWith('LOGIN'))).toEqual(['LOGIN 8']);

@@ -43,6 +43,9 @@ export async function handleLogin(
   }
   if (appState.getState(STATE.USER.HAS_LOGIN) === String(uid)) {
     MainLog.error(`已经登录过了，无需再次登录 ${uid}`);
+    // After the end of the first session this is a new one.
+    await withinLimit('session', () => sessionHandle.handleLogined(cookie), true);
+    await withinLimit('session cookie for other sites', () => handleSameSite(), undefined);
     return;
   }
   const number = ++latest;

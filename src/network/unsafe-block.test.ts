@@ -67,6 +67,17 @@ test('an unsafe download, which shows no page, takes away the one that began it 
   expect(page.replaceURL).toHaveBeenCalledTimes(1);
 });
 
+test('a student who has left the unsafe page before the answer keeps the page that he has', async () => {
+  page.url = 'https://bad.test/1';
+  const visit = navigate(page.url);
+  page.emit('did-navigate');
+  await Promise.resolve();
+  page.url = 'https://home.test/';
+  answer({ errNo: 0, data: { block: true } });
+  await visit;
+  expect(page.replaceURL).not.toHaveBeenCalled();
+});
+
 test.each([
   ['refused', async () => ({ errNo: 5 })],
   ['failed', async () => Promise.reject(new Error('no network'))],

@@ -102,11 +102,12 @@ export class UnSafeBlock {
     }
   }
 
-  private async toInterceptPage(page: Page | null, arrival: Promise<unknown>): Promise<void> {
+  private async toInterceptPage(page: Page | null, arrival: Promise<string>): Promise<void> {
     if (!this.needs.showsPage()) return;
     try {
       if (!page) throw new Error('no page to replace');
-      await arrival;
+      // The student may have gone on, or back, while the address was looked up.
+      if ((await arrival) !== siteShownBy(page)) return;
       // The way back must not lead to the unsafe address.
       await page.replaceURL(renderProtocol.unSafe);
     } catch (error) {
@@ -117,15 +118,21 @@ export class UnSafeBlock {
 
 /**
  * Settles when the page shows what it has asked for: before that, the page on the way back would be replaced. A
- * download shows nothing, and a page that the student opens later must not pay for it.
+ * download shows nothing, and a page that the student opens later must not pay for it. Answers whose page is there then.
  */
-function arrivalOf({ page, resourceType }: Navigation): Promise<void> {
-  if (!page || resourceType !== 'mainFrame') return Promise.resolve();
-  return new Promise(resolve => {
-    page.once('did-navigate', () => resolve());
-    page.once('did-stop-loading', resolve);
-  });
+async function arrivalOf({ page, resourceType }: Navigation): Promise<string> {
+  if (!page) return '';
+  if (resourceType === 'mainFrame') {
+    await new Promise<void>(resolve => {
+      page.once('did-navigate', () => resolve());
+      page.once('did-stop-loading', resolve);
+    });
+  }
+  return siteShownBy(page);
 }
+
+/** Its other pages are no better, and it may change the rest of its address as it likes. */
+const siteShownBy = ({ url }: Page): string => (URL.canParse(url) ? new URL(url).host : '');
 
 function logFailure(error: unknown): void {
   HttpLog.error(`[非安全链接拦截 - 代码执行异常] - [${messageOf(error)} ]`);

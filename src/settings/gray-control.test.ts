@@ -89,7 +89,8 @@ test('a failed fetch changes nothing and is not repeated for the same user', asy
   expect(asked).toHaveLength(1);
   expect(control.queryGrayConfig(OSKAL_KEY.DISABLED_AI)).toBe(1);
   await control.whenLogin('u2');
-  expect(asked).toHaveLength(2);
+  await control.whenLogin('u1');
+  expect(asked).toHaveLength(3);
 });
 
 test('a forced value wins over every other', async () => {

@@ -26,8 +26,9 @@ export interface InitConfig {
 
 export class GrayControl {
   private initConfig: InitConfig = { oskal: {}, vantor: {} };
+  /** Whose switches hold: the next student's replace them. */
+  private handledUser: unknown;
   /** Each is asked for once a run, also when the fetch failed. */
-  private readonly handledUsers = new Set<unknown>();
   private readonly handledLessons = new Set<unknown>();
 
   constructor(
@@ -101,8 +102,8 @@ export class GrayControl {
   }
 
   async whenLogin(uid: unknown): Promise<void> {
-    if (!uid || this.handledUsers.has(uid)) return;
-    this.handledUsers.add(uid);
+    if (!uid || this.handledUser === uid) return;
+    this.handledUser = uid;
     const switches = await this.oskal._queryByKeys(OSKAL_CONFIG_LOGIN_KEY, this.queryFor(uid));
     const open = switches[OSKAL_KEY.ZOZODAD_OPTIMIZE] ? 1 : 0;
     this.cacheGrayConfig({ [OSKAL_KEY.ZOZODAD_OPTIMIZE]: { open, ...ZOZODAD_OPTIMIZE_DEFAULT_CONFIG } });

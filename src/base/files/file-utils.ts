@@ -13,13 +13,13 @@ const freeOf = async (folder: string): Promise<number | undefined> => {
   return drive ? Math.floor((drive.bavail * drive.bsize) / 1024 / 1024) : undefined;
 };
 
-/** Megabytes on the drive on which the path lies, or will lie; 0 when there is no such drive. */
-export async function freeMegabytes(path: string): Promise<number> {
+/** Megabytes on the drive on which the path lies, or will lie; `unknown` when there is no such drive. */
+export async function freeMegabytes(path: string, unknown = 0): Promise<number> {
   for (let folder = pathStrFormat(path); folder; folder = dirname(folder)) {
     const free = await freeOf(folder);
-    if (free !== undefined || folder === dirname(folder)) return free ?? 0;
+    if (free !== undefined || folder === dirname(folder)) return free ?? unknown;
   }
-  return 0;
+  return unknown;
 }
 
 /** Work on files that courseware and pages ask of the client by these names. */

@@ -9,6 +9,7 @@ import { dateFormat } from '../tools/dates';
 import { failureText } from '../tools/failures';
 import { netRequest } from './net-request';
 import { getNtpTime } from './ntp';
+import { dateOf } from './server-offset';
 
 const MAX_COUNTER = 3;
 /** Two hours. */
@@ -28,8 +29,9 @@ async function askSite(url: string): Promise<string | undefined> {
   const response = await netRequest(url);
   await response.text();
   if (response.statusCode !== responseCode.SUCCESS) return undefined;
-  UpdateSystemTimeLog.info(`查询 network 时间成功, url ${url}, headers date: ${response.headers.date}`);
-  return response.headers.date;
+  const date = dateOf(response.headers);
+  UpdateSystemTimeLog.info(`查询 network 时间成功, url ${url}, headers date: ${date}`);
+  return date;
 }
 
 const notify = (body: string) =>

@@ -70,7 +70,8 @@ test.each([
 const answer = (status: number): HttpResponse => ({
   status,
   ok: status < 300,
-  headers: { date: 'Sun, 01 Mar 2026 00:15:02 GMT' },
+  // From a cache, which has had it for two seconds.
+  headers: { date: 'Sun, 01 Mar 2026 00:15:00 GMT', age: '2' },
   url: '',
   body: null,
   text: async () => '',

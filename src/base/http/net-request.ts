@@ -8,7 +8,7 @@ import { appState, STATE } from '../store/state-hub';
 import { isObject } from '../tools/type-guards';
 import { type Fields, formText, withQuery } from '../tools/urls';
 import { netTrack } from './net-track';
-import { serverOffset } from './server-offset';
+import { dateOf, serverOffset } from './server-offset';
 import { serviceSites } from './service-sites';
 
 export {
@@ -89,7 +89,7 @@ function trackAnswer(address: string, { status, ok, headers }: HttpResponse): vo
   netTrack._logPoint(
     ok ? { url, sCount: 1, eCount: 0 } : { url, sCount: 0, eCount: 1, erCode: status, eStack: '' },
   );
-  serverOffset._syncServerTime(headers.date);
+  serverOffset._syncServerTime(dateOf(headers));
   netRequestLog.debug(`response: ${status}, ${url}`);
 }
 

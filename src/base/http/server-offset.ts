@@ -2,6 +2,10 @@ import { appState, STATE } from '../store/state-hub';
 
 const SYNC_LIMIT = 60_000;
 
+/** When an answer was made, by its headers: one from a cache still has its first date, and tells its age in seconds. */
+export const dateOf = ({ date, age }: Record<string, string>): string | undefined =>
+  date && age ? new Date(Date.parse(date) + Number(age) * 1000).toUTCString() : date;
+
 /** How far the service's clock is from ours, taken from the answers' Date headers, once a minute at most. */
 export class ServerOffset {
   private lastSync = 0;

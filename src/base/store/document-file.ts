@@ -28,14 +28,19 @@ export class DocumentFile {
     private readonly content: () => FileContent,
   ) {}
 
-  /** The file's record; an empty one when there is no file or it is damaged, which then stays beside. */
+  /**
+   * The file's record; an empty one when there is no file or it is damaged, which then stays beside. Fails for a file
+   * that another program holds.
+   */
   read(): Record<string, unknown> {
     try {
       const value: unknown = JSON.parse(readTextSync(this.path));
       if (typeof value === 'object' && value !== null && !Array.isArray(value)) return { ...value };
       throw new Error('not a record');
     } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== 'ENOENT') this.setAside(error);
+      const { code } = error as NodeJS.ErrnoException;
+      if (code === 'EBUSY') throw error;
+      if (code !== 'ENOENT') this.setAside(error);
       return {};
     }
   }

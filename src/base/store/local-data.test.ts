@@ -4,7 +4,10 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { removeFolder } from '../../../test/support/remove-folder';
+import { readTextSync } from '../../shell/tools/held-files';
 import { LocalData } from './local-data';
+
+vi.mock('../../shell/tools/held-files', { spy: true });
 
 let folder: string;
 let path: string;
@@ -86,6 +89,17 @@ test.each(['{"uid": 1', '', '[1]', 'null'])(
     expect(readFileSync(`${path}.corrupt`, 'utf8')).toBe(text);
   },
 );
+
+test('a store that another program holds is read later, and not replaced by an empty one', () => {
+  path = join(folder, 'config.json');
+  writeFileSync(path, '{"uid": 7}');
+  const store = new LocalData(path);
+  vi.mocked(readTextSync).mockImplementationOnce(() => {
+    throw Object.assign(new Error('held'), { code: 'EBUSY' });
+  });
+  expect(() => store.set('uid', 8)).toThrow('held');
+  expect(store.get('uid')).toBe(7);
+});
 
 test('a disk that refuses costs no caller anything, and is tried again', async () => {
   const complaint = vi.spyOn(console, 'error').mockImplementation(() => {});

@@ -48,8 +48,8 @@ export class LocalData extends StoreDocument {
   private open(): void {
     if (this.file) return;
     const file = new DocumentFile(this.path, () => this.text());
-    this.file = file;
     this.load(file.read());
+    this.file = file;
     this.onChange(({ key }) => {
       this.texts.delete(key.split('.')[0]!);
       file.markChanged();

@@ -34,6 +34,11 @@ test.each<[(...given: never[]) => unknown, unknown[], unknown]>([
   [fillFileProtocol, ['file:///a'], 'file:///a'],
   [
     withQuery,
+    ['https://a.com/', { a: [1, 2], b: [{}], c: {} }],
+    'https://a.com/?a=1%2C2&b=%5B%7B%7D%5D&c=%7B%7D',
+  ],
+  [
+    withQuery,
     ['https://a.com/?a=%7e#x', { b: '一 ', c: undefined, d: 0 }],
     'https://a.com/?a=%7e&b=%E4%B8%80+&d=0#x',
   ],

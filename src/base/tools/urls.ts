@@ -1,4 +1,5 @@
 import { IGNORE_CLOUD_MATCH } from '../../vocabulary';
+import { isObject } from './type-guards';
 
 /** Host and port; "" when the text is no address. */
 export const getDomain = (url: string): string => (URL.canParse(url) ? new URL(url).host : '');
@@ -67,8 +68,11 @@ export type Fields = Record<string, string | number | boolean | null | undefined
 /** Fields as a query or form has them; one without a value is left out. */
 export function formText(fields: Fields): string {
   const given = Object.entries(fields).filter(([, value]) => value !== undefined && value !== null);
-  return new URLSearchParams(given.map(([name, value]) => [name, String(value)])).toString();
+  return new URLSearchParams(given.map(([name, value]) => [name, fieldText(value)])).toString();
 }
+
+/** Pages send records, too, and lists of them. */
+const fieldText = (value: unknown) => ([value].flat().some(isObject) ? JSON.stringify(value) : String(value));
 
 /** Adds a query record to an address that may have a query already. */
 export function withQuery(url: string, query: Fields = {}): string {

@@ -233,7 +233,7 @@ export class ExerciseBusiness {
   }
 
   /** The next requests look at the packages afresh. */
-  private forgetPackages(): void {
+  forgetPackages(): void {
     this.ready.clear();
     this.beginAnew();
   }

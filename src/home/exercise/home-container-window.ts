@@ -1,4 +1,5 @@
 import { BeforeClassLog } from '../../base/log/logger';
+import { renderProtocol } from '../../config';
 import type { ContainerLoad, ContainerView, HostWindowAdaptor } from '../../containers';
 import type { Rectangle } from '../../shell/types';
 import { BEFORE_BROWSERVIEW_TYPE, BEFORE_EVENT_NAME } from '../../vocabulary';
@@ -75,8 +76,8 @@ export class HomeContainerWindow implements HostWindowAdaptor {
   }
 
   /**
-   * A game covers the whole home page, the way out included. So one that hangs goes like one that has crashed, and the
-   * home page hears of either.
+   * A game covers the whole home page, the way out included. So one that hangs, or was led to an address that is
+   * blocked, goes like one that has crashed, and the home page hears of it.
    */
   private watch(view: BVInstance): void {
     const { page } = view;
@@ -87,6 +88,7 @@ export class HomeContainerWindow implements HostWindowAdaptor {
     };
     page.on('process-gone', lose);
     page.on('unresponsive', lose);
+    page.on('did-navigate', url => url.startsWith(renderProtocol.unSafe) && lose());
   }
 }
 

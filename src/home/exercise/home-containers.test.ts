@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type FakePage, FakeWindow, made, resetFakeShell } from '../../../test/support/fake-shell';
-import { studentAppConfig } from '../../config';
+import { renderProtocol, studentAppConfig } from '../../config';
 import { CONTAINER_TIMEOUT_TIME } from '../../containers/container-config';
 import type { Hooks } from '../../vocabulary';
 import { BeforeClassBvManager } from '../views/before-class-view-manager';
@@ -53,6 +53,16 @@ async function start(): Promise<boolean> {
   await containers.registerContainer([{ containerName: NAME, sourceType: 352, ...paths }]);
   return containers.containerBootstrap(NAME);
 }
+
+test.each<[string, (page: FakePage) => unknown]>([
+  ['hangs', page => page.emit('unresponsive')],
+  ['is led to a blocked address', page => page.emit('did-navigate', renderProtocol.unSafe)],
+])('a game that %s gives the home page free', async (_, fail) => {
+  answers = true;
+  expect(await start()).toBe(true);
+  fail(made.views.at(-1)!.page);
+  expect(containers.isAlive(NAME)).toBe(false);
+});
 
 test('a game that is left while it starts goes at once, and takes none that comes later with it', async () => {
   answers = false;

@@ -117,16 +117,24 @@ test('a page may give no place for the view, or null', async () => {
   expect(await home.views.loadURLByCommonBV(`${HOME}/a`, null as never)).toMatchObject({ errNo: 0 });
 });
 
-test('a page that dies takes no other with it', async () => {
+test.each([
+  ['dies', 'render-process-gone', (page: FakePage) => page.emit('process-gone', { reason: 'crashed' })],
+  [
+    'has a link that leads nowhere',
+    'did-fail-load',
+    (page: FakePage) =>
+      page.emit('did-fail-load', { code: -102, description: '', url: '', isMainFrame: true }),
+  ],
+])('a page that %s takes no other with it', async (_what, errMsg, lose) => {
   const [a, b] = [await open('a'), await open('b')];
-  manager.findById(a.id)!.page.emit('process-gone', { reason: 'crashed' });
+  lose(manager.findById(a.id)!.page as FakePage);
   await settled();
   expect(openIds()).toEqual([b.id]);
   expect(home.activated).toEqual([]);
-  manager.findById(b.id)!.page.emit('process-gone', { reason: 'crashed' });
+  lose(manager.findById(b.id)!.page as FakePage);
   await settled();
-  const crash = [expect.objectContaining({ id: b.id }), null, [{ errNo: 1, errMsg: 'render-process-gone' }]];
-  expect(home.activated).toEqual([crash]);
+  const news = [expect.objectContaining({ id: b.id }), null, [{ errNo: 1, errMsg }]];
+  expect(home.activated).toEqual([news]);
 });
 
 test('two views ask the home page at once, wherever links have led them, and each gets its own answer', async () => {

@@ -1,4 +1,5 @@
 /** Web pages that the home page opens over itself, one above the other: how they are opened, changed and closed. */
+import { inBackground } from '../../base/log/background';
 import { BvmLog } from '../../base/log/logger';
 import { appState, STATE } from '../../base/store/state-hub';
 import { messageOf } from '../../base/tools/failures';
@@ -29,11 +30,11 @@ const reportOpening = (progress: IStatus) => apmTool._log2APM({ bus_before_class
 /** Where its links have led the student by now. */
 const shownBy = ({ currentURL }: BVInstance) => ({ bus_before_class_bv_url: currentURL });
 
-/** How a page hears that the view over it has lost its process. */
-export const lostView = (view: BVInstance) => [
+/** How a page hears that the view over it has lost its page. */
+export const lostView = (view: BVInstance, errMsg = 'render-process-gone') => [
   view.getBaseInfo(),
   null,
-  [{ errNo: 1, errMsg: 'render-process-gone' }],
+  [{ errNo: 1, errMsg }],
 ];
 
 export class CommonBVBIZ {
@@ -89,10 +90,17 @@ export class CommonBVBIZ {
       view = await this.manager.createBrowserView(this.settings(), { type: COMMON_BV, bounds });
       if (!view) throw new Error('the view could not be made');
       const made = view;
-      made.page.on('process-gone', () => this.handleCrash(made));
+      made.page.on('process-gone', () => {
+        made.report(IStatus.BV_RENDER_PROCESS_GONE, shownBy(made));
+        inBackground('end of a view', this.endLost(made, '渲染进程丢失'));
+      });
       if (opener) lend(view.page, opener, () => this.endWithOpener(made));
       BvmLog.info(`【课前_BV】打开 URL ${url}`);
       await view.loadURL(url);
+      // A link has led nowhere: unseen, the view would still be the one that "back" closes.
+      made.page.on('did-fail-load', () => {
+        if (made.hasFailed) inBackground('end of a view', this.endLost(made, '加载失败', 'did-fail-load'));
+      });
       return { id: view.id, errNo: 0, errMsg: 'success' };
     } catch (error) {
       BvmLog.error(`【课前_BV】打开失败 URL ${url} error: ${messageOf(error)}`);
@@ -205,11 +213,11 @@ export class CommonBVBIZ {
   }
 
   /** The lost view goes; the one in front of it stays as it is. */
-  private async handleCrash(view: BVInstance): Promise<void> {
+  private async endLost(view: BVInstance, why: string, errMsg?: string): Promise<void> {
+    if (view.isDestroyed) return;
     const wasCurrent = view === this.getCurrentBV();
-    const news = lostView(view);
-    view.report(IStatus.BV_RENDER_PROCESS_GONE, shownBy(view));
-    await this.end(view, '渲染进程丢失，关闭');
+    const news = lostView(view, errMsg);
+    await this.end(view, `${why}，关闭`);
     if (wasCurrent) this.activate(this.getCurrentBV(), news);
   }
 }

@@ -116,7 +116,9 @@ async function sendAll({ isUpLoad, uploadCrash, rootPath, url, host }: CrashPara
 async function send(url: string, body: string): Promise<boolean> {
   try {
     const headers = { 'Content-Type': 'application/json' };
-    return (await netRequest(url, { method: 'POST', headers, body, timeout: TIME_LIMIT })).ok;
+    const answer = await netRequest(url, { method: 'POST', headers, body, timeout: TIME_LIMIT });
+    // What the service refuses (4xx) would be refused again, and hold back all later dumps.
+    return answer.status < 500;
   } catch {
     return false;
   }

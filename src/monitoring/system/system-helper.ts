@@ -17,11 +17,16 @@ export class SystemHelper {
 
   /** 0 when the output is muted, else 0 to 100; 0 where the system does not tell. */
   async getAudioVolume(): Promise<number> {
+    return (await this.knownVolume()) ?? 0;
+  }
+
+  /** Null where the system does not tell. */
+  async knownVolume(): Promise<number | null> {
     try {
       return (await desktop.volume.isMuted()) ? 0 : await desktop.volume.get();
     } catch (error) {
       SystemInfoLog.error('getAudioVolume', messageOf(error));
-      return 0;
+      return null;
     }
   }
 

@@ -31,8 +31,14 @@ export async function copyEntries(names: readonly string[], from: string, to: st
 /** Removes the files that nobody has written since `time`. Folders stay: running loggers may be about to use them. */
 export async function removeOldFiles(paths: readonly string[], time: number): Promise<void> {
   const files = (await Promise.all(paths.map(filesBelow))).flat();
-  await removeAll(files.filter(file => file.changed < time));
+  await removeAll(files.filter(isFromBefore(time)));
 }
+
+/** Of a run whose clock was ahead, too: the students set it right when the client tells them. */
+const isFromBefore =
+  (time: number) =>
+  ({ changed }: FileFacts): boolean =>
+    changed < time || Math.floor(changed) > Date.now();
 
 /**
  * Keeps a folder bounded: files older than a week go, and when it is too large as a whole, everything that was there
@@ -41,8 +47,9 @@ export async function removeOldFiles(paths: readonly string[], time: number): Pr
 export async function prune(folder: string, runStart: number): Promise<void> {
   const files = await filesBelow(folder);
   const size = files.reduce((sum, file) => sum + file.size, 0);
-  const limit = size > MAX_SIZE ? runStart : Date.now() - MAX_AGE;
-  await removeAll(files.filter(file => file.changed < limit));
+  const weekAgo = Date.now() - MAX_AGE;
+  const isOld = size > MAX_SIZE ? isFromBefore(runStart) : ({ changed }: FileFacts) => changed < weekAgo;
+  await removeAll(files.filter(isOld));
 }
 
 async function removeAll(files: readonly FileFacts[]): Promise<void> {
