@@ -2,6 +2,7 @@ import { globalEventHub, IAppGlobalEventEnumV2 } from '../src/base/events/lifecy
 import { inBackground } from '../src/base/log/background';
 import { loggerAdapter } from '../src/base/log/log-files';
 import { APPInitLog } from '../src/base/log/logger';
+import { localData } from '../src/base/store/local-data';
 import { appManager } from '../src/classroom';
 import { PROJECT_PATH, studentAppConfig } from '../src/config';
 import { perfManager } from '../src/monitoring/reports/reports';
@@ -47,6 +48,8 @@ function InitAllLogger(): void {
  */
 export async function initialize(): Promise<void> {
   perfManager.mark('appSetupStart');
+  // Fails while another program holds the store: a client without it would forget the student's lessons.
+  localData.toJSON();
   dataService._bootstrap();
   perfManager.mark('dataBootstrapEnd');
   process.chdir(PROJECT_PATH);

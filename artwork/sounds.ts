@@ -104,6 +104,15 @@ const TUNES: Readonly<Record<string, Tune>> = {
       ...run(2.9, 0.1, [84, 88, 91], 0.3),
     ],
   },
+  // By which a student hears whether his loudspeaker works.
+  '../static/assets/test.mp3': {
+    seconds: 4,
+    notes: [
+      ...run(0, 0.3, [72, 76, 79, 84, 79, 76]),
+      ...run(1.9, 0.15, [72, 76, 79]),
+      ...chord(2.4, [72, 79, 84, 88]),
+    ],
+  },
 };
 
 const pages = fileURLToPath(new URL('../pages/', import.meta.url));

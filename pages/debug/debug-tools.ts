@@ -2,33 +2,41 @@ import { onBeforeUnmount, ref } from 'vue';
 import type {
   CollectionCommand,
   DebugPlace,
+  debugMessages,
   TargetViewInfo,
   TargetWindowInfo,
+  ViewBounds,
 } from '../../src/vocabulary/contracts/devtools';
 import { ShellPageBridge } from '../kit/shell-page-bridge';
 
 const REFRESH_MS = 3000;
 
+/** One channel for all answers to a question that is asked again and again. */
+interface Answers {
+  JsOnQefClientCall_getCurrentBw(now: Partial<TargetWindowInfo>): void;
+  JsOnQefClientCall_getCurrentBv(now: TargetViewInfo[]): void;
+}
+
 /** Follows the window that the tools are about, and does something to it. */
 export function useDebugTools() {
-  const bridge = new ShellPageBridge();
+  const bridge = new ShellPageBridge<Answers, typeof debugMessages>();
   const target = ref<Partial<TargetWindowInfo>>({});
   const views = ref<TargetViewInfo[]>([]);
   /** Taken out of the window by this page. */
   const removed = ref<TargetViewInfo[]>([]);
   const isCollecting = ref(false);
 
-  const send = (operation: string, value: unknown = {}) =>
-    void bridge.emitAction(`debug:${operation}`, value);
-  const follow = <Value>(operation: string, show: (value: Value) => void) => {
-    const __callback__ = `JsOnQefClientCall_${operation}`;
-    bridge.onAction(__callback__, value => show(value as Value));
-    return () => send(operation, { __callback__ });
-  };
-  const askForWindow = follow<Partial<TargetWindowInfo>>('getCurrentBw', now => (target.value = now));
-  const askForViews = follow<TargetViewInfo[]>('getCurrentBv', now => (views.value = now));
+  const send: typeof bridge.emitAction = (...call) => bridge.emitAction(...call);
+  bridge.onAction('JsOnQefClientCall_getCurrentBw', now => {
+    target.value = now;
+  });
+  bridge.onAction('JsOnQefClientCall_getCurrentBv', now => {
+    views.value = now;
+  });
+  const askForViews = () =>
+    void send('debug:getCurrentBv', { __callback__: 'JsOnQefClientCall_getCurrentBv' });
   const refresh = () => {
-    askForWindow();
+    void send('debug:getCurrentBw', { __callback__: 'JsOnQefClientCall_getCurrentBw' });
     askForViews();
   };
   refresh();
@@ -40,28 +48,28 @@ export function useDebugTools() {
     views,
     removed,
     isCollecting,
-    close: () => send('closeSelf'),
-    open: (place: DebugPlace) => send('openPath', place),
-    toggleWindowConsole: () => send('toggleBwDevTool'),
-    toggleConsole: ({ id }: TargetViewInfo) => send('toggleBvDevTool', { id }),
+    close: () => send('debug:closeSelf'),
+    open: (place: DebugPlace) => send('debug:openPath', place),
+    toggleWindowConsole: () => send('debug:toggleBwDevTool'),
+    toggleConsole: ({ id }: TargetViewInfo) => send('debug:toggleBvDevTool', { id }),
     raise({ id }: TargetViewInfo) {
-      send('setTop', { id });
+      send('debug:setTop', { id });
       askForViews();
     },
-    resize: ({ id }: TargetViewInfo, bounds: unknown) => send('setBounds', { id, bounds }),
+    resize: ({ id }: TargetViewInfo, bounds: ViewBounds) => send('debug:setBounds', { id, bounds }),
     remove(view: TargetViewInfo) {
-      send('removeBv', { id: view.id });
+      send('debug:removeBv', { id: view.id });
       removed.value.push(view);
       askForViews();
     },
     restore(view: TargetViewInfo) {
-      send('addBv', { id: view.id });
+      send('debug:addBv', { id: view.id });
       removed.value = removed.value.filter(({ id }) => id !== view.id);
       askForViews();
     },
     toggleCollection() {
       const type: CollectionCommand = isCollecting.value ? 'stop' : 'start';
-      send('collect_perf', { type });
+      send('debug:collect_perf', { type });
       isCollecting.value = !isCollecting.value;
     },
   };

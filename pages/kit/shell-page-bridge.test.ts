@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import type { Channels } from '../../src/vocabulary/contracts/channel';
 import { host } from './host-objects';
 import { ShellPageBridge } from './shell-page-bridge';
 
@@ -29,7 +30,7 @@ afterEach(() => {
 
 test('each request is answered on a channel of its own, by its first answer', async () => {
   const { calls, push } = withHost();
-  const bridge = new ShellPageBridge();
+  const bridge = new ShellPageBridge<object, Channels>();
   const first = bridge.execAction('question', { n: 1 });
   const second = bridge.execAction('question', { n: 2 });
   push('JsOnQefClientCall_2', 'two');
@@ -41,14 +42,14 @@ test('each request is answered on a channel of its own, by its first answer', as
 
 test('a request that names its reply channel keeps the name', async () => {
   const { push } = withHost();
-  const answer = new ShellPageBridge().execAction('question', { __callback__: 'mine' });
+  const answer = new ShellPageBridge<object, Channels>().execAction('question', { __callback__: 'mine' });
   push('mine', 42);
   expect(await answer).toBe(42);
 });
 
 test('a removed listener hears nothing, an unknown one is ignored', () => {
   const { push } = withHost();
-  const bridge = new ShellPageBridge();
+  const bridge = new ShellPageBridge<{ news(value: unknown): void }>();
   const heard: unknown[] = [];
   const listener = (value: unknown) => void heard.push(value);
   bridge.onAction('news', listener);

@@ -1,12 +1,13 @@
 import { createApp } from 'vue';
+import type { UpdatePushes, updatePageMessages } from '../../src/vocabulary/contracts/update';
 import '../kit/theme.css';
 import { ShellPageBridge } from '../kit/shell-page-bridge';
 import UpdatePage from './UpdatePage.vue';
-import { NEWER_PAGE } from './update-state';
+import { NEWER_PAGE, type UpdateFlow } from './update-state';
 
-const bridge = new ShellPageBridge();
-const flow = {
-  send: (channel: string, value: object) => void bridge.emitAction(channel, value),
-  on: (channel: string, listener: (value: unknown) => void) => bridge.onAction(channel, listener),
+const bridge = new ShellPageBridge<UpdatePushes, typeof updatePageMessages>();
+const flow: UpdateFlow = {
+  send: (channel, value) => void bridge.emitAction(channel, value),
+  on: (channel, listener) => bridge.onAction(channel, listener),
 };
 createApp(UpdatePage, { flow, kind: NEWER_PAGE }).mount('#app');

@@ -2,14 +2,18 @@ import { expect, test, vi } from 'vitest';
 import { NEWER_PAGE, OLDER_PAGE, useUpdate } from './update-state';
 
 function withFlow(kind = NEWER_PAGE) {
-  const listeners = new Map<string, (value: unknown) => void>();
+  const listeners = new Map<string, (value: never) => void>();
   const sent: unknown[][] = [];
   const flow = {
     send: (...message: unknown[]) => void sent.push(message),
-    on: (channel: string, listener: (value: unknown) => void) => void listeners.set(channel, listener),
+    on: (channel: string, listener: (value: never) => void) => void listeners.set(channel, listener),
   };
   const update = useUpdate(flow, kind);
-  return { update, sent, push: (channel: string, value?: unknown) => listeners.get(channel)?.(value) };
+  return {
+    update,
+    sent,
+    push: (channel: string, value?: unknown) => listeners.get(channel)?.(value as never),
+  };
 }
 
 test('offers, downloads, fails, tries again and ends', () => {

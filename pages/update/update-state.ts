@@ -1,14 +1,12 @@
 import { computed, reactive, toRefs } from 'vue';
+import type { UpdatePushes, updatePageMessages } from '../../src/vocabulary/contracts/update';
 
-/** The answer of the update check, as the update flow hands it to the page. */
-export interface UpdateData {
-  manualDownload?: boolean;
-  updateInfo?: { url?: string; forceUpdate?: unknown; content?: unknown };
-}
+type UpdateData = Parameters<UpdatePushes['UPDATE_DATA']>[0];
+type Asked = keyof typeof updatePageMessages;
 
 export interface UpdateFlow {
-  send(channel: string, value: object): void;
-  on(channel: string, listener: (value: unknown) => void): void;
+  send(channel: Asked, value: object): void;
+  on<Name extends keyof UpdatePushes>(channel: Name, listener: UpdatePushes[Name]): void;
 }
 
 /** In what the two generations of the page differ. */
@@ -56,19 +54,19 @@ export function useUpdate(flow: UpdateFlow | undefined, kind: PageKind) {
     edition: '',
   });
   const info = computed(() => state.data?.updateInfo ?? {});
-  const send = (channel: string, value = {}) => flow?.send(channel, value);
+  const send = (channel: Asked, value = {}) => flow?.send(channel, value);
 
-  flow?.on('update:currentAppName', value => {
-    state.edition = String(value);
+  flow?.on('update:currentAppName', name => {
+    state.edition = name;
   });
-  flow?.on('UPDATE_DATA', value => {
-    state.data = value as UpdateData;
+  flow?.on('UPDATE_DATA', data => {
+    state.data = data;
   });
-  flow?.on('UPDATE_PERCENT', value => {
-    state.percent = Number(value);
+  flow?.on('UPDATE_PERCENT', percent => {
+    state.percent = percent;
   });
   flow?.on('UPDATE_ERROR', failure => {
-    Object.assign(state, { step: 'failed', percent: 0, failure: FAILURES[String(failure)] ?? '下载失败' });
+    Object.assign(state, { step: 'failed', percent: 0, failure: FAILURES[failure] ?? '下载失败' });
   });
   flow?.on('UPDATE_COMPLETED', () => {
     state.step = 'completed';

@@ -98,6 +98,20 @@ async function useCatalogue(road: Road) {
   await client.click(await open(), '.row:not(.locked)');
   await isFree(road);
   await client.until(room.id, `document.querySelector('.player output').innerText < '1'`);
+  await closeWhileAsked(road, room.id, await open());
+}
+
+/** What closes while he is asked whether he leaves doesn't come back. */
+async function closeWhileAsked(road: Road, room: number, menu: number) {
+  const { client } = road;
+  const window = (await client.windows()).find(({ views }) => views.some(({ id }) => id === menu))!;
+  await client.close(window.id);
+  await client.until(room, `document.querySelector('.question') !== null`);
+  await delay(500);
+  await client.run(menu, `document.querySelector('header button').click()`);
+  await delay(500);
+  await client.click(room, '.question .button');
+  await isFree(road);
 }
 
 /** Of forty items he sees the one where he is, which is the same for the whole lesson. */

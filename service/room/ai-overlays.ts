@@ -10,6 +10,7 @@ import type { RoomClient } from './hosts';
 /** The client's number for its page with the overlays. */
 const OVERLAY_PAGE = 9993;
 const STAYING = 'AI_COMMON_UI';
+const CATALOGUE = 'AI_COMMON_UI_MENU';
 const NO_SIZE = { x: 0, y: 0, width: 0, height: 0 };
 
 interface View {
@@ -80,7 +81,11 @@ export function useAiOverlays(client: RoomClient | undefined, wishes: Wishes) {
       if (staying) tell(await stayingView(), message);
     },
     async showMenu(params: object): Promise<void> {
-      if (client) tell(await open('AI_COMMON_UI_MENU', '#/menu'), { type: 'Menu', params });
+      if (!client) return;
+      // The student's reset key leaves its view there, without a size.
+      const { data } = await client.bvManager.getBrowserViewInfo({ name: CATALOGUE });
+      const view = data ? { name: CATALOGUE, id: data.id } : await open(CATALOGUE, '#/menu');
+      tell(view, { type: 'Menu', params });
     },
     /** The catalogue follows the lesson. */
     follow(place: { currDuration: number; currentInteractId?: number }): void {

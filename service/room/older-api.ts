@@ -18,11 +18,12 @@ export const classApi = ((request: ToldRequest | AwaitedRequest) =>
     ? post(request.url, request.params).then(data => ({ data }))
     : post(request.url, request.data).then(request.success, request.error)) as ClassApi;
 
-export function nameClassPage({ lessonId, courseId, liveRoomId }: RoomFacts): void {
+export function nameClassPage({ lessonId, courseId, liveRoomId, classmates: [me] }: RoomFacts): void {
   Object.assign(classPage, {
     lessonId,
     courseId,
     classId: liveRoomId,
+    myUid: me?.uid,
     timeOffset: 0,
     checkSingleLogin: (whenAllowed: () => void) => whenAllowed(),
     LESSON_STATUS_DATA: { examInfo: { status: 0, userStatus: 2, startTime: 0, isShow: false } },

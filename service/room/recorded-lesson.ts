@@ -10,9 +10,11 @@ const TICK = 250;
  */
 export function useRecordedLesson(lessonId: string, recording: Recording, client: RoomClient | undefined) {
   const place = `lesson-${lessonId}`;
-  const time = ref(Number(localStorage.getItem(place)) || 0);
+  const furthestPlace = `${place}-furthest`;
+  const stored = (key: string) => Number(localStorage.getItem(key)) || 0;
+  const time = ref(stored(place));
   /** What he has seen he may see again. */
-  const furthest = ref(time.value);
+  const furthest = ref(Math.max(time.value, stored(furthestPlace)));
   const isPaused = ref(false);
   const asked = ref<RecordedQuestion>();
   /** How long the open question has waited for its answer (s). */
@@ -44,6 +46,7 @@ export function useRecordedLesson(lessonId: string, recording: Recording, client
       time.value += seconds;
       furthest.value = Math.max(furthest.value, time.value);
       localStorage.setItem(place, String(before));
+      localStorage.setItem(furthestPlace, String(furthest.value));
       const next = recording.questions.find(({ at }) => at > before && at <= time.value);
       if (next) open(next);
     }

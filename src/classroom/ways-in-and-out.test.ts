@@ -18,7 +18,8 @@ vi.mock('../shell', async () => {
     blockers.active++;
     return () => void blockers.active--;
   };
-  return { ...fakeShell, desktop: { blockDisplaySleep, showErrorBox: vi.fn(async () => {}) } };
+  const showErrorBox = vi.fn(async () => {});
+  return { ...fakeShell, desktop: { blockDisplaySleep, showErrorBox, has: () => true } };
 });
 vi.mock('../monitoring/reports/reports');
 vi.mock('../monitoring/senders/apm');
@@ -75,6 +76,23 @@ test('the room comes into sight with its page, and only then the home page goes'
   room!.close();
 });
 
+test('a room that is left while it comes into sight does not take the home page along', async () => {
+  await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, { enter: LIVE }]);
+  await vi.advanceTimersByTimeAsync(0);
+  const room = openRooms()[0]!;
+  let draw = () => {};
+  room.page.answer = () => new Promise<void>(resolve => (draw = resolve));
+  room.page.emit('dom-ready');
+  await vi.advanceTimersByTimeAsync(0);
+  // Its pages still save what they have.
+  vi.spyOn(room, 'destroy').mockImplementationOnce(() => {});
+  room.close();
+  draw();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(home.isVisible()).toBe(true);
+  room.destroy();
+});
+
 const leaveByPage = () =>
   appManager.entryHandle(IEntryEnum.ExitRoomEntry, {
     from: ExitRoomType.fromActionV2,
@@ -122,6 +140,20 @@ test.each<[string, (room: FakeWindow) => unknown]>([
   expect(doubleCloud.removeCourseRules).toHaveBeenCalledTimes(1);
   expect(appState.getState(STATE.ROOM.ROOM_TYPE)).toBe(0);
   expect(left).toHaveBeenCalledTimes(1);
+});
+
+test('who leaves a class and opens the next while his home page comes up keeps the next one', async () => {
+  const room = await enter();
+  await vi.advanceTimersByTimeAsync(6000);
+  let comesUp = () => {};
+  vi.spyOn(home, 'whenShown').mockReturnValueOnce(new Promise(resolve => (comesUp = resolve)));
+  await leaveByPage();
+  const next = await enter(AI);
+  expect(room.isDestroyed).toBe(true);
+  comesUp();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(next.isDestroyed).toBe(false);
+  next.close();
 });
 
 const click = (enter = LIVE) => appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, { enter }]);
@@ -254,18 +286,20 @@ test('another class takes the place of the open one, also one that opens without
   openRooms()[0]!.close();
 });
 
-/** The wishes to close the window come so many milliseconds after each other. */
-test.each<[what: string, page: () => unknown, wishes: number[], isOpen: boolean]>([
+/** The wishes to close the window come so many milliseconds after each other; the page is asked for the nth time. */
+test.each<[what: string, page: (nth: number) => unknown, wishes: number[], isOpen: boolean]>([
   ['asks the student itself', () => false, [0], true],
   ['… who holds the key', () => false, [0, 300, 300, 300], true],
-  ['… who closes it again', () => false, [0, 3000], false],
-  ['… who stays, and closes it a quarter of an hour later', () => false, [0, 900_000], true],
+  ['… who closes it again while he is asked', nth => nth > 1, [0, 3000], false],
+  ['… who stays each time, by slips of the hand', () => false, [0, 4000, 4000], true],
+  ['asks again, whatever he does', () => false, [0, 2000, 2000], false],
   ['has nothing to ask', () => true, [0], false],
   ['hangs', () => new Promise(() => {}), [0], false],
   ['has died', () => Promise.reject(new Error('crashed')), [0], false],
 ])('the cross of a window whose page %s', async (_what, answer, wishes, isOpen) => {
   const room = await enter();
-  room.page.answer = script => (script.includes(CLOSE_WANTED) ? answer() : undefined) as never;
+  let asked = 0;
+  room.page.answer = script => (script.includes(CLOSE_WANTED) ? answer(++asked) : undefined) as never;
   for (const pause of wishes) {
     await vi.advanceTimersByTimeAsync(pause);
     room.closeForUser();
@@ -288,8 +322,10 @@ test('a room that hangs asks once whether to enter again: its own buttons do not
 test('a clock that is set back while the question is open keeps nobody in his room', async () => {
   const room = await enter();
   room.page.answer = script => (script.includes(CLOSE_WANTED) ? false : undefined) as never;
-  room.closeForUser();
-  await vi.advanceTimersByTimeAsync(3000);
+  for (let wishes = 2; wishes > 0; wishes--) {
+    room.closeForUser();
+    await vi.advanceTimersByTimeAsync(2000);
+  }
   vi.setSystemTime(Date.now() - 3_600_000);
   room.closeForUser();
   expect(room.isDestroyed).toBe(true);
@@ -410,6 +446,12 @@ test.each([
   await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, request]);
   await vi.advanceTimersByTimeAsync(0);
   expect(told.mock.lastCall?.[1]).toMatchObject({ msg: expect.stringContaining(sentence) });
+});
+
+test('a request that opens no room keeps no update from the student', async () => {
+  await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, '{}']);
+  await vi.advanceTimersByTimeAsync(0);
+  expect([openRooms(), appState.getState(STATE.ROOM.ROOM_TYPE)]).toEqual([[], 0]);
 });
 
 test('a refused switch of rooms ends in front of the home page', async () => {

@@ -43,7 +43,7 @@ export interface ContainerHooks {
 export interface DispatcherOptions {
   /** How often a start or update that fails is tried again. */
   retries?: number;
-  /** The course container starts anew before it is tried again. */
+  /** The course container starts anew before it is tried again, also when its page is still there. */
   restartsCourse?: boolean;
   /**
    * A question whose page has died opens again, and the child finds his answer in it. The course container is not among
@@ -267,7 +267,8 @@ export class ContainerDispatcher {
     ContainerSetupLog.info(`_handleContainerError ${consumeId}, ${message}`);
     config.retryCount = retryCount + 1;
     const isCourse = name === ContainerName.courseContainer;
-    if (isCourse && this.options.restartsCourse) return () => this.restartCourse(question, retryCount + 1);
+    if (isCourse && (this.options.restartsCourse || !question.view))
+      return () => this.restartCourse(question, retryCount + 1);
     return question.isWithoutPage ? () => question.show() : undefined;
   }
 

@@ -95,6 +95,17 @@ test('a second batch that changes it while the page loads comes after the start'
   expect(host.told).toEqual(['BOOTSTRAP', 'UPDATE']);
 });
 
+test('a question that was asked and closed while a slow page held it up does not come up afterwards', async () => {
+  host.behaviour = allBut('DESTROY');
+  const first = dispatcher._handleSignalDispatch(signals(1, 4, 1));
+  await vi.waitFor(() => expect(host.told).toContain('DESTROY'));
+  host.behaviour = finish;
+  const second = dispatcher._handleSignalDispatch(signals(4));
+  finish(host.pages[0]!, 'DESTROY');
+  await finished(Promise.all([first, second]));
+  expect(host.told).toEqual(['BOOTSTRAP', 'DESTROY']);
+});
+
 test('signals wait until the page is active, and then come in one delivery', async () => {
   const container = course();
   host.behaviour = allBut('BOOTSTRAP');
@@ -124,6 +135,21 @@ test.each<[string, Hooks[], number[]]>([
     expect(host.told.map(line => line.replace(/\(.*/s, ''))).toEqual(['BOOTSTRAP', 'receiveSignal']);
   },
 );
+
+test('what comes after a question that hangs at its start does not wait for it', async () => {
+  host.behaviour = allBut('LOAD');
+  const started = dispatcher._handleSignalDispatch(signals(1));
+  await vi.waitFor(() => expect(host.pages).toHaveLength(1));
+  expect(await dispatch(4)).toBeLessThanOrEqual(2500);
+  expect(host.views.size).toBe(0);
+  await finished(started);
+});
+
+test('a page that reloads itself is taken back to where the class is', async () => {
+  await dispatch(1, 2);
+  finish(host.pages[0]!, 'LOAD');
+  await vi.waitFor(() => expect(host.told).toEqual(['BOOTSTRAP', 'UPDATE', 'BOOTSTRAP', 'UPDATE']));
+});
 
 test('a crashed page holds up nothing', async () => {
   host.behaviour = (page, hook) => {
@@ -188,6 +214,16 @@ describe('a start that fails is tried again', () => {
     await dispatcher._handleCommandDispatch(ContainerSignalType.Update, command);
     expect(host.told).toEqual(['BOOTSTRAP', 'UPDATE', 'BOOTSTRAP', 'UPDATE']);
     expect(host.scripts.at(-1)).toContain('"page":3');
+  });
+
+  test('a lesson whose view a page has closed comes back with its next page, in every kind of class', async () => {
+    await register.registerContainerConfig([packageNamed('courseContainer', folder)]);
+    owner();
+    await dispatcher._handleSignalDispatch(signals(1));
+    await host.destroyBrowserView('courseContainer');
+    await dispatcher._handleSignalDispatch(signals(2));
+    expect([...host.views.keys()]).toEqual(['courseContainer']);
+    expect(host.told).toEqual(['BOOTSTRAP', 'BOOTSTRAP', 'UPDATE']);
   });
 });
 

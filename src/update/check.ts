@@ -14,29 +14,13 @@ import { apmTool } from '../monitoring/senders/apm';
 import { TrackingPoint, tracingInstance } from '../monitoring/senders/tracing';
 import { application, desktop } from '../shell';
 import { IAPMToolPointName, type IUpdateStatus, LocalDataKey, type UpdateEvent } from '../vocabulary';
+import type { UpdateInfo, UpdateResponse } from '../vocabulary/contracts/update';
 import type { StoredUpdateInfo } from './manual-download';
 
 const CHECK_LIMIT_MS = 3000;
 const USUAL_SYSTEM = 'win10';
 const OS = isMac ? 4 : 3;
 const TRIGGER_SOURCE = 255;
-
-/** What the service says of the installer that it offers. */
-export interface UpdateInfo {
-  taskId?: string | number;
-  url?: string;
-  /** 1 when it can't be skipped. */
-  forceUpdate?: number | string;
-  /** The version code. */
-  vc?: string | number;
-  /** Release notes, with "-#" between them. */
-  content?: string;
-}
-export interface UpdateResponse {
-  match?: number | string;
-  updateInfo?: UpdateInfo;
-  [other: string]: unknown;
-}
 
 /** How an upgrade goes, as the service counts it. */
 export const UpgradeResult = {

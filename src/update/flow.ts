@@ -24,15 +24,14 @@ import {
   type UpdateAnswer,
   type UpdateEvent,
 } from '../vocabulary';
-import { type UpdateFailure, updatePageMessages } from '../vocabulary/contracts/update';
-import { endLaunchWindow } from '../windows/launch-window';
 import {
-  pkgUpdateLogicCore as core,
-  trackUpgrade,
+  type UpdateFailure,
   type UpdateInfo,
   type UpdateResponse,
-  UpgradeResult,
-} from './check';
+  updatePageMessages,
+} from '../vocabulary/contracts/update';
+import { endLaunchWindow } from '../windows/launch-window';
+import { pkgUpdateLogicCore as core, trackUpgrade, UpgradeResult } from './check';
 import { hotUpdateManager } from './hot/hot-update-manager';
 import { installerFile } from './installer';
 import { checkForUpdateMac, feedFolder } from './mac/feed';

@@ -24,7 +24,8 @@ export type ExitRoomType = ValueOf<typeof ExitRoomType>;
 
 /**
  * An event of the document of a room's page: the student closes the window, by its cross or by Alt+F4. A page that
- * prevents it asks him itself, and leaves the room as its own button does.
+ * prevents it asks him itself, and leaves the room as its own button does. While its question is open it lets the event
+ * be: he means it.
  */
 export const CLOSE_WANTED = 'closewanted';
 

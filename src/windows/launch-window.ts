@@ -4,6 +4,8 @@ import { appState, STATE } from '../base/store/state-hub';
 import { renderProtocol, runtimeConfig, STATIC_PATH } from '../config';
 import { tracingInstance } from '../monitoring/reports/reports';
 import type { Window, WindowOptions } from '../shell/types';
+import type { Told } from '../vocabulary/contracts/channel';
+import type { LaunchPushes } from '../vocabulary/contracts/launch';
 import { formatUnCode } from './address';
 import { bridgeScript } from './bridge-scripts';
 import { WindowController } from './window-controller';
@@ -31,8 +33,9 @@ export class LaunchWindow extends WindowController {
 
   addEventListener(): void {
     const { page } = this.current;
+    const told: Told<LaunchPushes> = page;
     page.on('did-finish-load', () => {
-      page.send('Orvane:launch', runtimeConfig);
+      told.send('Orvane:launch', runtimeConfig);
       measureLaunch();
     });
   }

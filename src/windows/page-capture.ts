@@ -1,7 +1,8 @@
-import { mkdir, writeFile } from 'node:fs/promises';
+import { mkdir } from 'node:fs/promises';
 import { basename, dirname, join, resolve, sep, win32 } from 'node:path';
-import { userSettingManager } from '../base/files/user-settings';
+import { defaultFolders, userSettingManager } from '../base/files/user-settings';
 import { IpcLog } from '../base/log/logger';
+import { writeWhole } from '../base/store/whole-files';
 import { decodedBase64 } from '../base/tools/base64';
 import { messageOf } from '../base/tools/failures';
 import { APP_USER_THEME_CACHE_PATH } from '../config';
@@ -112,7 +113,10 @@ async function write(step: string, folder: string, name: string, bytes: Bytes): 
   } catch (first) {
     IpcLog.warn(`[${step}] 主路径保存失败，尝试回退路径`, first);
     try {
-      const path = await writeIn(screenShotFolder(), name, bytes);
+      const path = await writeIn(screenShotFolder(), name, bytes).catch(() =>
+        // The chosen one may lie on a drive that has been pulled out.
+        writeIn(defaultFolders().screenShot, name, bytes),
+      );
       IpcLog.info(`[${step}] 回退路径保存成功: ${path}`);
       return path;
     } catch (second) {
@@ -127,6 +131,6 @@ async function write(step: string, folder: string, name: string, bytes: Bytes): 
 async function writeIn(folder: string, name: string, bytes: Bytes): Promise<string> {
   const path = within(folder, name);
   await mkdir(dirname(path), { recursive: true });
-  await writeFile(path, bytes);
+  await writeWhole(path, bytes instanceof Uint8Array ? bytes : [...bytes]);
   return path;
 }

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { FakePage } from '../../test/support/fake-shell';
-import { userSettingManager } from '../base/files/user-settings';
+import { defaultFolders, userSettingManager } from '../base/files/user-settings';
 import { closeMode, openMode } from './eye-protection';
 import { getScreenShot, SaveImg, sanitizeFileName } from './page-capture';
 
@@ -48,9 +48,8 @@ test('a folder that cannot be written costs a picture its place, not its life', 
   expect(readFileSync(filePath, 'utf8')).toBe('drawing');
   expect(base64).toBe(data);
   vi.mocked(userSettingManager.getSetting).mockReturnValue(file);
-  await expect(SaveImg({ data, saveTo: file })).rejects.toThrow(
-    /^Image save failed: .*Fallback also failed: /,
-  );
+  const rescued = await SaveImg({ data, saveTo: file });
+  expect(rescued.filePath).toContain(defaultFolders().screenShot);
 });
 
 test('the tint stays over a reload, comes once, and takes colours only', async () => {

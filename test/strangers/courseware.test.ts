@@ -363,6 +363,13 @@ const WAYS: Way[] = [
     () => !isHeard('from the teacher'),
   ],
   [
+    '… through the answer to an action',
+    () => `EV2Client.invokeEmitOn.emit('__h5PluginAction__', { action: 'echo',
+      params: { cbKey: 5, containerType: 'browserView', containerID: ${room.browserViews.room!.id} },
+      __cb: 'unregisterEvent', __origin: 'mainProcess' }, ${toRoom})`,
+    () => !isHeard('from the teacher'),
+  ],
+  [
     'hides the home page from now on',
     () => `EV2Client.invokeMethod.setMemoryData('isOpenUpDateWindow', 1)`,
     () => appState.getState('app.updateInfo.isOpenUpdateWindow') === 1,
@@ -475,8 +482,9 @@ test("a theme's animation runs no script in the client's overlays", async () => 
   expect(told).toEqual([1, null]);
 });
 
-test('courseware keeps what it needs: its files, pictures, shared data, views of its own, the local server', async () => {
+test('courseware keeps what it needs: its files, pictures, shared data, views of its own, the local server, the classroom', async () => {
   await room.browserViewManager!.destroyAllBrowserView();
+  await (await openView('room', `${HOME}/page`)).executeJavaScript(CLASSROOM);
   const page = await openView('question', join(lesson, 'index.html'), { parentBVName: 'room' });
   const picture = join(pictures, 'drawn.png');
   const results = await page.executeJavaScript(`(async () => {
@@ -496,12 +504,13 @@ test('courseware keeps what it needs: its files, pictures, shared data, views of
       (await bvManager.hideBrowserView({ id: data.id })).errNo,
       await invokeMethod.getMemoryData('app.player_pids'),
       await fetch('http://127.0.0.1:${HttpServer.getDefaultPort()}/lecture/lesson/index.html').then(({ ok }) => ok),
+      await new Promise(done => invokeMethod.callH5PluginAction('echo', { word: 'his own' }, ({ word }) => done(word))),
     ];
   })()`);
-  expect(results).toEqual([true, 'his notes', 0, 'success', 0, '7', true]);
+  expect(results).toEqual([true, 'his notes', 0, 'success', 0, '7', true, 'his own']);
   await expect.poll(() => readFile(picture).catch(() => '')).toHaveLength(3);
   expect(localData.get('SHARED_DATA_CACHE')).toMatchObject({ stars: 3 });
 
-  await room.destroyBrowserView({ name: 'question' });
+  for (const name of ['question', 'room']) await room.destroyBrowserView({ name });
   await expect.poll(() => room.browserViewManager!.getBrowserViews()).toEqual([]);
 });

@@ -31,6 +31,7 @@ test('the two kinds of pages write one text in two forms, each into a folder tha
   expect(await isolatedFileOperations.readFile({ path: one, config: {} })).toMatchObject({
     data: { content: 'ab' },
   });
+  await isolatedFileOperations.createDir({ path: folder, config: { empty: true } } as FileParams);
   expect(await isolatedFileOperations.listDir({ path: folder, config: { fullPath: true } })).toEqual({
     name: 'listDir',
     data: [{ path: join(folder, 'a') }, { path: join(folder, 'b') }],

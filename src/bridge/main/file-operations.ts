@@ -3,6 +3,7 @@
  * fails. Pages of the two kinds get the same work done, but some answers in another form.
  */
 
+import { join } from 'node:path';
 import { filePathManager } from '../../base/files/file-paths';
 import { freeMegabytes } from '../../base/files/file-utils';
 import { FileManagerLog } from '../../base/log/logger';
@@ -14,7 +15,7 @@ import { removeLessons } from '../../home/offline-lessons';
 import { desktop } from '../../shell';
 import { type FILE_METHOD, ILectureDownloadListStatus, type OfflineLectureRecord } from '../../vocabulary';
 import type { FileParams } from '../../vocabulary/contracts/first-generation';
-import { dir, exists, fileDelete, fileReader, fileWriter, listDir } from './file-primitives';
+import { dir, exists, fileDelete, fileReader, fileWriter, listDir, namesIn } from './file-primitives';
 
 type FileAnswer = Record<string, unknown>;
 type FileOperations = Record<FILE_METHOD, (params: FileParams) => Promise<FileAnswer>>;
@@ -59,7 +60,8 @@ export const isolatedFileOperations: FileOperations = {
   createDir: async params => ({
     code: 200,
     name: 'createDir',
-    data: (await dir(params.path, params.config)).result,
+    // What is there already stays as it is, whatever the options say.
+    data: Boolean((await exists(params.path)).result) || (await dir(params.path, params.config)).result,
     options: params,
   }),
   readFile: async ({ path, config }) => ({ name: 'readFile', data: await readContent(path, config) }),
@@ -72,7 +74,7 @@ export const isolatedFileOperations: FileOperations = {
   exists: async ({ path, config }) => ({ result: Boolean((await exists(path, config)).result) }),
   listDir: async ({ path, config }) => ({
     name: 'listDir',
-    data: (await listDir(path, config)).map(entry => ({ path: config?.fullPath ? entry.path : entry.name })),
+    data: (await namesIn(path)).map(name => ({ path: config?.fullPath ? join(path, name) : name })),
   }),
 };
 

@@ -94,6 +94,10 @@ async function clear(folder: string): Promise<void> {
   await Promise.all(names.map(name => rm(join(folder, name), { recursive: true, force: true })));
 }
 
+/** Without their sizes: what lies below a lesson's folder takes long to read. */
+export const namesIn = async (path: string): Promise<string[]> =>
+  path ? readdir(pathStrFormat(path)).catch(() => []) : [];
+
 export async function listDir(path: string, options?: { fullPath?: boolean } | null): Promise<FolderEntry[]> {
   // Nothing lies at an empty path, which would be read as the folder that the client runs in.
   const folder = path && pathStrFormat(path);
@@ -111,6 +115,10 @@ export async function listDir(path: string, options?: { fullPath?: boolean } | n
 async function sizeOf(path: string, isFolder: boolean): Promise<number> {
   if (!isFolder) return (await stat(path).catch(() => null))?.size ?? 0;
   const entries = await readdir(path, { withFileTypes: true }).catch(() => []);
-  const sizes = await Promise.all(entries.map(entry => sizeOf(join(path, entry.name), entry.isDirectory())));
+  const folders = entries.filter(entry => entry.isDirectory());
+  const files = entries.filter(entry => !entry.isDirectory());
+  const sizes = await Promise.all(files.map(({ name }) => sizeOf(join(path, name), false)));
+  // One after the other: the files of a whole lesson at once would keep the client from everything else.
+  for (const { name } of folders) sizes.push(await sizeOf(join(path, name), true));
   return sizes.reduce((sum, size) => sum + size, 0);
 }

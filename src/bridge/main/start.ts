@@ -43,7 +43,7 @@ const serveAllPages = once(() => {
   servePreDownload(messages, 'v2');
   serveBeforeClassViews(messages);
   serve(messages, mediaRequests, {
-    mediaDevices_getVolume: () => systemHelper.getAudioVolume(),
+    mediaDevices_getVolume: () => systemHelper.knownVolume(),
     async player_savePicture(_event, picture, path) {
       await mkdir(dirname(path), { recursive: true });
       await savePicture(picture, path);

@@ -4,12 +4,8 @@ import { BEFORE_CLASS_COCOS_ALIAS, H5_PLUGIN_ACTION } from '../../vocabulary/bef
 import type { CommonBVLoadResult, ViewPlace } from '../../vocabulary/contracts/before-class-views';
 import { BEFORE_EVENT_NAME } from '../../vocabulary/views';
 import { PageEventsCenter } from './events-center';
-import {
-  type H5PluginActionMessage,
-  ownViewName,
-  type PluginAction,
-  sendPluginAction,
-} from './home-plugin-actions';
+import { type H5PluginActionMessage, ownViewName, sendPluginAction } from './home-plugin-actions';
+import type { PluginAction } from './plugin-relay';
 
 // biome-ignore lint/suspicious/noExplicitAny: every event has its own record
 type Listener = (...args: any[]) => void;

@@ -5,8 +5,9 @@ import type { beforeClassRequests } from '../../vocabulary/contracts/before-clas
 import type { HookReport, ProxiedForm } from '../../vocabulary/contracts/second-generation';
 import { PageEventsCenter } from './events-center';
 import { createGameAudio } from './game-audio';
-import { type PluginAction, sendPluginAction } from './home-plugin-actions';
+import { sendPluginAction } from './home-plugin-actions';
 import { logcat } from './logcat';
+import type { PluginAction } from './plugin-relay';
 import { forgiven, logForm, readByProxy, requestByProxy } from './room/forgiving-requests';
 import { typedPort } from './typed-port';
 

@@ -6,11 +6,10 @@ import { messageOf } from '../../base/tools/failures';
 import type { PagePort } from '../../shell/page';
 import { BV_NAME, H5_PLUGIN_ACTION } from '../../vocabulary/before-class-views';
 import type { PageEventsCenter } from './events-center';
+import { carryOut, type Done, type PluginAction } from './plugin-relay';
 import { uniqueMoment } from './unique-moment';
 
 type Events = Pick<PageEventsCenter['operations'], 'on' | 'off' | 'emitTo'>;
-type Done = (data: unknown) => void;
-export type PluginAction = (action: string, params?: unknown, done?: Done) => unknown;
 
 export interface H5PluginActionMessage {
   action: string;
@@ -83,19 +82,14 @@ function forwardActions(events: Events, port: Pick<PagePort, 'pageId'>, page: Pl
 }
 
 function answerActions(events: Events, page: PluginPage): void {
-  events.on(SEND, ({ action, params, cbKey }: H5PluginActionMessage) => {
+  events.on(SEND, ({ cbKey, ...request }: H5PluginActionMessage) => {
     if (!page.h5PluginAction) {
       console.warn('__hookHybridSDK：当前环境无 window.h5PluginAction 函数，请检查是否已经注入');
       return;
     }
-    console.log('HACK_H5Plugin_RECEIVE : ', action);
-    try {
-      page.h5PluginAction(action, params, data => {
-        console.log('HACK_H5Plugin_CB_EVENT : ', action);
-        if (cbKey) events.emitTo('*', RETURN, { cbKey, data });
-      });
-    } catch (error) {
-      console.warn('__hookHybridSDK： window.h5PluginAction 执行错误 =>', messageOf(error));
-    }
+    console.log('HACK_H5Plugin_RECEIVE : ', request.action);
+    carryOut(page, request, data => {
+      if (cbKey) events.emitTo('*', RETURN, { cbKey, data });
+    });
   });
 }

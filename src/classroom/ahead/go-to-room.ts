@@ -47,7 +47,7 @@ export class GoToRoom<Courseware = unknown> {
     this.log(`_goClassRoomOnlyPreload lessonId=${lessonId} courseId=${courseId}`);
     if (await shouldEnablePreDownload(this.kind, urlArguments)) {
       await this.ahead.startPreDownload(options, urlArguments);
-    }
+    } else this.ahead.expire();
   }
 
   /** The class is left: its transfer ends with it. */

@@ -84,6 +84,11 @@ export class CoursewareOnTheWay {
     this.run = undefined;
   }
 
+  /** What the last run has brought may be gone when the page asks. */
+  expire(): void {
+    if (this.run) this.run.finishedAt = 0;
+  }
+
   // --- for a page that asks for courseware
 
   isOf(lessonId: unknown, courseId: unknown): boolean {

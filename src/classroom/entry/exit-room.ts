@@ -66,10 +66,11 @@ export class ExitRoomEntry {
     // The next room has covered the asking one.
     if (openRoom.isLedOn) return;
     this.wish = wish;
+    const leave = openRoom.wayOut;
     showHome();
     // The room falls apart out of sight.
     await within(windowAdapter.beforeClassMainWindow()?.whenShown() ?? Promise.resolve(), HOME_LIMIT);
-    await openRoom.leave();
+    await leave();
   }
 
   /** Whoever closes the room's window. */

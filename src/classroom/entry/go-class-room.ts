@@ -116,7 +116,8 @@ export class GoClassRoomEntry {
     const { roomType } = road;
     const { lessonId, courseId } = request.urlArguments;
     appState.setStates({
-      [STATE.ROOM.ROOM_TYPE]: roomType,
+      // While a student is in a room, no update is offered to him.
+      [STATE.ROOM.ROOM_TYPE]: openRoom.isOpen ? roomType : 0,
       [STATE.ROOM.LESSON_ID]: lessonId,
       [STATE.ROOM.COURSE_ID]: courseId,
     });

@@ -5,10 +5,14 @@ import { DRAWING_LIMIT_MS, whenDrawn, windowAdapter } from '../../home';
 import { performanceInstance } from '../../monitoring/reports/reports';
 import { localLoadManager } from '../../network';
 import type { Window } from '../../shell/types';
+import { studentsWindows } from '../../windows/tool-windows';
 import { displayAwake } from './display-awake';
 
 /** Leaving full screen is an animation on macOS (ms). */
 const FULL_SCREEN_ENDS = 1000;
+
+/** Rooms that the student has left. While they end their pages, they don't take the home page away again. */
+const left = new WeakSet<Window>();
 
 function hideHome(): void {
   windowAdapter.home.isReplaced = true;
@@ -22,13 +26,14 @@ export function replaceHome(room: Window): void {
   const replace = async () => {
     await room.whenShown();
     await whenDrawn(room.page, DRAWING_LIMIT_MS);
-    if (!room.isDestroyed) hideHome();
+    if (!room.isDestroyed && !left.has(room)) hideHome();
   };
   inBackground('room in place of the home page', replace());
 }
 
 /** The student is back from class: his home page is in front, and what goes on during a class ends. */
 export function showHome(): void {
+  for (const window of studentsWindows()) left.add(window);
   displayAwake.stop();
   performanceInstance.closeDetection();
   localLoadManager._start();

@@ -24,7 +24,7 @@ import { interceptOfflineURL, needsShippedPage } from './offline-address';
 import { DRAG_STYLE, FLAT_STYLE, FULL_SCREEN_SCRIPT, hasFlatStyle } from './older-classroom-page';
 import { openRoom } from './open-room';
 import { refuse } from './refusals';
-import { offerWayOut, openPage } from './room-reveal';
+import { offerWayOut, openPage, showWithPage } from './room-reveal';
 
 /** The engine leaves full screen after it has told so. */
 const FULL_SCREEN_ENDS = 50;
@@ -85,8 +85,16 @@ function showRoom(window: Window, url: string): void {
   const { width, height } = window.getContentSize();
   appState.setState(STATE.HOME.BOUNDS, [width, height]);
   window.setResizable(false);
-  roomLaunch.launch({ remoteWin: window, bizType: bizTypeOf(getUrlparams(url, 'bizLine')) });
-  replaceHome(window);
+  const show = () => {
+    window.show();
+    window.setSkipTaskbar(false);
+    replaceHome(window);
+  };
+  const cover = () => {
+    roomLaunch.launch({ remoteWin: window, bizType: bizTypeOf(getUrlparams(url, 'bizLine')) });
+    replaceHome(window);
+  };
+  showWithPage(window, { cover, show });
   displayAwake.start();
 }
 
@@ -155,7 +163,7 @@ function watchPage(window: Window, url: string): void {
     lostAt = performance.now();
     if (!isRepeated) return load(window, url);
     window.close();
-    refuse('window');
+    refuse('lost');
   });
 }
 

@@ -41,6 +41,14 @@ class OpenRoom extends Events<RoomNews> {
     });
   }
 
+  /** Leaves the room that is open now, whenever it is called, and none that has come after it. */
+  get wayOut(): () => Promise<void> {
+    const { window } = this;
+    return async () => {
+      if (window && window === this.window) await this.leave();
+    };
+  }
+
   /** Every way into a room waits for this. Settles at once for a student who is at home. */
   async leave(): Promise<void> {
     if (!this.window) return;

@@ -25,16 +25,24 @@ const NOT_OPENED = {
 
 const HANGS = { ...NOT_OPENED, title: '教室没有反应了', msg: '要重新进入教室吗？' };
 
-/** Loads a room's page. The room comes into sight with it; until then the student sees that it is on its way. */
-export function reveal(room: MainWindow, window: Window, url: string): void {
-  const timer = setTimeout(() => coverUntilThere(window), SOON);
+/** A room comes into sight with its page. Where that takes its time, the student sees that the room is on its way. */
+export function showWithPage(window: Window, { cover, show }: { cover(): void; show(): void }): void {
+  const timer = setTimeout(cover, SOON);
   window.once('closed', () => clearTimeout(timer));
   window.page.once('dom-ready', () => {
     clearTimeout(timer);
+    show();
+  });
+}
+
+/** Loads a room's page. */
+export function reveal(room: MainWindow, window: Window, url: string): void {
+  const show = () => {
     layOut(window);
     roomLaunch.destroy();
     logArrival();
-  });
+  };
+  showWithPage(window, { cover: () => coverUntilThere(window), show });
   const hasLeft = () => room.isLeft;
   inBackground('room page', openPage({ window, load: () => room.loadURL(url), hasLeft }));
   offerWayOut(window);

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { renderProtocol, STATIC_PATH, studentAppConfig } from '../../config';
+import { beforeClassBvManager } from '../../home/views/before-class-view-manager';
 import { bridgeScript } from '../../windows/bridge-scripts';
 import { markAsTool } from '../../windows/tool-windows';
 import { WindowController } from '../../windows/window-controller';
@@ -20,6 +21,8 @@ export class ActionWindow extends WindowController {
       { isolation: true, bridge: bridgeScript('home-isolated') },
     );
     markAsTool(window);
+    // The methods for views answer pages that have a name there.
+    beforeClassBvManager.events.addPageContents(this.bwName, window.page);
     this._loadURL(renderProtocol.actionDebug);
   }
 }

@@ -57,7 +57,9 @@ export class DebugAction {
       'debug:toggleBwDevTool': () => toggleDevTools(this.target()?.page),
       'debug:toggleBvDevTool': ({ id }) => toggleDevTools(this.view(id)?.page),
       'debug:setTop': ({ id }) => this.withView(id, (view, target) => target.raiseView(view)),
-      'debug:setBounds': ({ id, bounds }) => this.view(id)?.setBounds(bounds),
+      // Typed by hand: what is left out stays.
+      'debug:setBounds': ({ id, bounds }) =>
+        this.withView(id, view => view.setBounds({ ...view.getBounds(), ...bounds })),
       'debug:removeBv': ({ id }) =>
         this.withView(id, (view, target) => {
           this.cacheBV.set(id, { view, window: target });

@@ -68,11 +68,13 @@ function readConfig(): object | null {
   }
 }
 
-/** The running client keeps the configuration with which it has started. */
+/** The running client keeps the configuration with which it has started. None starts without a host. */
 export function saveAppConfig(settings: SwitchSettings): boolean {
   console.log(`[环境切换] - 保存配置数据到${RUNTIME_CONFIG_PATH}`);
   try {
     const config = { ...JSON.parse(readFileSync(RUNTIME_CONFIG_PATH, 'utf8')), ...settings };
+    if (!/^https?:/i.test(config.appHost) || !URL.canParse(config.appHost))
+      throw new Error(`"${config.appHost}" is no host`);
     writeWholeSync(RUNTIME_CONFIG_PATH, JSON.stringify(config, null, 2));
     return true;
   } catch (error) {

@@ -65,6 +65,8 @@ export function shellSwitches(profile: string, headless: boolean, isRoot: boolea
     .add('disable-backgrounding-occluded-windows')
     .add('disable-renderer-backgrounding')
     .add('disable-background-timer-throttling')
+    // A pinch could enlarge the whole window, and the one that makes it small again may be refused.
+    .add('disable-pinch')
     // Every view gets a process and a target of its own, also when the client switches site isolation off.
     .add('site-per-process')
     // In a process of its own a sandboxed frame sends its first requests past the request chain.

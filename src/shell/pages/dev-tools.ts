@@ -4,17 +4,23 @@ import type { ShellPage } from './page';
 
 const PLACE = { left: 80, top: 80, width: 1100, height: 760 };
 
-/** The engine's developer tools for one page, in a window of their own. */
-export class DevTools {
-  private target = '';
+/** The tools that are open, by the window whose pages they show: the engine has one set for all of them. */
+const openTools = new WeakMap<object, string>();
 
+/** The engine's developer tools for a page, in a window of their own. */
+export class DevTools {
   constructor(
     private readonly page: ShellPage,
     private readonly browser: () => EngineSession,
   ) {}
 
+  /** A view that lies in no window has its own. */
+  private get place(): object {
+    return this.page.window ?? this.page;
+  }
+
   get isOpen(): boolean {
-    return this.target !== '';
+    return openTools.has(this.place);
   }
 
   open(): void {
@@ -23,12 +29,12 @@ export class DevTools {
 
   private async openOnce(): Promise<void> {
     if (this.isOpen || !this.page.session) return;
-    const browser = this.browser();
+    const [browser, place] = [this.browser(), this.place];
     const { targetId } = await browser.send('Target.openDevTools', { targetId: this.page.session.target.id });
-    this.target = targetId;
+    openTools.set(place, targetId);
     const stop = browser.on('Target.targetDestroyed', event => {
       if (event.targetId !== targetId) return;
-      this.target = '';
+      openTools.delete(place);
       stop();
     });
     // Windows of the engine come up out of sight.
@@ -37,6 +43,7 @@ export class DevTools {
   }
 
   close(): void {
-    if (this.isOpen) inBackground(this.browser().send('Target.closeTarget', { targetId: this.target }));
+    const targetId = openTools.get(this.place);
+    if (targetId) inBackground(this.browser().send('Target.closeTarget', { targetId }));
   }
 }

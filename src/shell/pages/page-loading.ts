@@ -122,6 +122,8 @@ export class PageLoading implements LoadListener {
       const [id] = await Promise.all([this.tracker.nextStart(), restarted]);
       return id;
     }
+    // It may have been closed meanwhile: the browser doesn't survive a load in a frame that is on its way out.
+    this.page.checkAlive();
     // Until its first document is there a frame belongs to its window's page.
     const session = this.page.session ?? host.session;
     host.pageLeaves();

@@ -284,7 +284,8 @@ export class ShellPage extends Events<PageEvents> implements Page {
     session.onClosed(() => {
       if (this.session !== session) return;
       this.session = null;
-      setTimeout(() => this.checkProcess(), NEXT_SESSION_MS).unref();
+      // After a busy moment the engine's news come first.
+      setTimeout(() => setImmediate(() => this.checkProcess()), NEXT_SESSION_MS).unref();
     });
     this.loading.follow(session);
     session.on('Network.requestWillBeSent', ({ requestId }) => this.noteProcess(requestId));

@@ -154,8 +154,24 @@ export class WindowPlacer {
     if (mode === host.mode) return;
     // From these two there is no direct way to another state than the one before.
     const isAway = host.mode === 'fullscreen' || host.mode === 'minimized';
-    if (isAway && mode !== 'normal') await this.leaveMode(host, 'normal');
+    if (isAway && mode !== 'normal') {
+      const before = await this.readState(host);
+      await this.leaveMode(host, 'normal');
+      if (before.windowState === 'fullscreen' && mode === 'maximized') await this.changeSize(host, before);
+    }
     await this.leaveMode(host, mode);
+  }
+
+  /**
+   * A window that was maximised is so again after full screen. Where no panel takes room of the screen it is as large as
+   * before then, and its page stays in full screen until the size changes.
+   */
+  private async changeSize(host: Host, { width, height }: Size): Promise<void> {
+    for (const end = performance.now() + SETTLE_LIMIT; performance.now() < end; await delay(10)) {
+      const now = await this.readState(host);
+      if (now.width !== width || now.height !== height) return;
+      await this.send(host, { windowState: 'normal' });
+    }
   }
 
   /** Systems take a moment to do what they are told, and until then the engine tells the past. */

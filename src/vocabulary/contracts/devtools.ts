@@ -12,6 +12,8 @@ interface OfView {
   id: number;
 }
 
+export type ViewBounds = Record<'x' | 'y' | 'width' | 'height', number>;
+
 /** What the debug window opens by name. */
 export type DebugPlace = 'log' | 'config' | 'runtime' | 'lorqPath' | 'store' | 'actionDebug';
 export type CollectionCommand = 'start' | 'stop' | 'export' | 'startContentTracing';
@@ -24,7 +26,7 @@ export const debugMessages = prefixed('debug:', {
   toggleBwDevTool: message<() => void>(),
   toggleBvDevTool: message<(view: OfView) => void>(),
   setTop: message<(view: OfView) => void>(),
-  setBounds: message<(view: OfView & { bounds: Record<'x' | 'y' | 'width' | 'height', number> }) => void>(),
+  setBounds: message<(view: OfView & { bounds: ViewBounds }) => void>(),
   removeBv: message<(view: OfView) => void>(),
   addBv: message<(view: OfView) => void>(),
   openPath: message<(place: DebugPlace) => void>(),

@@ -15,12 +15,29 @@ export const updatePageMessages = {
   [IUpdateViewChannel.MANUAL_DOWNLOAD]: message<Said>(),
 };
 
+/** What the service says of the installer that it offers. */
+export interface UpdateInfo {
+  taskId?: string | number;
+  url?: string;
+  /** 1 when it can't be skipped. */
+  forceUpdate?: number | string;
+  /** The version code. */
+  vc?: string | number;
+  /** Release notes, with "-#" between them. */
+  content?: string;
+}
+export interface UpdateResponse {
+  match?: number | string;
+  updateInfo?: UpdateInfo;
+  [other: string]: unknown;
+}
+
 /** Why an update has not come about. */
 export type UpdateFailure = 'address' | 'download' | 'diskFull' | 'installer';
 
 export interface UpdatePushes {
   /** The service's answer, and whether the browser is to fetch the installer. */
-  UPDATE_DATA(data: Record<string, unknown>): void;
+  UPDATE_DATA(data: UpdateResponse & { manualDownload?: boolean }): void;
   UPDATE_PERCENT(percent: number): void;
   UPDATE_ERROR(failure: UpdateFailure): void;
   UPDATE_COMPLETED(): void;

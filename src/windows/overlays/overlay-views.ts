@@ -82,7 +82,9 @@ export class OverlayViews {
       onShown(id);
       return id;
     } catch (error) {
-      this.close(id, error as Error);
+      const isReplaced = !this.close(id, error as Error) && this.kind === UITYPE.TOAST;
+      // The next toast has come before this one could be read: that is no failure.
+      if (isReplaced) return id;
       throw error;
     }
   }

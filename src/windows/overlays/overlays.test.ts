@@ -133,6 +133,16 @@ test('a toast goes after its time, or when the next one comes', async () => {
   vi.useRealTimers();
 });
 
+test('a toast that the next one replaces while its page loads has not failed', async () => {
+  made.prepareView = ({ page }) => {
+    made.prepareView = () => {};
+    page.loading = () => new Promise((_, fail) => page.on('destroyed', () => fail(new Error('gone'))));
+  };
+  const toast = new Toast();
+  const ids = await Promise.all(['one', 'two'].map(msg => toast.create(request(), { msg }, room)));
+  expect(ids).toEqual(made.views.map(({ id }) => id));
+});
+
 test('a toast outlives the question that has shown it by seconds only', async () => {
   vi.useFakeTimers();
   const question = new FakePage('view', {});

@@ -113,8 +113,11 @@ export class BrowserViewManager {
     return this.creation.createAndLoadBrowserView(options, this.window, this.eyeModeOptions);
   }
 
-  private takeSpare({ name, type, url, bounding, zIndex }: BrowserViewOptions): QELBrowserView | undefined {
-    const view = type === BrowserViewType.UIBV && bounding ? this.spare.take(url) : undefined;
+  private takeSpare(options: BrowserViewOptions): QELBrowserView | undefined {
+    const { name, type, url, bounding, zIndex, urlSearch, parentBVName } = options;
+    // The spare one has its address already.
+    const isPlain = type === BrowserViewType.UIBV && !urlSearch && !parentBVName;
+    const view = isPlain && bounding ? this.spare.take(url) : undefined;
     // Two pages that load at the same time would hinder each other.
     if (url === OVERLAY_PAGE) this.spare.prepare(url, 'opening');
     if (!view) return undefined;

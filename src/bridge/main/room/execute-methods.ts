@@ -3,6 +3,7 @@
 import { commonData } from '../../../base/class-data/common-data';
 import { IPCManagerLog } from '../../../base/log/logger';
 import { localData } from '../../../base/store/local-data';
+import { appState, STATE } from '../../../base/store/state-hub';
 import { failureText } from '../../../base/tools/failures';
 import { getDiskSize } from '../../../courseware/disk-space';
 import { theme } from '../../../courseware/lesson-themes';
@@ -10,6 +11,7 @@ import { createTempM3U8File } from '../../../courseware/offline/playable-playlis
 import { decryptoAISource } from '../../../courseware/package-contents';
 import { sourceManager } from '../../../courseware/source-manager';
 import { getLocalFEResource } from '../../../courseware/source-rules';
+import { exerciseBusiness } from '../../../home/exercise';
 import { doubleCloudCore } from '../../../network';
 import { LocalDataKey } from '../../../vocabulary';
 
@@ -49,7 +51,10 @@ const methods = {
   /** Pages free space elsewhere and ask here how much there is. */
   clearLectureCache: freeSpace,
   clearDiskCache: async () => {
-    await sourceManager.removeSourceCache(commonData.getLiveRoomId());
+    exerciseBusiness.forgetPackages();
+    // Some pages tell their class when they start its services, and nowhere else.
+    const { liveRoomId } = appState.getState(STATE.ROOM.GO_ROOM_OPTIONS) ?? {};
+    await sourceManager.removeSourceCache([commonData.getLiveRoomId(), liveRoomId]);
     return true;
   },
 };

@@ -52,8 +52,8 @@ export function createMediaDevices(port: PagePort) {
       meter ||= URL.createObjectURL(new Blob([`(${registerVolumeMeter})()`], { type: 'text/javascript' }));
       return meter;
     },
-    /** Per cent; 0 while the sound is off. */
-    getVolume: () => request('mediaDevices_getVolume'),
+    /** Per cent; 0 while the sound is off, and where nobody knows. */
+    getVolume: async () => (await request('mediaDevices_getVolume')) ?? 0,
     setDefaultMic: setDefault,
     setDefaultSpk: setDefault,
   };

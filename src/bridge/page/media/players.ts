@@ -97,7 +97,8 @@ export function createPlayers({ invokeMethod, switches, port }: PlayerHost, gene
       super(...options);
       // Asked once a film: some systems need a second for the answer.
       this.on('onFirstVideo', async () => {
-        this.tell('OnSpkLevelChangeEvent', await request('mediaDevices_getVolume'));
+        const level = await request('mediaDevices_getVolume');
+        if (level !== null) this.tell('OnSpkLevelChangeEvent', level);
       });
     }
 

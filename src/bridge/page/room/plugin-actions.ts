@@ -5,15 +5,13 @@
 import { messageOf } from '../../../base/tools/failures';
 import { IpcChannelEventName } from '../../../vocabulary/channels';
 import { BrowserViewNameAlias } from '../../../vocabulary/views';
+import { carryOut, type Done, type PluginAction } from '../plugin-relay';
 import { uniqueMoment } from '../unique-moment';
 import type { IpcFunc } from './event-bus';
 
-type Done = (result: unknown) => void;
-type PluginAction = (action: string, params?: object, done?: Done) => unknown;
-
 interface PluginRequest {
   action: string;
-  params: object | undefined;
+  params: unknown;
   /** The event that brings the result. */
   __cb?: string;
   __containerId?: number;
@@ -75,7 +73,7 @@ export function hackH5PluginActionIfNotExist(client: PluginClient, page: PluginP
 }
 
 function createSender({ invokeEmitOn: bus, __containerId__ }: PluginClient, name: string | undefined) {
-  return (action: string, params: object | undefined, done: Done | undefined) => {
+  return (action: string, params: unknown, done: Done | undefined) => {
     const __cb = `${action}_${uniqueMoment()}`;
     // An action may tell more than once: a sound that it has begun, and that it has ended.
     bus.on(__cb, result => {
@@ -91,17 +89,13 @@ function createSender({ invokeEmitOn: bus, __containerId__ }: PluginClient, name
 }
 
 function answerActions(bus: IpcFunc, page: PluginPage): void {
-  bus.on(EVENT, ({ action, params, __cb, __containerId, __origin }: PluginRequest) => {
+  bus.on(EVENT, ({ action, params, __cb, __containerId, __origin }: PluginRequest, extInfo) => {
     console.log('HACK_H5Plugin_GET_EVENT:', action, params, ', from =', __origin);
-    const done: Done = result => {
-      console.log('HACK_H5Plugin_CB_EVENT : ', action);
-      if (__cb) bus.emit(__cb, result, __origin);
-    };
-    try {
-      page.h5PluginAction!(action, { ...params, containerId: __containerId }, done);
-    } catch (error) {
-      console.log('__hookHybridSDK： window.h5PluginAction 执行错误 =>', messageOf(error));
-    }
+    carryOut(page, { action, params: { ...(params as object), containerId: __containerId } }, result => {
+      // To nobody else, whatever the request says: others would take it for this page's own word.
+      const { sourceID: targetId, sourceContainer: targetType } = extInfo;
+      if (__cb) bus.emit(__cb, result, { targetId, targetType });
+    });
   });
 }
 

@@ -1,0 +1,21 @@
+/** Plug-in actions that one page asks of another: what the home window and classrooms do alike. */
+import { messageOf } from '../../base/tools/failures';
+
+export type Done = (result: unknown) => void;
+export type PluginAction = (action: string, params?: unknown, done?: Done) => unknown;
+
+/** Has the page do what another one asks for. An action may answer more than once. */
+export function carryOut(
+  page: { h5PluginAction?: PluginAction },
+  { action, params }: { action: string; params: unknown },
+  answer: Done,
+): void {
+  try {
+    page.h5PluginAction!(action, params, result => {
+      console.log('HACK_H5Plugin_CB_EVENT : ', action);
+      answer(result);
+    });
+  } catch (error) {
+    console.warn('__hookHybridSDK： window.h5PluginAction 执行错误 =>', messageOf(error));
+  }
+}
