@@ -10,7 +10,7 @@ import { DebugWindow } from '../src/devtools/debug/debug-window';
 import { perfAnalysisManager } from '../src/devtools/performance/perf-log';
 import { connectDownloads } from '../src/downloads/neighbours';
 import { bwManager, connectHomeWindow, windowAdapter } from '../src/home';
-import { startOfflineLessons } from '../src/home/offline-lessons';
+import { startDownloadedLessons } from '../src/home/downloaded-lessons';
 import { apmTool } from '../src/monitoring/senders/apm';
 import { systemAdapter } from '../src/monitoring/system/system';
 import { cdnRetryService } from '../src/network';
@@ -34,7 +34,7 @@ connectHomeWindow({
   startPageActions() {
     if (windowAdapter.bwManager) isolatedInit();
     else ipcInit();
-    startOfflineLessons();
+    startDownloadedLessons();
   },
   classroomReady: () => EV2AppInit.setup(),
   checkUpdate,

@@ -1,6 +1,6 @@
 /** Downloaded lessons by way of the client's own host object. */
 import type { DacetClientApi } from '../../src/bridge/page/api';
-import { LectureDownloadType } from '../../src/vocabulary/offline-lessons';
+import { LectureDownloadType } from '../../src/vocabulary/downloaded-lessons';
 import type { DownloadHost } from './download-host';
 import type { PlaybackDownloadItem } from './lessons';
 

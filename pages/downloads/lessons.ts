@@ -1,5 +1,5 @@
 /** Lessons that a student has on this computer, or is fetching, as pages show them. */
-import type { CourseFacts, LessonInfo, OfflineLectureRecord } from '../../src/vocabulary/offline-lessons';
+import type { CourseFacts, LessonInfo, OfflineLectureRecord } from '../../src/vocabulary/downloaded-lessons';
 
 export const CacheStatus = {
   downloading: 1,

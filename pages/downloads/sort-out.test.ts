@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { ILectureDownloadListStatus } from '../../src/vocabulary/offline-lessons';
+import { ILectureDownloadListStatus } from '../../src/vocabulary/downloaded-lessons';
 import type { PlaybackDownloadItem } from './lessons';
 import { sortOut, watchedShare } from './sort-out';
 

@@ -1,5 +1,5 @@
 /** From what the client and the page have stored to what the student sees: pure, and tried with tables of cases. */
-import { ILectureDownloadListStatus } from '../../src/vocabulary/offline-lessons';
+import { ILectureDownloadListStatus } from '../../src/vocabulary/downloaded-lessons';
 import {
   type CachedCourses,
   CacheStatus,

@@ -1,7 +1,7 @@
 import { ref } from 'vue';
-import { ILectureDownloadListStatus } from '../../src/vocabulary/offline-lessons';
+import { ILectureDownloadListStatus } from '../../src/vocabulary/downloaded-lessons';
 import { clientDownloads } from '../downloads/client-downloads';
-import { PlaybackDownloadManager } from '../downloads/playback-downloads';
+import { PlaybackDownloadManager } from '../downloads/downloaded-lessons';
 import { config } from './config';
 import { LobbyStore } from './lobby-store';
 

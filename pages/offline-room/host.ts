@@ -1,7 +1,7 @@
 /** The client, as the room for a downloaded lesson uses it. Whatever may be missing is asked for before it is called. */
 import type { createPlayers } from '../../src/bridge/page/media/players';
 import type { EV2Client } from '../../src/bridge/page/room/ev2-client';
-import type { OfflineLectureRecord } from '../../src/vocabulary/offline-lessons';
+import type { OfflineLectureRecord } from '../../src/vocabulary/downloaded-lessons';
 import { findHost } from '../room/kernel/host';
 
 /** The stored lesson, and what the client adds for its player. */

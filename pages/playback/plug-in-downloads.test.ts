@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { stubPage } from '../../test/support/page-globals';
-import { PlaybackDownloadManager } from '../downloads/playback-downloads';
+import { PlaybackDownloadManager } from '../downloads/downloaded-lessons';
 import { FilePlugIn } from './file-plug-in';
 import { plugInDownloads } from './plug-in-downloads';
 

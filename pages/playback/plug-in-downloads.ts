@@ -1,5 +1,5 @@
 /** Downloads of the older pages: the service tells where a recording lies, and a plug-in fetches it. */
-import { ILectureDownloadCodeNo, LectureDownloadType } from '../../src/vocabulary/offline-lessons';
+import { ILectureDownloadCodeNo, LectureDownloadType } from '../../src/vocabulary/downloaded-lessons';
 import type { DownloadHost, DownloadProgress } from '../downloads/download-host';
 import type { CachedCourses, PlaybackDownloadItem } from '../downloads/lessons';
 import { megabytes } from '../downloads/sort-out';

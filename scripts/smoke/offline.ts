@@ -1,4 +1,4 @@
-/** The student downloads lessons for later. Begins and ends with the student signed in on the home page. */
+/** The student downloads lessons. Begins and ends with the student signed in on the home page. */
 import { strict as assert } from 'node:assert';
 import { join } from 'node:path';
 import { waitFor } from '../../driver/client';
@@ -30,7 +30,7 @@ async function fetchAhead(road: Road) {
   const { id } = await client.page(HOME_PAGE);
   await client.run(
     id,
-    `fetch('/student/api/films').then(answer => answer.json()).then(({ data: [{ extInfo }] }) => {
+    `fetch('/student/api/downloaded-lessons').then(answer => answer.json()).then(({ data: [{ extInfo }] }) => {
       const lesson = { id: 5, lecture: [extInfo.uiConfigData, extInfo.themeConfigData] };
       DacetClient.invokeMethod('startPreDownload', [lesson], report => (globalThis.fetchedAhead = report));
     })`,

@@ -1,7 +1,7 @@
 /** The desktop client, as far as the home page uses it. In a plain browser there is none, and the page says so. */
 import { JSBridage } from '../../sdk/page-bridge';
-import type { Film } from '../peers/films';
-import type { OlderFilm } from '../peers/older-lessons';
+import type { RecordedLesson } from '../peers/downloaded-lessons';
+import type { OlderLesson } from '../peers/older-lessons';
 import type { Lesson } from '../week';
 
 const { apiV1: dacet } = JSBridage;
@@ -43,7 +43,7 @@ export const client = {
     dacet?.invokeMethod('GoClassRoom', kind === 'web' ? enter : JSON.stringify({ enter }));
   },
   /** The page of the lesson finds its record in the storage that it shares with this one. */
-  playOlderLesson({ url, page, extInfo }: OlderFilm) {
+  playOlderLesson({ url, page, extInfo }: OlderLesson) {
     localStorage.setItem('current_playback_cache', JSON.stringify({ ...extInfo, path: url }));
     const { lessonId, courseId, title: lessonName, uid } = extInfo;
     const facts = { os: 'stuwin', lessonVideo: url, lessonId, lessonName, courseId, versionCode: 273, uid };
@@ -51,7 +51,7 @@ export const client = {
     dacet?.invokeMethod('GoClassRoom', `${location.origin}${page}?${query}`);
   },
   /** The client's own room for lessons on the disk. */
-  playDownloadedLesson({ id, extInfo: { uid } }: Film) {
+  playDownloadedLesson({ id, extInfo: { uid } }: RecordedLesson) {
     const url = 'file:///common_resource/mix-room-local/room.html';
     dacet?.invokeMethod('GoClassRoom', JSON.stringify({ offline: true, url, uid, id }));
   },
@@ -88,17 +88,17 @@ export const client = {
         (answer: { data?: { fileList?: DownloadedLesson[] } }) => resolve(answer.data?.fileList ?? []),
       );
     }),
-  download(film: Film | OlderFilm, listener: (news: DownloadNews) => void) {
+  download(lesson: RecordedLesson | OlderLesson, listener: (news: DownloadNews) => void) {
     lessons ??= made('LectureDownloadManager');
     // The record is data of the page's framework, which can't travel.
-    lessons?.startDownload(JSON.parse(JSON.stringify(film)), listener);
+    lessons?.startDownload(JSON.parse(JSON.stringify(lesson)), listener);
   },
   pauseDownload(id: string, listener: () => void) {
     lessons ??= made('LectureDownloadManager');
     lessons?.stopDownload(id, listener);
   },
   /** The student chooses a folder. Told when the file is there; what goes wrong the client says itself. */
-  saveNotes({ notes }: Film | OlderFilm, whenSaved: () => void) {
+  saveNotes({ notes }: RecordedLesson | OlderLesson, whenSaved: () => void) {
     lessons ??= made('LectureDownloadManager');
     lessons?.downloadNotes({ ...notes }, ({ type }: DownloadNews) => type === 'done' && whenSaved());
   },

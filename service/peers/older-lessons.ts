@@ -51,7 +51,7 @@ const LESSONS: OlderFacts[] = [
 
 const recordingOf = (origin: string, id: string) => `${origin}/films/${id}.m3u8`;
 
-function filmsOf(uid: string, { origin }: ServiceRequest) {
+function lessonsOf(uid: string, { origin }: ServiceRequest) {
   const startTime = Math.round(Date.now() / 1000) - LAST_SPRING;
   return LESSONS.map(({ lessonId, title, isThree, hasMarks, rooms }) => ({
     id: lessonId,
@@ -86,7 +86,7 @@ function filmsOf(uid: string, { origin }: ServiceRequest) {
     },
   }));
 }
-export type OlderFilm = ReturnType<typeof filmsOf>[number];
+export type OlderLesson = ReturnType<typeof lessonsOf>[number];
 
 const CLASSMATES = ['小雨', '子涵', '阿杰'];
 const BETWEEN_MESSAGES = 4;
@@ -158,7 +158,7 @@ export const peer: Peer = {
       answer(request) {
         const student = signedIn(request);
         if (!student) return { body: { errNo: 3, errMsg: '请先登录' } };
-        return { body: { errNo: 0, data: filmsOf(student.uid, request) } };
+        return { body: { errNo: 0, data: lessonsOf(student.uid, request) } };
       },
     },
     {

@@ -53,7 +53,7 @@ export const TEMP_SUB_PATH_ENUM = {
 
 export const AIMODEL_SUB_PATH_ENUM = { Content: 'content', Temp: 'temp' } as const;
 
-/** Folders of one offline lesson. */
+/** Folders of one downloaded lesson. */
 export const OfflineFile_SUB_PATH_ENUM = { VIDEO: 'video', NOTES: 'notes', NORMAL: 'normal' } as const;
 
 export const LOCAL_FE_STATIC_ENUM = { COMMON_RESOURCE: 'common_resource' } as const;

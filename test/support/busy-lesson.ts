@@ -1,4 +1,4 @@
-/** Downloads a lesson for later without end, for a test that kills it: `<address of the playlist> <bytes>`. */
+/** Downloads a lesson without end, for a test that kills it: `<address of the playlist> <bytes>`. */
 import { setTimeout as sleep } from 'node:timers/promises';
 import { userSettingManager } from '../../src/base/files/user-settings';
 import { localData } from '../../src/base/store/local-data';

@@ -1,7 +1,7 @@
 /** Files of the student's computer: the folder for pictures, and downloads. */
 import type { DacetClientApi } from '../../../src/bridge/page/api';
+import { ILectureDownloadCodeNo, LectureDownloadType } from '../../../src/vocabulary/downloaded-lessons';
 import { FILE_DIR } from '../../../src/vocabulary/files';
-import { ILectureDownloadCodeNo, LectureDownloadType } from '../../../src/vocabulary/offline-lessons';
 import { clientDownloads } from '../../downloads/client-downloads';
 import type { PlaybackDownloadItem } from '../../downloads/lessons';
 import type { PlugIn, Tell } from './plug-in';

@@ -80,7 +80,7 @@ test("a file's address and a path with backslashes are read like its path", asyn
   }
 });
 
-test('the offline lessons of one student, with what their pages have stored', async () => {
+test('the downloaded lessons of one student, with what their pages have stored', async () => {
   const lesson = { id: '7', type: 1, current: 3, extInfo: { name: '分数', id: 'older' } };
   localData.set('OFFLINE_CACHE_DATA', { u1: { 7: lesson } });
   expect(await isolatedFileOperations.getLectureTotalCache({ path: '', uid: 'u1' })).toMatchObject({

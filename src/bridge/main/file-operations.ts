@@ -11,7 +11,7 @@ import { pathStrFormat } from '../../base/tools/paths';
 import { APP_DESKTOP_PATH, getAllPathConfig } from '../../config';
 import { getOfflineDataFromLocalData } from '../../courseware/offline/lesson-store';
 import { isComplete } from '../../courseware/offline/playable-playlist';
-import { removeLessons } from '../../home/offline-lessons';
+import { removeLessons } from '../../home/downloaded-lessons';
 import { desktop } from '../../shell';
 import { type FILE_METHOD, ILectureDownloadListStatus, type OfflineLectureRecord } from '../../vocabulary';
 import type { FileParams } from '../../vocabulary/contracts/first-generation';
@@ -39,7 +39,7 @@ const common = {
   checkDiskSpace: ({ path }) =>
     coded('checkDiskSpace', { freeSpace: 0 }, async () => ({ freeSpace: await freeMegabytes(path) })),
   getLectureTotalCache: ({ uid }) =>
-    coded('getLectureTotalCache', {}, async () => ({ fileList: await offlineLessons(uid) })),
+    coded('getLectureTotalCache', {}, async () => ({ fileList: await downloadedLessonsOf(uid) })),
   removeLecture: ({ uid, fileList }) =>
     coded('removeLecture', {}, () => removeLessons(String(uid), fileList ?? [])),
 } satisfies Partial<FileOperations>;
@@ -119,7 +119,7 @@ async function chooseFolder(title: string, path: string): Promise<string | undef
 }
 
 /** What the service has said of each lesson, and over it what the client knows. */
-function offlineLessons(uid: unknown): Promise<FileAnswer[]> {
+function downloadedLessonsOf(uid: unknown): Promise<FileAnswer[]> {
   const lessons = Object.values(getOfflineDataFromLocalData(uid));
   return Promise.all(
     lessons.map(async lesson => {

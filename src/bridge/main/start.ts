@@ -3,7 +3,7 @@ import { mkdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { qelLocalStorage } from '../../base/store/local-storage';
 import { runtimeConfig } from '../../config';
-import { lectureDownloads } from '../../home/offline-lessons';
+import { downloadedLessons } from '../../home/downloaded-lessons';
 import { systemHelper } from '../../monitoring/system/system-helper';
 import { serve } from '../../network/serve-channels';
 import { messages } from '../../shell';
@@ -16,11 +16,11 @@ import { mediaRequests } from '../../vocabulary/contracts/media';
 import { LECTURE_DOWNLOAD } from '../../vocabulary/first-generation';
 import { serveBeforeClassViews } from './before-class-views';
 import { dispatch } from './delegate-dispatcher';
+import { serveLectureChannels } from './downloaded-lessons';
 import { DacetClientEmitOnBackend } from './event-bus';
 import { answerFileRequest, serveFileChannels } from './file-manager';
 import { serveHostWindow } from './host-window';
 import { serveIsolatedMethods } from './isolated-transport';
-import { serveLectureChannels } from './lecture-downloads';
 import { savePicture } from './pictures';
 import { serveIsolatedPreDownload, servePreDownload } from './pre-download';
 import { serveStore } from './store-channels';
@@ -63,7 +63,7 @@ export const ipcInit = once(() => {
   serve(bus, busMessages, {
     FileManagerChannel: answerFileRequest,
     IpcLectureDownloadChannel: (_event, { event: method, data }) => {
-      if (Object.hasOwn(LECTURE_DOWNLOAD, method)) lectureDownloads[method](data);
+      if (Object.hasOwn(LECTURE_DOWNLOAD, method)) downloadedLessons[method](data);
     },
   });
   serve(messages, sharedPageMessages, { DELEGATE_METHOD: dispatch, DACETEmit: bus.receive });

@@ -3,9 +3,9 @@ import type { PagePort } from '../../shell/page';
 import { BusEvent, TargetType } from '../../vocabulary/channels';
 import { createBeforeClassViews } from './before-class-views';
 import { createHostWindow, type HostWindow } from './current-window';
+import { DownloadedLessons, type DownloadReply } from './downloaded-lessons';
 import { type ContainerIdentity, DacetClientEmitOn, TO_MAIN_PROCESS } from './emit-on';
 import { createFileManager } from './file-manager';
-import { type DownloadReply, LectureDownloads } from './lecture-downloads';
 import { createMediaDevices } from './media/media-devices';
 import { type CallV3, createCallV3, createPageMethods, type PageMethods } from './page-methods';
 import { createPageStore, type PageStore } from './page-store';
@@ -116,7 +116,7 @@ export class DacetClient implements ClientIdentity {
 function createDownloadManagerClass(bus: DacetClientEmitOn): new () => object {
   const channel = BusEvent.IpcLectureDownloadChannel;
   return class LectureDownloadManager {
-    private readonly downloads = new LectureDownloads(
+    private readonly downloads = new DownloadedLessons(
       {
         send: (event, data) => bus.emit(channel, { event, data }, TO_MAIN_PROCESS),
         listen: listener => {

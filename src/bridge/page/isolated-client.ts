@@ -12,8 +12,8 @@ import {
 } from '../../vocabulary/first-generation';
 import { createBeforeClassViews } from './before-class-views';
 import { createHostWindow } from './current-window';
+import { DownloadedLessons, type DownloadReply } from './downloaded-lessons';
 import type { FileRecord, FileReply } from './file-manager';
-import { type DownloadReply, LectureDownloads } from './lecture-downloads';
 import { createMediaDevices } from './media/media-devices';
 import { createCallV3 } from './page-methods';
 import { createPageStore } from './page-store';
@@ -101,7 +101,7 @@ function createIsolatedFileManager(port: Pick<PagePort, 'on' | 'request'>) {
 }
 
 function createIsolatedDownloads(port: Pick<PagePort, 'send' | 'on'>) {
-  const downloads = new LectureDownloads(
+  const downloads = new DownloadedLessons(
     {
       send: (event, data) => port.send(encryptLectureMethod(event), { event, data }),
       listen: listener => {

@@ -6,7 +6,7 @@ import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { PATIENCE } from '../../../driver/patience';
-import { peer as films } from '../../../service/peers/films';
+import { peer as lessons } from '../../../service/peers/downloaded-lessons';
 import { peer as files, setFaults } from '../../../service/peers/package-files';
 import { Service } from '../../../service/server';
 import { saying } from '../../../test/support/saying';
@@ -15,7 +15,7 @@ import { ILectureDownloadListStatus, type OfflineLectureRecord } from '../../voc
 import { decodeM3u8, getTsList } from './playlists';
 
 const ROUNDS = Number(process.env.KILL_ROUNDS ?? 6);
-const service = new Service([films, files]);
+const service = new Service([lessons, files]);
 const root = mkdtempSync(join(tmpdir(), 'velmora-kill-lessons-'));
 const sizes = new Map<string, number>();
 

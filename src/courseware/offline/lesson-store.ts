@@ -1,4 +1,4 @@
-/** What the client remembers of offline lessons, for each student. */
+/** What the client remembers of downloaded lessons, for each student. */
 import { mkdir, readdir, stat } from 'node:fs/promises';
 import { basename, dirname, join, sep } from 'node:path';
 import { existenceKind } from '../../base/files/file-system';

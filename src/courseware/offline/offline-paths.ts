@@ -1,4 +1,4 @@
-/** Where offline lessons lie. Asked anew each time, since the student may choose another folder. */
+/** Where downloaded lessons lie. Asked anew each time, since the student may choose another folder. */
 import { join } from 'node:path';
 import { userSettingManager } from '../../base/files/user-settings';
 import { APP_USER_LOCAL_OFFLINE_PATH, APP_USER_LOCAL_SANLIVE_OFFLINE_PATH } from '../../config';

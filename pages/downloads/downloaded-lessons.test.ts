@@ -1,8 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { stubPage } from '../../test/support/page-globals';
 import type { DownloadHost, DownloadNews } from './download-host';
+import { PlaybackDownloadManager } from './downloaded-lessons';
 import type { PlaybackDownloadItem } from './lessons';
-import { PlaybackDownloadManager } from './playback-downloads';
 import { getLocalItem, setLocalItem } from './stored-lists';
 
 const [FINISHED, PAUSED, DISK_FULL] = [200, 201, 204];

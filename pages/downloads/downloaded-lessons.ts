@@ -1,5 +1,5 @@
 import { reactive } from 'vue';
-import { ILectureDownloadCodeNo } from '../../src/vocabulary/offline-lessons';
+import { ILectureDownloadCodeNo } from '../../src/vocabulary/downloaded-lessons';
 import type { DownloadDone, DownloadHost, DownloadNews, DownloadProgress } from './download-host';
 import { type CachedCourses, CacheStatus, isSmallGroup, type PlaybackDownloadItem } from './lessons';
 import {

@@ -54,7 +54,7 @@ const WEEK = 7 * 24 * 60 * 60 * 1000;
 const inSeconds = (milliseconds: number) => Math.round(milliseconds / 1000);
 
 /** Everything that the client needs to fetch the lesson. */
-function filmsOf(uid: string, { origin }: ServiceRequest) {
+function lessonsOf(uid: string, { origin }: ServiceRequest) {
   const now = Date.now();
   return weekOf(new Date(now), origin)
     .filter(({ end }) => end < now)
@@ -94,10 +94,10 @@ function filmsOf(uid: string, { origin }: ServiceRequest) {
       },
     }));
 }
-export type Film = ReturnType<typeof filmsOf>[number];
+export type RecordedLesson = ReturnType<typeof lessonsOf>[number];
 
 export const peer: Peer = {
-  name: 'films',
+  name: 'downloaded-lessons',
   async start() {
     await publish();
     return () => {};
@@ -105,11 +105,11 @@ export const peer: Peer = {
   routes: [
     {
       method: 'GET',
-      path: '/student/api/films',
+      path: '/student/api/downloaded-lessons',
       answer(request) {
         const student = signedIn(request);
         if (!student) return { body: { errNo: 3, errMsg: '请先登录' } };
-        return { body: { errNo: 0, data: filmsOf(student.uid, request) } };
+        return { body: { errNo: 0, data: lessonsOf(student.uid, request) } };
       },
     },
     {

@@ -10,7 +10,7 @@ import {
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { peer as films } from '../../../service/peers/films';
+import { peer as lessons } from '../../../service/peers/downloaded-lessons';
 import { addPackageFile, peer as files, packageFiles, setFaults } from '../../../service/peers/package-files';
 import { Service } from '../../../service/server';
 import { fakeShell } from '../../../test/support/fake-shell';
@@ -21,8 +21,8 @@ import { runtimeConfig } from '../../config';
 import { heavyWork } from '../../downloads/heavy-work';
 import { chooseInstallerPath } from '../../downloads/installer-place';
 import { LocalDataKey, type OfflineLectureRecord, type OfflineLectureRequest } from '../../vocabulary';
+import { DownloadedLessons } from './downloaded-lessons';
 import { makeVideoPathByData, removeOffLineLectureFiles, scanLocalOffLineFile } from './lesson-store';
-import { LessonsForLater } from './lessons-for-later';
 import { offlinePaths } from './offline-paths';
 import { compatibleSanLiveFiles } from './old-lessons';
 import { createTempM3U8File } from './playable-playlist';
@@ -36,8 +36,8 @@ const freeMegabytes = vi.hoisted(() => vi.fn(async () => 10_000));
 vi.mock('../../base/files/file-utils', async original => ({ ...(await original<object>()), freeMegabytes }));
 vi.mock('../../shell', async () => (await import('../../../test/support/fake-shell')).fakeShell);
 
-const service = new Service([films, files]);
-const root = mkdtempSync(join(tmpdir(), 'offline-lessons-'));
+const service = new Service([lessons, files]);
+const root = mkdtempSync(join(tmpdir(), 'downloaded-lessons-'));
 const store = new StoreDocument({});
 
 beforeAll(async () => {
@@ -64,7 +64,7 @@ function manager() {
   const messages: Message[] = [];
   const send = (_channel: string, message: unknown) => void messages.push(message as Message);
   const reports: unknown[] = [];
-  const downloads = new LessonsForLater({
+  const downloads = new DownloadedLessons({
     send,
     retriesFailed: () => 0,
     foldersAreKnown: async () => {},

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { type DownloadHabits, LectureDownloads } from './lecture-downloads';
+import { DownloadedLessons, type DownloadHabits } from './downloaded-lessons';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -7,7 +7,7 @@ afterEach(() => void vi.useRealTimers());
 function start(habits: Partial<DownloadHabits> = {}) {
   const sent: [event: string, data: unknown][] = [];
   let push = (_: unknown) => {};
-  const downloads = new LectureDownloads(
+  const downloads = new DownloadedLessons(
     {
       send: (event, data) => void sent.push([event, data]),
       listen: listener => {

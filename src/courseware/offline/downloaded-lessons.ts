@@ -1,4 +1,4 @@
-/** The home page's downloads for later: lessons one after the other, and single files beside them. */
+/** Downloads of the home page: lessons one after the other, and single files beside them. */
 import { mkdir } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
 import { existenceKind } from '../../base/files/file-system';
@@ -45,7 +45,7 @@ import { type FilePlace, NotesDownload, type NotesRequest, saveFile } from './si
 
 type Answer = Record<string, unknown>;
 
-export interface LessonsForLaterNeeds {
+export interface DownloadedLessonsNeeds {
   /** To the home page; nobody hears when it isn't there. */
   send(channel: string, message: unknown): void;
   /** Whether the page tries a failed lesson again by itself. */
@@ -87,7 +87,7 @@ function placeOf(path = ''): FilePlace {
   return { folder: existenceKind(path) === 'dir' ? path : offlinePaths.getOfflineNormalPath() };
 }
 
-export class LessonsForLater {
+export class DownloadedLessons {
   private ready: Promise<void>;
   /** Students whose lessons are as the disk has them. */
   private readonly scanned = new Set<string>();
@@ -101,7 +101,7 @@ export class LessonsForLater {
   private readonly notes = new NotesDownload();
   private readonly storeProgress: Throttled<string>;
 
-  constructor(private readonly needs: LessonsForLaterNeeds) {
+  constructor(private readonly needs: DownloadedLessonsNeeds) {
     this.storeProgress = throttle(STORE_INTERVAL, key => {
       const lesson = this.lessons.get(key);
       // One that was paused may be deleted by now, and would be back.

@@ -1,5 +1,5 @@
 /** Lesson downloads that pages start and stop. Progress and results reach the home page from the downloads themselves. */
-import { lectureDownloads } from '../../home/offline-lessons';
+import { downloadedLessons } from '../../home/downloaded-lessons';
 import { serve } from '../../network/serve-channels';
 import type { MessageEvent, Messages } from '../../shell/types';
 import { prefixed } from '../../vocabulary/contracts/channel';
@@ -10,7 +10,8 @@ import { tableOf } from '../../vocabulary/table';
 export function serveLectureChannels(channels: Pick<Messages, 'on'>): void {
   const starts = tableOf(
     Object.values(LECTURE_DOWNLOAD),
-    method => (_event: MessageEvent, request?: { data?: unknown }) => lectureDownloads[method](request?.data),
+    method => (_event: MessageEvent, request?: { data?: unknown }) =>
+      downloadedLessons[method](request?.data),
   );
   serve(channels, lectureMessages, prefixed('lecture_', starts));
 }

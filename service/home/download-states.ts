@@ -1,12 +1,12 @@
 /** How far each lesson's download is, as the student sees it. */
 import { reactive } from 'vue';
-import type { Film } from '../peers/films';
-import type { OlderFilm } from '../peers/older-lessons';
+import type { RecordedLesson } from '../peers/downloaded-lessons';
+import type { OlderLesson } from '../peers/older-lessons';
 import { client, type DownloadNews } from './client';
 
-export type FilmState = 'none' | 'waiting' | 'going' | 'pausing' | 'paused' | 'failed' | 'there';
-export interface FilmDownload {
-  state: FilmState;
+export type DownloadState = 'none' | 'waiting' | 'going' | 'pausing' | 'paused' | 'failed' | 'there';
+export interface LessonDownload {
+  state: DownloadState;
   /** 0 to 1. */
   part: number;
   /** What went wrong, and what to do. */
@@ -14,7 +14,7 @@ export interface FilmDownload {
 }
 
 /** The client's numbers. */
-const STATES: Record<number, FilmState> = {
+const STATES: Record<number, DownloadState> = {
   1: 'going',
   2: 'waiting',
   3: 'paused',
@@ -31,7 +31,7 @@ const FAULTS: Record<number, string> = {
 };
 
 /** Kept while the student looks at other pages. */
-const downloads = reactive(new Map<string, FilmDownload>());
+const downloads = reactive(new Map<string, LessonDownload>());
 /** Those that the student has started on this page: the client tells how they go on. */
 const followed = new Set<string>();
 /** Brothers and sisters share a computer, and each has lessons of his own. */
@@ -40,11 +40,11 @@ const READ_AGAIN = 2000;
 let reading: ReturnType<typeof setTimeout> | undefined;
 const partOf = (current = 0, total = 0) => (total > 0 ? Math.min(current / total, 1) : 0);
 
-export function downloadOf(id: string): FilmDownload {
+export function downloadOf(id: string): LessonDownload {
   return downloads.get(id) ?? { state: 'none', part: 0, fault: '' };
 }
 
-function change(id: string, news: Partial<FilmDownload>): void {
+function change(id: string, news: Partial<LessonDownload>): void {
   downloads.set(id, { ...downloadOf(id), ...news });
 }
 
@@ -64,11 +64,11 @@ export async function readDownloads(uid: string): Promise<void> {
   if (isComing) reading = setTimeout(readDownloads, READ_AGAIN, uid);
 }
 
-export function startDownload(film: Film | OlderFilm): void {
-  followed.add(film.id);
-  change(film.id, { state: 'waiting', fault: '' });
-  const { uid } = film.extInfo;
-  client.download(film, news => uid === student && hear(film.id, news));
+export function startDownload(lesson: RecordedLesson | OlderLesson): void {
+  followed.add(lesson.id);
+  change(lesson.id, { state: 'waiting', fault: '' });
+  const { uid } = lesson.extInfo;
+  client.download(lesson, news => uid === student && hear(lesson.id, news));
 }
 
 function hear(id: string, { type, code, errmsg, current, total }: DownloadNews): void {

@@ -1,9 +1,9 @@
-/** Lessons that the student downloads for later: the home page's requests, and answers to it. */
+/** Downloaded lessons: the home page's requests, and answers to it. */
 
 import { downloadEvent } from '../base/events/event-bus';
 import { globalEventHub, IAppGlobalEventEnumV2 } from '../base/events/lifecycle-hub';
 import { inBackground } from '../base/log/background';
-import { LessonsForLater } from '../courseware/offline/lessons-for-later';
+import { DownloadedLessons } from '../courseware/offline/downloaded-lessons';
 import { transferOldPath } from '../courseware/offline/old-folders';
 import { apmTool } from '../monitoring/senders/apm';
 import { systemAdapter } from '../monitoring/system/system';
@@ -11,15 +11,15 @@ import { grayControl } from '../settings/gray-control';
 import { OFFLINE_EVENT, OSKAL_KEY } from '../vocabulary';
 import { windowAdapter } from './index';
 
-let manager: LessonsForLater | undefined;
+let manager: DownloadedLessons | undefined;
 
 /** With the home window: downloads of the last run are put in order before the page asks. */
-export function startOfflineLessons(): void {
+export function startDownloadedLessons(): void {
   manager ??= createManager();
 }
 
-function createManager(): LessonsForLater {
-  const created = new LessonsForLater({
+function createManager(): DownloadedLessons {
+  const created = new DownloadedLessons({
     send: (channel, message) => windowAdapter.beforeClassMainWindow()?.page.send(channel, message),
     retriesFailed: () => grayControl.queryGrayConfig(OSKAL_KEY.PC_CDN_RETRY),
     foldersAreKnown: transferOldPath,
@@ -40,17 +40,17 @@ function createManager(): LessonsForLater {
 
 type Request = 'startDownload' | 'stopDownload' | 'downloadNotes';
 const handOn = (method: Request) => (data: unknown) => {
-  startOfflineLessons();
-  inBackground('offline lessons', manager![method](data as never));
+  startDownloadedLessons();
+  inBackground('downloaded lessons', manager![method](data as never));
 };
 
-export const lectureDownloads = {
+export const downloadedLessons = {
   startDownload: handOn('startDownload'),
   stopDownload: handOn('stopDownload'),
   downloadNotes: handOn('downloadNotes'),
 };
 
 export async function removeLessons(uid: string, ids: unknown[]): Promise<unknown[]> {
-  startOfflineLessons();
+  startDownloadedLessons();
   return manager!.remove(uid, ids);
 }

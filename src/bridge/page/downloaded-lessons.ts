@@ -2,12 +2,12 @@
  * Lesson downloads from a page. Pages of both kinds share it; they differ in how requests travel and in three habits.
  */
 
-import type { LectureDownloadMethod } from '../../vocabulary/first-generation';
 import {
   IInnerDownloadChannel,
   ILectureDownloadCodeNo,
   LectureDownloadType,
-} from '../../vocabulary/offline-lessons';
+} from '../../vocabulary/downloaded-lessons';
+import type { LectureDownloadMethod } from '../../vocabulary/first-generation';
 import { uniqueMoment } from './unique-moment';
 
 export type DownloadRecord = Record<string, unknown> & { code?: number; id?: unknown; _nid?: unknown };
@@ -39,7 +39,7 @@ export interface DownloadHabits {
  */
 const RESTART_PAUSES = [0, 1000, 5000, 20_000];
 
-export class LectureDownloads {
+export class DownloadedLessons {
   private readonly started = new Map<string, { params: DownloadParams; restarts: number }>();
   private readonly replies = new Map<string, DownloadReply>();
   /** Pauses that the client hasn't confirmed. */

@@ -1,11 +1,11 @@
 /** Downloaded lessons for the older pages. Nothing is embedded before the first thing is asked. */
-import { PlaybackDownloadManager } from '../downloads/playback-downloads';
+import { PlaybackDownloadManager } from '../downloads/downloaded-lessons';
 import { clientApi } from './client-api';
 import { FilePlugIn } from './file-plug-in';
 import { plugInDownloads } from './plug-in-downloads';
 import { createNaClModule } from './plug-ins/plug-in';
 
-export interface OlderDownloadNeeds {
+export interface DownloadedLessonsNeeds {
   /** The student of this page. */
   uid(): string;
   /** Tells the service's collectors. */
@@ -14,7 +14,7 @@ export interface OlderDownloadNeeds {
   whenThere(): void;
 }
 
-export function createOlderDownloads({ uid, beacon, whenThere }: OlderDownloadNeeds) {
+export function createDownloadedLessons({ uid, beacon, whenThere }: DownloadedLessonsNeeds) {
   const plugIn = new FilePlugIn(handler => createNaClModule({ kind: 'download', handler }));
   const host = plugInDownloads({
     plugIn,
