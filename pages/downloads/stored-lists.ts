@@ -1,4 +1,5 @@
 /** What the pages with downloaded lessons keep for each other, in the storage that they share. */
+import { parsed } from '../../src/vocabulary/parsed';
 import type { PlaybackDownloadItem } from './lessons';
 
 interface StoredLists {
@@ -16,13 +17,8 @@ interface StoredLists {
 export type PlayRecords = StoredLists['vod_player_record_list'];
 
 export function getLocalItem<Key extends keyof StoredLists>(key: Key): StoredLists[Key] {
-  try {
-    return JSON.parse(localStorage.getItem(key) ?? '{}') ?? {};
-  } catch (error) {
-    // A page that can't read one of its lists still shows what the client knows.
-    console.error('unreadable', key, error);
-    return {};
-  }
+  // A page that can't read one of its lists still shows what the client knows.
+  return parsed(localStorage.getItem(key), {}, error => console.error('unreadable', key, error)) ?? {};
 }
 
 export function setLocalItem<Key extends keyof StoredLists>(key: Key, value: StoredLists[Key]): void {

@@ -1,3 +1,5 @@
+import { parsed } from '../../src/vocabulary/parsed';
+
 /** The page's storage under names of its own. Without one, nothing is kept. */
 class NamedStorage {
   constructor(
@@ -15,11 +17,7 @@ class NamedStorage {
   removeItem(key: string): unknown {
     const text = this.getItem(key);
     this.storage?.removeItem(this.namespace + key);
-    try {
-      return text && JSON.parse(text);
-    } catch {
-      return text;
-    }
+    return text && parsed<unknown>(text, text);
   }
   /** Everything, also what has other names. */
   clear(): void {

@@ -1,4 +1,5 @@
 /** What the page's components share: who is signed in, and a few values of its lists. */
+import { parsed } from '../../src/vocabulary/parsed';
 import { PageStore } from '../room/store/page-store';
 
 const SETTERS = {
@@ -40,11 +41,5 @@ export function signInFrom(stored: string | null): void {
   LobbyStore.dispatch('setUserInfo', { uname, avatar });
 }
 
-function readRecord(stored: string | null): Record<string, unknown> {
-  try {
-    return JSON.parse(stored ?? '{}') ?? {};
-  } catch (error) {
-    console.error('win_student_userInfo', error);
-    return {};
-  }
-}
+const readRecord = (stored: string | null): Record<string, unknown> =>
+  parsed(stored, {}, error => console.error('win_student_userInfo', error)) ?? {};

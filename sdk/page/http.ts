@@ -1,3 +1,4 @@
+import { parsed } from '../../src/vocabulary/parsed';
 import { recordOf } from '../native/record-of';
 /** Requests of a page that no app sends for it. */
 
@@ -30,11 +31,12 @@ export async function http(request: HttpRequest): Promise<HttpResponse> {
     credentials: withCredentials ? 'include' : 'same-origin',
     body: hasBody ? ((isJson ? JSON.stringify(data) : data) as BodyInit) : undefined,
   });
+  const text = await answer.text();
   const response = {
     status: answer.status,
     statusText: answer.statusText,
     headers: recordOf(answer.headers),
-    data: parsed(await answer.text()),
+    data: parsed<unknown>(text, text),
   };
   if (answer.ok) return response;
   throw Object.assign(new Error(`Request failed with status code ${answer.status}`), { response });
@@ -46,11 +48,3 @@ const isRecord = (data: object) =>
   !/ (FormData|Blob|File|URLSearchParams|ArrayBuffer|ReadableStream)\]$/.test(
     Object.prototype.toString.call(data),
   ) && !ArrayBuffer.isView(data);
-
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return text;
-  }
-}

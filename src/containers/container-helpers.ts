@@ -1,4 +1,5 @@
 import { readFile } from 'node:fs/promises';
+import { parsed } from '../vocabulary/parsed';
 import type { ClassSignal, SignalConsumeConfig } from './signals';
 
 /** The parsed signal index of a package, or nothing. */
@@ -8,12 +9,7 @@ export async function parseContainerConfig(path: string): Promise<unknown> {
     console.error(`信令配置文件不存在 ${path}`);
     return undefined;
   }
-  try {
-    return JSON.parse(text);
-  } catch (error) {
-    console.error(`信令配置 ${path} 解析失败`, error);
-    return undefined;
-  }
+  return parsed(text, undefined, error => console.error(`信令配置 ${path} 解析失败`, error));
 }
 
 /** What courseware reports about a signal's way. */

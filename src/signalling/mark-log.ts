@@ -1,4 +1,5 @@
 /** The file of the connection's quality log, and its way to the collector. */
+
 import { closeSync, mkdirSync, openSync, readdirSync, readFileSync, writeSync } from 'node:fs';
 import { EOL } from 'node:os';
 import { join } from 'node:path';
@@ -11,6 +12,7 @@ import { logDateFormat } from '../base/tools/dates';
 import { isObject } from '../base/tools/type-guards';
 import type { Fields } from '../base/tools/urls';
 import { renameSync } from '../shell/tools/held-files';
+import { parsed } from '../vocabulary/parsed';
 
 export const DATA_FILE_NAME = 'data.json';
 const UPLOAD_TRIES = 2;
@@ -159,13 +161,10 @@ async function readRecords(path: string): Promise<MarkRecord[]> {
   if (!existenceKind(path)) return [];
   const lines = readFileSync(path, 'utf8').split(EOL).filter(Boolean);
   const records = lines.flatMap(line => {
-    try {
-      const record = JSON.parse(line);
-      return isObject(record) ? [record] : [];
-    } catch (error) {
-      SocketMarkPointLog.error('解析打点日志文件异常', error);
-      return [];
-    }
+    const record = parsed<MarkRecord | undefined>(line, undefined, error =>
+      SocketMarkPointLog.error('解析打点日志文件异常', error),
+    );
+    return isObject(record) ? [record] : [];
   });
   if (records.length < lines.length) await writeWhole(path, textOf(records));
   return records;

@@ -3,6 +3,7 @@ import { LocalSignalLog } from '../base/log/logger';
 import { messageOf } from '../base/tools/failures';
 import { isObject } from '../base/tools/type-guards';
 import type { ClassSignal } from '../vocabulary';
+import { parsed } from '../vocabulary/parsed';
 
 /** What a store is keyed by: the moment of a signal, or the interaction that it belongs to. */
 export const SignalStoreDataMode = { time: 'time', interactID: 'interactID' } as const;
@@ -114,10 +115,6 @@ export class SignalStore {
 
 /** Nothing when the line is no header. */
 function versionIn(line: string): number | undefined {
-  try {
-    const header = JSON.parse(line);
-    return isObject(header) ? Number(header.version) || FIRST_VERSION : undefined;
-  } catch {
-    return undefined;
-  }
+  const header = parsed<unknown>(line, undefined);
+  return isObject(header) ? Number(header.version) || FIRST_VERSION : undefined;
 }

@@ -1,4 +1,5 @@
 /** Makes one flat record of what the client has stored of a lesson. Nothing that is missing or broken stops the page. */
+import { parsed } from '../../../src/vocabulary/parsed';
 import { type Interaction, interaction, type Settings } from '../../room/data/interaction';
 import type { HostRecord } from '../host';
 import { DefaultRoomLayout, type RoomLayout } from './default-layout';
@@ -130,12 +131,9 @@ export interface Scissor {
 }
 
 export function scissorOf(given: unknown): Scissor {
-  try {
-    return Object(typeof given === 'string' && given ? JSON.parse(given) : given);
-  } catch (error) {
-    console.error('[FormatterExtInfo] scissorInfo', error);
-    return {};
-  }
+  const isText = typeof given === 'string' && given;
+  const tell = (error: unknown) => console.error('[FormatterExtInfo] scissorInfo', error);
+  return Object(isText ? parsed(given, {}, tell) : given);
 }
 
 /** Nothing unless it has four numbers. */

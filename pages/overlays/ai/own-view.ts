@@ -1,5 +1,7 @@
 /** The view that this page lies in: as large as the window while there is something to see, else of no size at all. */
+
 import type { ViewIdentifier } from '../../../src/vocabulary/contracts/second-generation';
+import { parsed } from '../../../src/vocabulary/parsed';
 import { getFullContentSize, type OverlayHost } from './host';
 import { overlayLog } from './logger';
 import type { AiUIInjectMessage } from './vocabulary';
@@ -16,7 +18,7 @@ export class OwnView {
 
   /** Every message of the room page tells the view's id and name. Answers what it brings beside them. */
   read(message: AiUIInjectMessage | string): AiUIInjectMessage {
-    const read = typeof message === 'string' ? parsed(message) : message;
+    const read = typeof message === 'string' ? messageIn(message) : message;
     const { id = this.pageInfo.id, name = this.pageInfo.name, type, params } = read;
     overlayLog.info('UIInject', id, name, type, params);
     this.pageInfo = { id, name } as ViewIdentifier;
@@ -59,11 +61,5 @@ export class OwnView {
 }
 
 /** A message that can't be read changes nothing. */
-function parsed(text: string): AiUIInjectMessage {
-  try {
-    return Object(JSON.parse(text));
-  } catch (error) {
-    overlayLog.error('e', error);
-    return {};
-  }
-}
+const messageIn = (text: string): AiUIInjectMessage =>
+  Object(parsed(text, {}, error => overlayLog.error('e', error)));

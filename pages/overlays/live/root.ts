@@ -2,7 +2,9 @@
  * The page behind every overlay of a live classroom. The classroom page opens it in a transparent view and hands it
  * what to show through the global function `UIInject`.
  */
+
 import { shallowReactive, watch } from 'vue';
+import { parsed } from '../../../src/vocabulary/parsed';
 import type { RoomHost } from '../../room/kernel/host';
 import { RoomLogger } from '../../room/kernel/logger';
 import type { Bounding } from '../../room/overlays/areas';
@@ -79,7 +81,8 @@ export class OverlayRoot {
     if (this.isShared && !wasShared) this.armEmergencyReset();
     this.leaveWhenEmpty();
     if (params === undefined || params === null) return;
-    const given = parsed(params);
+    // They may come as JSON text; any other text stands for itself.
+    const given = typeof params === 'string' ? parsed<unknown>(params, params) : params;
     const data = (typeof given === 'object' && given ? given : {}) as Params;
     this.bounding = data.bounding as Bounding | undefined;
     if (data.__reset === true) {
@@ -227,14 +230,5 @@ export class OverlayRoot {
       this.cornerClicks = 0;
       this.handlerError();
     });
-  }
-}
-
-/** Params may come as JSON text; any other text stands for itself. */
-function parsed(params: unknown): unknown {
-  try {
-    return typeof params === 'string' ? JSON.parse(params) : params;
-  } catch {
-    return params;
   }
 }

@@ -1,3 +1,4 @@
+import { parsed } from '../../../src/vocabulary/parsed';
 import { SwitchStatus } from '../../../src/vocabulary/room-template';
 
 export type Settings = Record<string, unknown>;
@@ -11,14 +12,10 @@ export interface Interaction {
 export function interaction(table: Settings | undefined, key: string): Interaction {
   const missing = { name: `字段不存在-${key}`, valid: SwitchStatus.HIDE, value: '{}' };
   const { name, valid, value } = (table?.[key] || missing) as typeof missing;
-  return { name, valid, value: parsed(value) ?? {} };
+  return { name, valid, value: settingsIn(value) };
 }
 
-function parsed(text: unknown): Settings | undefined {
-  try {
-    const value = typeof text === 'string' ? JSON.parse(text) : undefined;
-    return value && typeof value === 'object' ? value : undefined;
-  } catch {
-    return undefined;
-  }
+function settingsIn(text: unknown): Settings {
+  const value = typeof text === 'string' && parsed<unknown>(text, {});
+  return value && typeof value === 'object' ? (value as Settings) : {};
 }

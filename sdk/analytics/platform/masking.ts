@@ -1,9 +1,9 @@
 /** Telephone numbers of students leave the page scrambled when the service says so. */
 
 import { md5 } from 'js-md5';
+import { parsed } from '../../../src/vocabulary/parsed';
 import { recordOf } from '../../native/record-of';
 import { type Fields, isRecord } from '../records';
-import { parsed } from './request';
 
 const MOBILE = /^1(3\d|4[579]|5[0-35-9]|66|7[35-8]|8\d|9[189])\d{8}$/;
 /** No secret, as every page carries it: it keeps the numbers out of lists of digests that others have made. */
@@ -26,6 +26,6 @@ export const recEncode = (record: Fields): Fields =>
 function masked(value: unknown): unknown {
   if (isRecord(value)) return recEncode(value);
   if (typeof value !== 'string') return value;
-  const inner = parsed(value);
+  const inner = parsed<unknown>(value, undefined);
   return isRecord(inner) ? JSON.stringify(recEncode(inner)) : dataMasker.encryptCol(value);
 }

@@ -1,3 +1,4 @@
+import { parsed } from '../../../src/vocabulary/parsed';
 import { type Fields, hasValue, isRecord } from '../records';
 
 export interface RequestOptions {
@@ -20,16 +21,7 @@ export async function sendRequest(options: RequestOptions): Promise<unknown> {
   });
   const text = await response.text();
   if (!response.ok) throw new Error(`${response.status} ${url}`);
-  return parsed(text) ?? text;
-}
-
-/** What the text says as JSON; nothing when it is none. */
-export function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
+  return parsed<unknown>(text, text) ?? text;
 }
 
 /** Fields without a value are left out; a list is written as its items with commas. */

@@ -1,9 +1,9 @@
 /** Fetches the project's rules and makes records of what happens, as they say. */
+import { parsed } from '../../../src/vocabulary/parsed';
 import { recordOf } from '../../native/record-of';
 import { appAround } from '../../page/environment';
 import { attempt, statsConsole } from '../console';
 import { isAutomatic } from '../page-globals';
-import { parsed } from '../platform/request';
 import type { WebPlatform } from '../platform/web-platform';
 import { ReadyGate } from '../ready-gate';
 import { type ActType, type Fields, isRecord } from '../records';
@@ -141,7 +141,7 @@ export class Composer {
   private async loadRules(fileName: string, md5: unknown): Promise<void> {
     const { config, platform } = this.to;
     const place = `${config.zpID}_cache_rules`;
-    const stored = parsed(platform.getStore(place) ?? '');
+    const stored = parsed<unknown>(platform.getStore(place), undefined);
     if (isRecord(stored) && stored.md5 === md5 && this.use(stored.data)) {
       statsConsole.log('已加载并使用缓存配置');
       return;

@@ -2,9 +2,9 @@
  * A tester's run. He has a number from the tracking platform, his connect code; while the run is on, records carry it
  * as the client's id, and every step of every event is reported there.
  */
+import { parsed } from '../../../src/vocabulary/parsed';
 import { statsConsole } from '../console';
 import type { StatsCore } from '../core';
-import { parsed } from '../platform/request';
 import { ReadyGate } from '../ready-gate';
 import { type Fields, isRecord } from '../records';
 import { hostOf } from '../settings';
@@ -212,7 +212,7 @@ export class QaTestTool {
   }
 
   private storedRun(): { i: string; curCuid: number; time: string } | undefined {
-    const run = parsed(this.core.platform.getStore(STORED_RUN) ?? '');
+    const run = parsed<unknown>(this.core.platform.getStore(STORED_RUN), undefined);
     return isRecord(run) ? (run as ReturnType<QaTestTool['storedRun']>) : undefined;
   }
 }

@@ -1,9 +1,9 @@
 /** Watches the page: when it is shown and hidden, which elements come into sight, what is clicked. */
+import { parsed } from '../../../src/vocabulary/parsed';
 import { attempt, statsConsole } from '../console';
 import type { StatsCore } from '../core';
 import { page } from '../page-globals';
 import { type FoundElement, getHitTargets, getVisibleTargets } from '../platform/elements';
-import { parsed } from '../platform/request';
 import type { Fields } from '../records';
 import type { EventType, PageEvent, Rule } from '../rules/rule';
 import type { QaTestTool } from '../testing/test-tool';
@@ -148,6 +148,6 @@ export class PageTracker {
 /** An element that shows one entry of a list can name the list and the place. */
 function itemOf({ qmIdx, qmList }: DOMStringMap): Fields {
   if (!qmIdx || !qmList) return {};
-  const list = parsed(qmList) as Fields | undefined;
+  const list = parsed<Fields | null>(qmList, null);
   return { qmItem: list?.[qmIdx] ?? {} };
 }

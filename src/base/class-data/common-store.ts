@@ -1,5 +1,7 @@
 /** How the class-session data lies in the persisted store. Pages and main process both read it with this code. */
+
 import type { Transferable } from '../../shell/types';
+import { parsed } from '../../vocabulary/parsed';
 import type { KeyValueStore } from '../store/store-document';
 import { isObject } from '../tools/type-guards';
 
@@ -31,19 +33,11 @@ const defaultValue: Readonly<Record<string, unknown>> = {
   canFullscreen: true,
 };
 
-export function parseJSON<Otherwise>(text: unknown, otherwise: Otherwise): Transferable | Otherwise {
-  try {
-    return JSON.parse(String(text));
-  } catch {
-    return otherwise;
-  }
-}
-
 /** Texts are read as JSON, except digits that a number can't hold: long ids and versions such as "7.10". */
 function decode(value: unknown): unknown {
   if (typeof value !== 'string') return value;
-  const parsed: unknown = parseJSON(value, value);
-  return typeof parsed === 'number' && String(parsed) !== value ? value : parsed;
+  const read = parsed<unknown>(value, value);
+  return typeof read === 'number' && String(read) !== value ? value : read;
 }
 
 export class CommonStore {

@@ -1,4 +1,5 @@
 /** The class-session data as pages and main process hold it; imports nothing that only one of them has. */
+
 import type { Transferable } from '../../shell/types';
 import {
   CloudRulesKey,
@@ -9,10 +10,11 @@ import {
   type StyleConfKey,
   SwitchStatus,
 } from '../../vocabulary';
+import { parsed } from '../../vocabulary/parsed';
 import type { KeyValueStore } from '../store/store-document';
 import { isObject } from '../tools/type-guards';
 import { CommonDataFields } from './common-data-fields';
-import { CommonStore, LCS_WEBSOCKET, parseJSON } from './common-store';
+import { CommonStore, LCS_WEBSOCKET } from './common-store';
 
 /** General-data names that several readers share. */
 export const COMMON_BIZ_KEY = { OPERATED_SIGNAL_CACHE_KEY: 'OPERATED_SIGNAL_CACHE_KEY' } as const;
@@ -86,7 +88,7 @@ export class LocalCommonData extends CommonDataFields {
     const missing = { name: `字段不存在-${key}`, valid: SwitchStatus.HIDE, value: {} };
     const { name, valid, value } = this.interactConfAll?.[key] ?? missing;
     console.log('[CommonData] 互动-指定互动-配置信息 name valid value', name, valid, value);
-    return { name, valid, value: parseJSON(value, {}) };
+    return { name, valid, value: parsed(value, {}) };
   }
 
   setStyleConfAll(): void {
@@ -217,9 +219,7 @@ export class LocalCommonData extends CommonDataFields {
     if (!info) return {};
     if (typeof info !== 'string') return info;
     // Reading the field has parsed it once; what is a text still may be JSON in JSON.
-    const parsed = parseJSON(info, undefined);
-    if (parsed === undefined) console.error('The cropping data is no JSON:', info);
-    return parsed;
+    return parsed(info, undefined, () => console.error('The cropping data is no JSON:', info));
   }
 
   /** Takes over what a status message of the class says about the room and its members. */
@@ -323,7 +323,7 @@ export class LocalCommonData extends CommonDataFields {
     const own = this.doubleCloudRules;
     const isEmpty = own === '' || (Array.isArray(own) && own.length === 0);
     const inForce = isEmpty && this.localData.get(CloudRulesKey.CloudRules);
-    return inForce ? parseJSON(inForce, own) : own;
+    return inForce ? parsed(inForce, own) : own;
   }
 
   getMsgVerId(): Transferable {
@@ -346,7 +346,5 @@ export class LocalCommonData extends CommonDataFields {
 }
 
 function parseConfiguration(text: unknown, label: string): Transferable {
-  const parsed = parseJSON(text, undefined);
-  if (parsed === undefined) console.log(`${label} 解析失败`, text);
-  return parsed ?? {};
+  return parsed<Transferable>(text, {}, () => console.log(`${label} 解析失败`, text)) ?? {};
 }

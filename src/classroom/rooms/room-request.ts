@@ -4,6 +4,7 @@ import { GoClassRoomLog } from '../../base/log/logger';
 import { isObject } from '../../base/tools/type-guards';
 import { isServicePage } from '../../network/service-pages';
 import { RoomType } from '../../vocabulary';
+import { parsed } from '../../vocabulary/parsed';
 
 /** [the window that asks, what it asks for], or only the latter. */
 export type GoClassRoomArgs = readonly unknown[];
@@ -69,14 +70,7 @@ export function readRequest(list: GoClassRoomArgs): RoomRequest | undefined {
   };
 }
 
-function parseOptions(value: unknown): unknown {
-  if (typeof value !== 'string') return value;
-  try {
-    return JSON.parse(value);
-  } catch {
-    return value;
-  }
-}
+const parseOptions = (value: unknown) => (typeof value === 'string' ? parsed<unknown>(value, value) : value);
 
 export function parseUrlArgs(options: RoomOptions | string): RoomUrlArguments {
   const address = typeof options === 'string' ? options : options.enter;

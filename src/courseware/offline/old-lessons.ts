@@ -1,4 +1,5 @@
 /** Lessons that an older client has downloaded move to where this one keeps them. */
+
 import { mkdir, readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { copyPath, existenceKind, movePath } from '../../base/files/file-system';
@@ -11,6 +12,7 @@ import {
   type LessonInfo,
   type OfflineLectureRecord,
 } from '../../vocabulary';
+import { parsed } from '../../vocabulary/parsed';
 import { cacheOfflineData2LocalData, makeVideoPathByData } from './lesson-store';
 import { OLD_OFFLINE_DATA_PATH } from './offline-paths';
 
@@ -97,10 +99,7 @@ const numberOf = (description: string, key: string) => Number(fieldOf(descriptio
 function parametersOf(description: string): LessonInfo | undefined {
   const text = fieldOf(description, 'AllParams=');
   if (!text) return undefined;
-  try {
-    return JSON.parse(Buffer.from(text, 'base64').toString('utf8'));
-  } catch (error) {
-    OfflineLog.error('compatible_ decodeAllParams failed: ', messageOf(error));
-    return undefined;
-  }
+  return parsed(Buffer.from(text, 'base64').toString('utf8'), undefined, error =>
+    OfflineLog.error('compatible_ decodeAllParams failed: ', messageOf(error)),
+  );
 }

@@ -1,4 +1,5 @@
 /** The packages that a lesson needs beside its film: how its room is laid out, and its theme. */
+
 import { mkdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { existenceKind } from '../../base/files/file-system';
@@ -10,6 +11,7 @@ import { Downloader } from '../../downloads/downloader';
 import { unpackPackage, withPackage } from '../../downloads/package-store';
 import { rm } from '../../shell/tools/held-files';
 import { type SidePackage, sourceNameNoMap, sourceTypeConfig } from '../../vocabulary';
+import { parsed } from '../../vocabulary/parsed';
 
 const { UI_CONFIG, THEME_ROOM } = sourceNameNoMap;
 /** The lesson goes on without a package that takes longer (ms). */
@@ -84,12 +86,8 @@ async function unpacked(zip: string, folder: string): Promise<boolean> {
 }
 
 async function readRecord(file: string): Promise<object | undefined> {
-  try {
-    const value: unknown = JSON.parse(await readFile(file, 'utf8'));
-    return typeof value === 'object' && value !== null ? value : undefined;
-  } catch {
-    return undefined;
-  }
+  const value = parsed<unknown>(await readFile(file, 'utf8').catch(() => ''), undefined);
+  return typeof value === 'object' && value !== null ? value : undefined;
 }
 
 /** What arrives too late is there the next time. */

@@ -11,6 +11,7 @@ import { isObject } from '../../base/tools/type-guards';
 import { getSearchParams } from '../../base/tools/urls';
 import { APP_LOCAL_TEMP_PATH, apis, endpoints, studentAppConfig } from '../../config';
 import { CloudRulesTmpKey, CourseStatus, LocalDataKey } from '../../vocabulary';
+import { parsed } from '../../vocabulary/parsed';
 import { type RuleStore, ruleStore } from './double-cloud-core';
 import { type CloudRuleSet, getLocalRules, withCourseRules } from './rule-sets';
 import { RulesFile } from './rules-file';
@@ -191,12 +192,8 @@ function courseIdsOf(
 
 function parsedRecord(value: unknown): string | Record<string, unknown> {
   if (typeof value !== 'string') return (value ?? {}) as Record<string, unknown>;
-  try {
-    const parsed: unknown = JSON.parse(value);
-    return typeof parsed === 'object' && parsed !== null ? (parsed as Record<string, unknown>) : value;
-  } catch {
-    return value;
-  }
+  const read = parsed<unknown>(value, value);
+  return typeof read === 'object' && read !== null ? (read as Record<string, unknown>) : value;
 }
 
 /** A test environment has a configuration host of its own: "https://dremconf-a.test" beside "https://www-a.test". */

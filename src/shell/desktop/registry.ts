@@ -1,5 +1,6 @@
 import { mkdir, readFile, rename, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import { parsed } from '../../vocabulary/parsed';
 import { ShellError } from '../tools/errors';
 import type { Registry } from '../types';
 import { runProgram, systemProgram } from './programs';
@@ -48,11 +49,7 @@ export class FileRegistry implements Registry {
   }
 
   private async load(): Promise<Record<string, string>> {
-    try {
-      return JSON.parse(await readFile(this.file(), 'utf8'));
-    } catch {
-      return {};
-    }
+    return parsed(await readFile(this.file(), 'utf8').catch(() => ''), {});
   }
 }
 
