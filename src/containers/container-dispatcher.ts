@@ -23,7 +23,7 @@ import type { ContainerConfig } from './container-config';
 import { type DispatchHook, executeHook } from './container-helpers';
 import type { ContainerRegister } from './container-register';
 import { commandDelivery, type Delivery, signalDelivery } from './delivery';
-import { ContainerTaskError, QuestionOver } from './lent-view';
+import { ContainerTaskError } from './lent-view';
 import type { Question } from './question';
 import type { ClassSignal, SignalConsumeConfig } from './signals';
 
@@ -203,7 +203,7 @@ export class ContainerDispatcher {
       ContainerSetupLog.info(`${done} result=true`);
       return true;
     } catch (error) {
-      if (error instanceof QuestionOver) dropped('ContainerDispatcher', signal, error.message);
+      dropped('ContainerDispatcher', signal, messageOf(error));
       ContainerSetupLog.error(`${done} error=${messageOf(error)}`);
       return false;
     }

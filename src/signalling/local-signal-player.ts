@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { dropped } from '../base/log/dropped';
 import { LocalSignalLog } from '../base/log/logger';
 import { messageOf } from '../base/tools/failures';
 import { type ClassSignal, ContainerFlag, SignalPlayerIpcEvent } from '../vocabulary';
@@ -57,7 +58,11 @@ export class LocalSignalPlayer {
   private update(position: number): void {
     if (Number.isNaN(position)) return;
     const { store, rules } = this.lesson;
-    const signals = handleIgnoreSignal(rules, store.getSignalsByTimeRange(this.ct, position));
+    const due = store.getSignalsByTimeRange(this.ct, position);
+    const signals = handleIgnoreSignal(rules, due);
+    for (const signal of due) {
+      if (!signals.includes(signal)) dropped('LocalSignalPlayer', signal, 'on the black list of the course');
+    }
     this.ct = position;
     if (signals.length > 0) this.onSignals(signals);
   }

@@ -1,3 +1,4 @@
+import { dropped } from '../base/log/dropped';
 import { SocketServiceLog } from '../base/log/logger';
 import { SOCKET_CHANNEL } from '../vocabulary';
 import type { Line } from './connection';
@@ -65,7 +66,10 @@ export class NormalChannel {
   onPulled(frame: ServerFrame): void {
     const answer = JSON.stringify(frame);
     const hasMessages = Array.isArray(frame.msg_list) && frame.msg_list.length > 0;
-    if (answer === this.answered && (hasMessages || this.owesMessages)) return;
+    if (answer === this.answered && (hasMessages || this.owesMessages)) {
+      for (const signal of msgListStructure(frame.msg_list)) dropped('NormalChannel', signal, 'repeated');
+      return;
+    }
     this.answered = answer;
     const held = this.msgVer;
     const { isOvertaken, early } = this;

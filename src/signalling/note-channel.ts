@@ -53,8 +53,11 @@ export class NoteChannel {
     SocketServiceLog.debug('on60005: sig_id=', frame.signal_id, ' data=', frame);
     const [entry] = noteEntries([frame]);
     // It comes with the first pull.
-    if (this.isHeld) return;
-    if (!entry || String(frame.streamid) !== String(this.lcsChannelId)) return;
+    if (!entry || this.isHeld) return;
+    if (String(frame.streamid) !== String(this.lcsChannelId)) {
+      for (const signal of noteSignals([entry])) dropped('NoteChannel', signal, "another stream's", 'debug');
+      return;
+    }
     const id = Number(entry.signal_id);
     this.receive([entry]);
     this.closeRanks();

@@ -1,3 +1,11 @@
+/**
+ *    waiting ──► connecting ──► open
+ *     ▲  ▲            │           │
+ *     │  └────────────┘           │
+ *     └───────────────────────────┘ an error, silence, a closed socket, other servers
+ *
+ * `disconnect` and a signature that has expired lead from everywhere to "ended".
+ */
 import { inBackground } from '../base/log/background';
 import { SocketServiceLog } from '../base/log/logger';
 import { steadyTime, Timer } from './clock';
@@ -47,6 +55,18 @@ const ROUND = 3;
 const OPENING_LIMIT = 10_000;
 const ANSWER_LIMIT = 10_000;
 
+type State =
+  /** Waits for its owner at first, later for the next attempt. The last socket brings what it still can meanwhile. */
+  | {
+      at: 'waiting';
+      failures: number;
+      /** The servers to which the class has moved, taken up by the next attempt. */
+      nextSign?: LongConnSign;
+    }
+  | { at: 'connecting'; failures: number; type: ConnectType | undefined }
+  | { at: 'open' }
+  | { at: 'ended' };
+
 /**
  * The long connection of one class. It keeps its socket alive, opens another when that fails, for as long as the class
  * lasts, and follows the class to other servers. Once disconnected it stays so; owners build a new one.
@@ -56,14 +76,11 @@ export class SocketService implements Line {
   readonly context: Record<string, number> = {};
   listeners: ConnectionListeners;
   settings: ConnectionSettings;
-  enableAjax = false;
-  isEnded = false;
 
+  private state: State = { at: 'waiting', failures: 0 };
+  /** The end of an attempt or of a wait, or the next check of an open line: each state has its own. */
+  private readonly timer: Timer;
   private socketClient: WebSocketClient | undefined;
-  private socketFailures = 0;
-  private conType: ConnectType | undefined;
-  /** The servers to which the class has moved, taken up by the next attempt. */
-  private nextSign: LongConnSign | undefined;
   private sendTime = 0;
   private receiveTime = 0;
   private pullTime = 0;
@@ -78,8 +95,6 @@ export class SocketService implements Line {
     [FRAME.COMPENSTATEDATAMESSAGE, frame => this.note.onRemedy60004Message(frame)],
   ]);
   private readonly time: () => number;
-  private readonly loop: Timer;
-  private readonly reconnection: Timer;
   private readonly serverSwitch: ServerSwitch;
   private readonly versions: MessageVersions;
   private readonly normal: NormalChannel;
@@ -96,8 +111,7 @@ export class SocketService implements Line {
     this.listeners = { ...NO_LISTENERS, ...listeners };
     this.settings = readSettings(scsConfig.longConnSign);
     this.time = steadyTime(clock);
-    this.loop = new Timer(clock);
-    this.reconnection = new Timer(clock);
+    this.timer = new Timer(clock);
     this.versions = new MessageVersions(connectID, services, regCacheID);
     this.normal = new NormalChannel(this, this.versions, this.time);
     this.note = new NoteChannel(this, scsConfig.lcsChannelId, clock, this.time, counters);
@@ -110,15 +124,33 @@ export class SocketService implements Line {
     counters.bootstrap(String(uid ?? ''), String(lessonId ?? ''));
   }
 
+  private enter(state: State, ...why: unknown[]): void {
+    SocketServiceLog.info(`${this.state.at} → ${state.at}:`, ...why);
+    this.state = state;
+    this.timer.stop();
+  }
+
+  get isEnded(): boolean {
+    return this.state.at === 'ended';
+  }
+
+  get enableAjax(): boolean {
+    return this.socketFailures > 0;
+  }
+
+  /** Since the last socket that has opened. */
+  private get socketFailures(): number {
+    return 'failures' in this.state ? this.state.failures : 0;
+  }
+
   /** Returns once the attempt has begun. */
   async connect(type?: ConnectType): Promise<void> {
     if (this.isEnded) return;
-    const { enableAjax, socketFailures } = this;
-    SocketServiceLog.info(
-      `connect: type: ${type} enableAjax: ${enableAjax} socketFailures: ${socketFailures}`,
-    );
-    this.mark('connectTime');
+    const { enableAjax, socketFailures: failures } = this;
     this.takeUpMove();
+    const attempt = `connect: type: ${type} enableAjax: ${enableAjax} socketFailures: ${failures}`;
+    this.enter({ at: 'connecting', failures, type }, attempt);
+    this.mark('connectTime');
     this.sendTime = this.receiveTime = this.pullTime = this.time();
     this.dropSocket();
     const client = new WebSocketClient(this.settings);
@@ -127,49 +159,43 @@ export class SocketService implements Line {
     client.onClose = () => this.onClose();
     client.onScsError = code => this.onScsError(code);
     this.socketClient = client;
-    this.conType = type;
     try {
-      client.connect(socketFailures % ROUND === 0 ? WSProtocol.WS : WSProtocol.WSS);
+      client.connect(failures % ROUND === 0 ? WSProtocol.WS : WSProtocol.WSS);
       // A server that takes the call and then says nothing. The checks begin when the socket is open.
-      this.loop.start(OPENING_LIMIT, () => this.onScsError());
+      this.timer.start(OPENING_LIMIT, () => this.onScsError());
     } catch (error) {
       SocketServiceLog.error('connect error:', (error as Error).message);
       // One of the two addresses may be missing; without any there's nothing to try.
       if (this.settings.idcTag) this.reconnect(ReConnectType.ERROR);
+      else this.enter({ at: 'waiting', failures }, 'no server is named');
     }
   }
 
   reconnect(type: ReConnectType): void {
-    if (this.isEnded || this.reconnection.isRunning) return;
-    this.socketFailures++;
-    SocketServiceLog.info('长链接发起重连: type:', type, 'socketFailures:', this.socketFailures);
+    if (this.state.at === 'waiting' || this.isEnded) return;
+    const failures = this.socketFailures + 1;
+    this.enter({ at: 'waiting', failures }, '长链接发起重连: type:', type, 'socketFailures:', failures);
+    this.timer.start(DEFAULT_SETTING.RECONNECT_INTERVAL, () => void this.connect(ConnectType.RECON));
     this.services.counters.reConnect(type);
     this.listeners.onOutage();
-    this.stopLoop();
     this.serverSwitch.stop();
-    this.enableAjax = true;
     this.mark('noteAjaxTime');
     if (this.parameters.enableChannel6) this.note.startNoteAjaxPull();
-    if (this.socketFailures % ROUND === 0) {
+    if (failures % ROUND === 0) {
       SocketServiceLog.info('调用一次短链接补偿(5信道)');
       void this.normal.startAjaxPull();
     }
-    this.reconnection.start(DEFAULT_SETTING.RECONNECT_INTERVAL, () => void this.connect(ConnectType.RECON));
   }
 
   /** Ends the connection for good. */
   disconnect(type: DisConnectType | string): void {
-    SocketServiceLog.info('长连接主动断开，原因：', type);
     // Also for a connection that its signature has ended: the counts are sent when the class stops.
     this.services.counters.disConnect(type);
     if (this.isEnded) return;
-    this.isEnded = true;
-    this.reconnection.stop();
-    this.stopLoop();
+    this.enter({ at: 'ended' }, '长连接主动断开，原因：', type);
     this.note.stopNoteAjaxPull();
     this.serverSwitch.stop();
     this.mark('disconnectTime');
-    this.enableAjax = false;
     // Answers may still be on their way, and the next class may begin before they are here.
     this.listeners = NO_LISTENERS;
     this.dropSocket();
@@ -193,32 +219,35 @@ export class SocketService implements Line {
     return answer;
   }
 
+  /** The socket has closed, and the next check will say so. */
   private get isDown(): boolean {
     return Boolean(this.socketClient && this.socketClient.readyState > ConnectStatus.OPEN);
   }
 
   // --- what the socket tells
 
+  /** A socket that was given up may still open before the next attempt. */
   private onConnected(): void {
-    SocketServiceLog.info('onConnectSuccess', this.context);
-    this.services.counters.conSuccess(this.conType);
-    this.conType = undefined;
+    this.services.counters.conSuccess(this.attempt);
+    this.enter({ at: 'open' }, 'onConnectSuccess', this.context);
     this.mark('connectSuccessTime');
-    this.socketFailures = 0;
-    this.enableAjax = false;
     this.note.stopNoteAjaxPull();
     this.listeners.onAlive();
     this.listeners.onConnectSuccess();
     this.pullTime = this.time();
     this.normal.startAnew();
     if (this.parameters.enableChannel6) this.note.noteSocketPull(true);
-    this.startLoop();
-    this.reconnection.stop();
+    this.checkSoon();
     this.mark('stopReconnectTime');
     if (this.parameters.enableAts ?? true) {
       SocketServiceLog.info('启动 ats 查询定时器');
       this.serverSwitch.start();
     }
+  }
+
+  /** What kind of attempt is counted: only the first that comes of it. */
+  private get attempt(): ConnectType | undefined {
+    return this.state.at === 'connecting' ? this.state.type : undefined;
   }
 
   private onScsData(event: { data: string }): void {
@@ -236,8 +265,7 @@ export class SocketService implements Line {
   }
 
   private onScsError(code?: string): void {
-    this.services.counters.conError(this.conType);
-    this.conType = undefined;
+    this.services.counters.conError(this.attempt);
     this.mark('errorTime');
     this.listeners.onError();
     this.reconnect(code === 'ENOTFOUND' ? ReConnectType.ENOTFOUND : ReConnectType.ERROR);
@@ -245,17 +273,11 @@ export class SocketService implements Line {
 
   // --- the checks of each second
 
-  private startLoop(): void {
-    SocketServiceLog.debug('startLoop');
-    this.loop.start(DEFAULT_SETTING.LOOP_INTERVAL, () => {
-      this.startLoop();
+  private checkSoon(): void {
+    this.timer.start(DEFAULT_SETTING.LOOP_INTERVAL, () => {
+      this.checkSoon();
       this.check();
     });
-  }
-
-  private stopLoop(): void {
-    SocketServiceLog.debug('stopLoop');
-    this.loop.stop();
   }
 
   private check(): void {
@@ -319,15 +341,14 @@ export class SocketService implements Line {
   // --- moving to other servers
 
   /** The old servers keep bringing signals until the next attempt goes to the new ones. */
-  private moveTo(sign: LongConnSign): void {
-    this.nextSign = sign;
+  private moveTo(nextSign: LongConnSign): void {
     this.reconnect(ReConnectType.ATS);
+    if (this.state.at === 'waiting') this.state.nextSign = nextSign;
   }
 
   private takeUpMove(): void {
-    if (!this.nextSign) return;
-    this.settings = readSettings(this.nextSign, this.settings);
-    this.nextSign = undefined;
+    if (this.state.at !== 'waiting' || !this.state.nextSign) return;
+    this.settings = readSettings(this.state.nextSign, this.settings);
     this.normal.readVersion();
   }
 

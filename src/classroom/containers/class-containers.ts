@@ -170,8 +170,9 @@ export class ZozodAdContainerBiz {
     const request = { signal, actionType: signalType, container: { name, rootPath } };
     const mayPass = await this.needs.gate.handleTid(request);
     if (name === ContainerName.courseContainer && signalType === ContainerSignalType.Reset) this.showRoom();
-    if (mayPass) next();
-    else this.refused.set(String(signal.data?.tid), next);
+    if (mayPass) return next();
+    dropped('ZozodAdContainerBiz', signal, 'its package has not come');
+    this.refused.set(String(signal.data?.tid), next);
   };
 
   private readonly afterSignal = (task: SignalConsumeConfig): void => {
