@@ -128,6 +128,9 @@ describe.each(['shared', 'isolated'] as const)('a page of the %s build', build =
     expect(home.isMaximized()).toBe(true);
     client.invokeMethod('Max');
     expect(home.isMaximized()).toBe(false);
+    home.setFullScreen(true);
+    client.invokeMethod('Max');
+    expect([home.isFullScreen(), home.isMaximized()]).toEqual([false, false]);
     expect(home.getSize()).toEqual({ width: 1070, height: 680 });
   });
 

@@ -10,6 +10,7 @@ import { FlowHookId, IAPMToolPointName } from '../vocabulary';
 import { _isTips_, decodePath, loadLocalPage } from './address';
 import { pageOptions } from './bridge-scripts';
 import { BW_WEB_PREFERENCE_OPTIONS, type PageSettings } from './page-settings';
+import { toggleWholeScreen } from './whole-screen';
 
 /** Under the options of every named or registered window. */
 export const BW_OPTIONS = {
@@ -163,8 +164,7 @@ export class WindowController {
   }
 
   _max(): void {
-    if (this.current.isMaximized()) this.current.unmaximize();
-    else this.current.maximize();
+    toggleWholeScreen(this.current);
   }
 
   _setBackGroundColor(color: string): void {

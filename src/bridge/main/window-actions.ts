@@ -2,15 +2,14 @@ import { inBackground } from '../../base/log/background';
 import { NORMAL_SIZE } from '../../config';
 import { injectDragText } from '../../home/home-scripts';
 import type { Page, Window } from '../../shell/types';
+import { toggleWholeScreen } from '../../windows/whole-screen';
 
 /** Answers whether the window fills the screen now. */
 export function toggleMaximized(window: Window): boolean {
-  const fills = !window.isMaximized();
   window.setResizable(true);
   window.setMaximumSize(0, 0);
-  if (fills) window.maximize();
-  else {
-    window.unmaximize();
+  const fills = toggleWholeScreen(window);
+  if (!fills) {
     window.setSize(NORMAL_SIZE.width, NORMAL_SIZE.height);
     window.center();
   }

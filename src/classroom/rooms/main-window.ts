@@ -43,6 +43,7 @@ import {
 } from '../../windows';
 import { pageOptions } from '../../windows/bridge-scripts';
 import { closeMode, openMode } from '../../windows/eye-protection';
+import { toggleWholeScreen } from '../../windows/whole-screen';
 
 /** The page that sends, and what an answer to it is marked with. */
 export type MessageSource = EmitExtInfo;
@@ -209,9 +210,7 @@ export class MainWindow {
   }
 
   maxSize(): void {
-    const { currentWindow: window } = this;
-    if (window?.isMaximized()) window.unmaximize();
-    else window?.maximize();
+    if (this.currentWindow) toggleWholeScreen(this.currentWindow);
     BwmLog.info('BW最大化_结束');
   }
 

@@ -2,6 +2,7 @@ import { localData } from '../../../base/store/local-data';
 import type { Window } from '../../../shell/types';
 import { LocalDataKey } from '../../../vocabulary';
 import type { windowRequests } from '../../../vocabulary/contracts/second-generation';
+import { fillsScreen } from '../../../windows/whole-screen';
 import { toggleMaximized } from '../window-actions';
 import { enveloped, Members, type RoomHandlers } from './room-call';
 
@@ -10,7 +11,7 @@ const failing = { isUnguarded: true };
 export const windowHandlers: RoomHandlers<typeof windowRequests> = {
   EV2Max: enveloped(({ window }) => ({ isFullScreen: toggleRoomSize(window) })),
   EV2Mini: enveloped(({ window }) => window.minimize()),
-  EV2IsMax: enveloped(({ window }) => new Members({ isMax: !window.isMaximized() }), failing),
+  EV2IsMax: enveloped(({ window }) => new Members({ isMax: !fillsScreen(window) }), failing),
   EV2GetContentSize: enveloped(({ room, window }) => window && room?.getContentSize(), failing),
   EV2SetBrowserViewResetZoom: enveloped(({ room, window }) => window && room?.setBrowserViewResetZoom()),
   ErrorRefresh: enveloped(({ window }) => window.close(), failing),
