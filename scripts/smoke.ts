@@ -3,8 +3,8 @@
  * a line a step, photographs every window on the way into out/smoke/, and fails at the first step that did not happen.
  *
  * `-- --desktop` opens windows on a display, where they behave as on Windows and macOS: what Linux would hide there is
- * minimised. `-- --until "<step>"` ends the road after that step; `-- --from "<step>"` begins with it, where it needs none
- * before.
+ * minimised. Its pictures lie in out/smoke-desktop/. `-- --until "<step>"` ends the road after that step;
+ * `-- --from "<step>"` begins with it, where it needs none before.
  */
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
@@ -23,7 +23,8 @@ import type { Road } from './smoke/road';
 import { steps } from './smoke/student';
 import { startStandIn } from './stand-in';
 
-const out = fileURLToPath(new URL('../out/smoke', import.meta.url));
+const onDisplay = process.argv.includes('--desktop');
+const out = fileURLToPath(new URL(`../out/${onDisplay ? 'smoke-desktop' : 'smoke'}`, import.meta.url));
 const WIDTH = 58;
 /** No step takes longer, unless the client hangs (ms). */
 const LONGEST_STEP = 180_000 * PATIENCE;
@@ -38,7 +39,7 @@ const home = await mkdtemp(join(tmpdir(), 'velmora 李 雷 & 100%#'));
 const service = await startStandIn(join(out, 'runtime.json'));
 const env = {
   ...ownHome(home, join(out, 'runtime.json')),
-  ...(process.argv.includes('--desktop') ? await desktopEnvironment() : { VELMORA_HEADLESS: '1' }),
+  ...(onDisplay ? await desktopEnvironment() : { VELMORA_HEADLESS: '1' }),
 };
 
 // The first step looks at the launch window.
