@@ -57,6 +57,10 @@ export class Dialogv2 {
 
   constructor(private readonly options: PageDialogOptions = {}) {}
 
+  get isShown(): boolean {
+    return this.state.isShown;
+  }
+
   private get duration(): number {
     const { duration } = this.options;
     return Math.trunc(typeof duration === 'number' ? duration : DEFAULT_DURATION);

@@ -289,10 +289,9 @@ test('another class takes the place of the open one, also one that opens without
 /** The wishes to close the window come so many milliseconds after each other; the page is asked for the nth time. */
 test.each<[what: string, page: (nth: number) => unknown, wishes: number[], isOpen: boolean]>([
   ['asks the student itself', () => false, [0], true],
-  ['… who holds the key', () => false, [0, 300, 300, 300], true],
+  ['… who holds the key', nth => nth > 1, [0, 500, 500, 500], true],
   ['… who closes it again while he is asked', nth => nth > 1, [0, 3000], false],
-  ['… who stays each time, by slips of the hand', () => false, [0, 4000, 4000], true],
-  ['asks again, whatever he does', () => false, [0, 2000, 2000], false],
+  ['… who stays each time, by slips of the hand', () => false, [0, 1500, 1500, 1500], true],
   ['has nothing to ask', () => true, [0], false],
   ['hangs', () => new Promise(() => {}), [0], false],
   ['has died', () => Promise.reject(new Error('crashed')), [0], false],
@@ -321,13 +320,14 @@ test('a room that hangs asks once whether to enter again: its own buttons do not
 
 test('a clock that is set back while the question is open keeps nobody in his room', async () => {
   const room = await enter();
-  room.page.answer = script => (script.includes(CLOSE_WANTED) ? false : undefined) as never;
-  for (let wishes = 2; wishes > 0; wishes--) {
-    room.closeForUser();
-    await vi.advanceTimersByTimeAsync(2000);
-  }
+  let mayClose = false;
+  room.page.answer = script => (script.includes(CLOSE_WANTED) ? mayClose : undefined) as never;
+  room.closeForUser();
+  await vi.advanceTimersByTimeAsync(2000);
+  mayClose = true;
   vi.setSystemTime(Date.now() - 3_600_000);
   room.closeForUser();
+  await vi.advanceTimersByTimeAsync(0);
   expect(room.isDestroyed).toBe(true);
 });
 

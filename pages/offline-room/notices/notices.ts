@@ -1,5 +1,5 @@
 /** Toasts and dialogs of this page. Each stands in the page by itself until it has gone. */
-import { h } from 'vue';
+import { h, type VNode } from 'vue';
 import { mountApart } from '../../kit/mount-apart';
 import PassingNotice from '../../kit/PassingNotice.vue';
 import RoomQuestion, { type QuestionSkin } from '../../kit/RoomQuestion.vue';
@@ -29,6 +29,7 @@ export interface DialogOptions {
   skin?: QuestionSkin;
 }
 interface Notice {
+  readonly isOpen: boolean;
   close(): void;
 }
 
@@ -38,7 +39,7 @@ const zoom = 'var(--zoom)';
 export function createToast(options: string | ToastOptions): Notice {
   const { el, text, msg = text, ...rest } = typeof options === 'string' ? { msg: options } : options;
   const view = (close: () => void) => h(PassingNotice, { ...rest, msg, onGone: close, style: { zoom } });
-  return { close: mountApart(view, { place: el }) };
+  return mounted(view, el);
 }
 
 export function createDialog({ title = '提示', msg = '', ...options }: DialogOptions = {}): Notice {
@@ -56,5 +57,19 @@ export function createDialog({ title = '提示', msg = '', ...options }: DialogO
       },
       { default: () => msg },
     );
-  return { close: mountApart(view) };
+  return mounted(view);
+}
+
+function mounted(view: (close: () => void) => VNode, place?: Element): Notice {
+  let isOpen = true;
+  const whenGone = () => {
+    isOpen = false;
+  };
+  const close = mountApart(view, { place, whenGone });
+  return {
+    close,
+    get isOpen() {
+      return isOpen;
+    },
+  };
 }

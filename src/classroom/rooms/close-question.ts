@@ -5,24 +5,23 @@ import { CLOSE_WANTED } from '../../vocabulary';
 
 /** A page that doesn't answer keeps nobody in its room (ms). */
 const ANSWER_LIMIT = 1000;
-/** Nor does one that asks every time: who closes the window for the third time within so long means it (ms). */
-const INSISTING_TIME = 5000;
-/** So soon nobody has read a question: he holds the key (ms). */
-const READING_TIME = 1000;
+/** Wishes that follow each other so soon are one: a double click, or Alt+F4 held down (ms). */
+const ONE_WISH = 1000;
 
 const MAY_CLOSE = `document.dispatchEvent(new Event('${CLOSE_WANTED}', { cancelable: true }))`;
 
-/** A class that ends by a slip of the hand is lost: when the student closes the window, its page may ask first. */
+/**
+ * A class that ends by a slip of the hand is lost: when the student closes the window, its page may ask first. The page
+ * decides, and nothing is counted here: it alone knows whether he has chosen to stay since the last time, or closes the
+ * window with the question before him and means it.
+ */
 export function askBeforeClosing(window: Window, pageToAsk: () => Page): void {
-  let askedAt: number[] = [];
+  let lastWish = Number.NEGATIVE_INFINITY;
   window.on('close-wanted', question => {
-    const now = performance.now();
-    askedAt = askedAt.filter(at => now - at < INSISTING_TIME);
-    if (askedAt.some(at => now - at <= READING_TIME)) return question.prevent();
-    if (askedAt.length === 2) return;
     question.prevent();
-    askedAt.push(now);
-    inBackground('question before a room closes', closeUnlessKept(window, pageToAsk()));
+    const isRepeated = performance.now() - lastWish < ONE_WISH;
+    lastWish = performance.now();
+    if (!isRepeated) inBackground('question before a room closes', closeUnlessKept(window, pageToAsk()));
   });
 }
 
