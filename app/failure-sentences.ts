@@ -3,6 +3,7 @@ export const SENTENCES = {
   'no-browser': '浏览器无法启动，请安装或更新浏览器后重新启动软件哦',
   'disk-full': '磁盘空间不足，请清理磁盘后重新启动软件哦',
   'not-writable': '软件无法保存数据，请检查数据文件夹的权限后重新启动软件哦',
+  held: '软件数据正被其他程序占用，请重启电脑后再打开软件哦',
   damaged: '软件文件已损坏，请重新安装软件哦',
   broken: '数据异常，请重新启动软件哦',
 };
@@ -15,4 +16,5 @@ export const REASONS: Partial<Record<string, Reason>> = {
   EROFS: 'not-writable',
   EACCES: 'not-writable',
   EPERM: 'not-writable',
+  EBUSY: 'held',
 };

@@ -35,8 +35,11 @@ afterEach(() => {
 
 test('the student learns what can be done about it', () => {
   showFatalError(new ShellError('engine', 'did not start'));
+  showFatalError(Object.assign(new Error('the store'), { code: 'EBUSY' }));
   showFatalError(new Error('anything'));
-  expect(said).toEqual([expect.stringContaining('浏览器无法启动'), expect.stringContaining('数据异常')]);
+  expect(said).toEqual(
+    ['浏览器无法启动', '正被其他程序占用', '数据异常'].map(text => expect.stringContaining(text)),
+  );
 });
 
 test('on Windows, where it would end with the client, the box is the last that the client does', () => {

@@ -35,6 +35,7 @@ export function showFatalError(error: unknown): void {
 function reasonOf(error: unknown): Reason {
   const reason = REASONS[errorOfFolder(application.getPath('userData'))];
   if (reason) return reason;
+  if ((error as NodeJS.ErrnoException).code === 'EBUSY') return 'held';
   return error instanceof ShellError && error.kind === 'engine' ? 'no-browser' : 'broken';
 }
 

@@ -2,13 +2,13 @@
  * The installed client's program is Node with this script in it. The client itself comes from the resource archive, which
  * updates replace: its files are laid out once, in the user's data folder.
  */
-import { readFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { dirname, isAbsolute, join } from 'node:path';
-import { beginTrial, endTrial, isDoubted } from '../src/base/files/program-trial';
+import { beginComparison, beginTrial, endTrial, isDoubted, isUnclear } from '../src/base/files/program-trial';
 import { lastLaidOut, layOut, removeDamaged } from '../src/base/files/resource-archive';
 import { findFolder } from '../src/shell/application/folders';
 import { showErrorBoxSync } from '../src/shell/desktop/dialogs';
+import { readTextSync } from '../src/shell/tools/held-files';
 import { finishHotUpdate } from '../src/update/hot/helper';
 import { resourceFiles } from '../src/update/hot/resources';
 import { REASONS, type Reason, SENTENCES } from './failure-sentences';
@@ -36,9 +36,13 @@ function start(script: string): void {
 function startClient(script: string): void {
   delete process.env.VELMORA_WAY_BACK;
   const folder = prepareClient();
-  const before = isDoubted(folder) ? lastLaidOut(programs, folder) : undefined;
-  if (before && !isDoubted(before)) goBack(before, script, 'it has started in vain too often');
-  else startVersion(folder, script);
+  const before = isDoubted(folder) || isUnclear(folder) ? lastLaidOut(programs, folder) : undefined;
+  if (!before || isDoubted(before)) startVersion(folder, script);
+  else if (isDoubted(folder)) goBack(before, script, 'it has started in vain too often');
+  else {
+    beginComparison(folder);
+    goBack(before, script, 'it has not got home: does this one?');
+  }
 }
 
 function startVersion(folder: string, script: string): void {
@@ -50,15 +54,20 @@ function startVersion(folder: string, script: string): void {
     // A file may have been damaged on the disk since it was laid out. The next start lays it out again.
     const isDamaged = removeDamaged(folder);
     endTrial(isDamaged ? 'excused' : 'failed');
-    if (isDamaged) endWith('broken');
-    goBack(lastLaidOut(programs, folder) ?? endWith(reasonOf(error)), script, `it does not load: ${error}`);
+    const before = lastLaidOut(programs, folder);
+    goBack(before ?? endWith(isDamaged ? 'broken' : reasonOf(error)), script, `it does not load: ${error}`);
   }
 }
 
 /** A version that doesn't work can't fetch a better one. The one before it can, and its log tells why it runs. */
 function goBack(folder: string, script: string, reason: string): void {
   process.env.VELMORA_WAY_BACK = reason;
-  run(join(withOwnConfig(folder), script));
+  try {
+    run(join(withOwnConfig(folder), script));
+  } catch (error) {
+    console.error('nor does the version before:', error);
+    endWith(reasonOf(error));
+  }
 }
 
 function run(path: string): void {
@@ -73,7 +82,7 @@ function prepareClient(): string {
   try {
     folder = layOut(archive, programs);
     process.env.VELMORA_RUNTIME_CONFIG ||= config;
-    JSON.parse(readFileSync(process.env.VELMORA_RUNTIME_CONFIG, 'utf8'));
+    JSON.parse(readTextSync(process.env.VELMORA_RUNTIME_CONFIG));
     process.env.VELMORA_APP_ROOT = folder;
     return folder;
   } catch (error) {

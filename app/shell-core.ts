@@ -20,7 +20,7 @@ export class ShellCore {
     try {
       if (this._getLockStatus()) run();
       else {
-        tellTrial('no start');
+        tellTrial('excused');
         this._exit();
       }
     } catch (error) {

@@ -1,6 +1,7 @@
+/** Requests of a page that no app sends for it. */
+
 import { parsed } from '../../src/vocabulary/parsed';
 import { recordOf } from '../native/record-of';
-/** Requests of a page that no app sends for it. */
 
 export interface HttpRequest {
   method?: string;

@@ -1,25 +1,34 @@
 /**
  * A new version of the installed client is on trial until its home page has called the client, and the client was still
- * there half a minute after its start. Until then the version before stays on the disk, and starts instead when too much
- * speaks against the new one. So many starts in a row are too many:
+ * there half a minute after its start. Until then the version before stays on the disk.
  *
- *   2  ended by itself, whether the page had called or not
- *   2  half a minute without a call
- *   4  killed or switched off before a call: nobody can say why any more
- *   8  before a call, closed by the student or ended by a full disk; or the service could not be had
+ * Two starts that went wrong bring that one back: the new one ended by itself, or half a minute passed without a call.
+ *
+ * A start that was killed, or that found no home page, proves nothing: the service may be down, and then the new version
+ * must not pay for it. After two of these in a row the version before has one start. Only that tells the two apart: where
+ * it gets home, the new one was at fault, which counts as a start gone wrong. Where it doesn't, neither can help it.
  *
  * The program's start script is the judge, and keeps the notes. The client that it starts only tells it what has happened.
  */
 import { appendFileSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 
-export type Outcome = 'called' | 'failed' | 'excused' | 'no start';
+/** "excused": the student has closed the client, or no version could have started. */
+export type Outcome = 'called' | 'no home' | 'failed' | 'excused';
 
 /** Notes are letters, in the order in which things happened. */
-const [BEGUN, CALLED, GOOD] = ['b', 'c', 'g'];
-const BEFORE_CALL = { failed: 'f', excused: 'x', 'no start': 'n' };
-const AFTER_CALL = { failed: 'F', excused: 'w', 'no start': 'w' };
-const TOO_MUCH = 8;
+const NOTE = {
+  begun: 'b',
+  called: 'c',
+  good: 'g',
+  wentWrong: 'f',
+  excused: 'x',
+  closedAtHome: 'w',
+  /** The version before has started to compare. */
+  compared: 'o',
+  otherGotHome: 'h',
+};
+const TOO_MANY = 2;
 
 /** By then a client that works shows at least why the home page can't be had (ms). */
 const WATCHED = 30_000;
@@ -35,7 +44,7 @@ export const tellTrial = (outcome: Outcome): void => shared[JUDGE]?.(outcome);
 
 export function beginTrial(program: string): void {
   if (isGood(program)) return;
-  note(program, BEGUN);
+  note(program, NOTE.begun);
   let hasCalled = false;
   let isOver = false;
   const end = (letter: string) => {
@@ -43,13 +52,18 @@ export function beginTrial(program: string): void {
     isOver = true;
   };
   shared[JUDGE] = outcome => {
-    if (outcome !== 'called') return end((hasCalled ? AFTER_CALL : BEFORE_CALL)[outcome]);
-    // Late, but there.
-    if (!hasCalled) note(program, isOver ? GOOD : CALLED);
-    hasCalled = true;
+    if (outcome === 'failed') end(NOTE.wentWrong);
+    else if (outcome === 'excused') end(hasCalled ? NOTE.closedAtHome : NOTE.excused);
+    // Nothing is noted, as for a start that was killed.
+    else if (outcome === 'no home') isOver = true;
+    else {
+      // Late, but there.
+      if (!hasCalled) note(program, isOver ? NOTE.good : NOTE.called);
+      hasCalled = true;
+    }
   };
   process.once('exit', () => tellTrial('failed'));
-  setTimeout(() => end(hasCalled ? GOOD : BEFORE_CALL.failed), WATCHED).unref();
+  setTimeout(() => end(hasCalled ? NOTE.good : NOTE.wentWrong), WATCHED).unref();
 }
 
 /** Another version goes on in this process: what it tells is not about the one on trial. */
@@ -58,26 +72,38 @@ export function endTrial(outcome: Outcome): void {
   delete shared[JUDGE];
 }
 
-const isGood = (program: string): boolean => notesOn(program).includes(GOOD);
+/** The version before goes on in this process, to see whether it gets home where `program` did not. */
+export function beginComparison(program: string): void {
+  note(program, NOTE.compared);
+  shared[JUDGE] = outcome => {
+    if (outcome !== 'called') return;
+    note(program, NOTE.otherGotHome);
+    delete shared[JUDGE];
+  };
+}
 
-/** Whether the version before should start. */
-export const isDoubted = (program: string): boolean => !isGood(program) && doubtsOf(program) >= TOO_MUCH;
+const isGood = (program: string): boolean => notesOn(program).includes(NOTE.good);
+
+/** Whether the version before should start from now on. */
+export const isDoubted = (program: string): boolean => !isGood(program) && faultsOf(program) >= TOO_MANY;
+
+/** Whether the version before should have one start. */
+export function isUnclear(program: string): boolean {
+  const sinceTold = notesOn(program)
+    .split(/[cwoh]/)
+    .at(-1)!;
+  // Two clients may have been started at once.
+  return !isGood(program) && count(sinceTold, /b/g) - count(sinceTold, /[fx]/g) >= TOO_MANY;
+}
 
 /** The higher, the better to go back to. */
 export function standingOf(program: string): number {
-  if (isGood(program)) return 2 * TOO_MUCH;
-  return (notesOn(program).includes(CALLED) ? TOO_MUCH : 0) - doubtsOf(program);
+  if (isGood(program)) return 2 * TOO_MANY;
+  return (notesOn(program).includes(NOTE.called) ? TOO_MANY : 0) - faultsOf(program);
 }
 
-/** What speaks against a version, in eighths of the way back. */
-function doubtsOf(program: string): number {
-  const sinceGoodEnd = notesOn(program).split(AFTER_CALL.excused).at(-1)!;
-  const sinceCall = sinceGoodEnd.split(CALLED).at(-1)!;
-  const count = (notes: string, what: RegExp) => notes.match(what)?.length ?? 0;
-  // Two clients may have been started at once.
-  const cutOff = Math.max(count(sinceCall, /b/g) - count(sinceCall, /[fxn]/g), 0);
-  return 4 * count(sinceGoodEnd, /f/gi) + 2 * cutOff + count(sinceCall, /x/g);
-}
+const faultsOf = (program: string) => count(notesOn(program).split(NOTE.closedAtHome).at(-1)!, /[fh]/g);
+const count = (notes: string, what: RegExp) => notes.match(what)?.length ?? 0;
 
 /** An installer gives the version that it brings another chance: its start script has notes of its own. */
 function notesFile(program: string): string {

@@ -16,7 +16,7 @@ import {
 } from 'node:fs';
 import { readdir, readFile, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
-import { rm, rmSync } from '../../shell/tools/held-files';
+import { readTextSync, rm, rmSync } from '../../shell/tools/held-files';
 import { writeWholeSync } from '../store/whole-files';
 import { standingOf } from './program-trial';
 
@@ -95,12 +95,20 @@ export function lastLaidOut(parent: string, except?: string): string | undefined
   return programs.sort(order)[0];
 }
 
-/** Deletes the files of a program that have changed since they were laid out. Answers whether there were any. */
+/**
+ * Deletes the files of a program that have changed since they were laid out. Answers whether there were any, or one that
+ * can't be read: a virus scanner may have taken it, or hold it.
+ */
 export function removeDamaged(program: string): boolean {
-  const files = listOf(readFileSync(join(program, LIST), 'utf8'));
-  const damaged = files.filter(({ path, sha256 }) => digest(readFileSync(join(program, path))) !== sha256);
-  for (const { path } of damaged) rmSync(join(program, path));
-  return damaged.length > 0;
+  try {
+    const files = listOf(readTextSync(join(program, LIST)));
+    const damaged = files.filter(({ path, sha256 }) => digest(readFileSync(join(program, path))) !== sha256);
+    for (const { path } of damaged) rmSync(join(program, path));
+    return damaged.length > 0;
+  } catch (error) {
+    console.error('a file of the program is out of reach:', error);
+    return true;
+  }
 }
 
 /** Deletes older programs. Nobody but the running client can know that they aren't in use. */
@@ -147,13 +155,15 @@ const isName = (name: string): boolean => /^[\da-f]{32}$/.test(name);
 const timeOf = (program: string): number =>
   statSync(join(program, LIST), { throwIfNoEntry: false })?.mtimeMs ?? 0;
 
-/** A scanner or a cleaner may have taken a file away. */
+/** A scanner or a cleaner may have taken a file away, or hold the list. */
 function isWhole(folder: string): boolean {
-  if (!existsSync(join(folder, LIST))) return false;
-  const header = readFileSync(join(folder, LIST), 'utf8');
-  const isThere = ({ path, size }: ArchivedFile) =>
-    statSync(join(folder, path), { throwIfNoEntry: false })?.size === size;
-  return nameOf(header) === basename(folder) && listOf(header).every(isThere);
+  try {
+    const header = readTextSync(join(folder, LIST));
+    const isThere = ({ path, size }: ArchivedFile) => statSync(join(folder, path)).size === size;
+    return nameOf(header) === basename(folder) && listOf(header).every(isThere);
+  } catch {
+    return false;
+  }
 }
 
 function add(path: string, content: Buffer | string): void {

@@ -39,7 +39,11 @@ const program = join(root, 'program', isWindows ? 'Velmora.exe' : 'velmora');
 const resources = join(root, 'program/resources');
 const fresh = join(root, 'fresh');
 const files = resourceFiles(resources);
-const env = { ...process.env, XDG_CONFIG_HOME: join(root, 'data'), LOCALAPPDATA: join(root, 'data') };
+const env: NodeJS.ProcessEnv & { LOCALAPPDATA: string } = {
+  ...process.env,
+  XDG_CONFIG_HOME: join(root, 'data'),
+  LOCALAPPDATA: join(root, 'data'),
+};
 let url: string;
 
 /** What a client tells of its start. */
@@ -215,26 +219,38 @@ test('a program that was damaged on the disk is whole again at the next start', 
 const [OLD, NEW] = ['1 1', '3 3'];
 
 test.each<[what: string, ends: string, starts: string[]]>([
-  ['works', GOOD_START, [NEW, NEW, NEW, NEW, NEW]],
-  ['does not load', `require('./forgotten')`, [OLD, OLD, OLD, OLD, OLD]],
-  ['throws while it starts', `setTimeout(() => { throw 'a fault' })`, [NEW, NEW, OLD, OLD, OLD]],
-  ['ends itself', 'process.exit()', [NEW, NEW, OLD, OLD, OLD]],
-  ['shows a dead page until it is closed', 'setTimeout(process.exit, 50)', [NEW, NEW, OLD, OLD, OLD]],
-  ['ends itself after its home page has called', tells('called'), [NEW, NEW, OLD, OLD, OLD]],
-  // What was no fault of the version takes it away from nobody.
-  ['is killed each time', `process.kill(process.pid, 'SIGKILL')`, [NEW, NEW, NEW, NEW, OLD]],
-  ['is closed before home is there', `${tells('excused')} process.exit()`, [NEW, NEW, NEW, NEW, NEW]],
-  ['gives way to a running client', `${tells('no start')} process.exit()`, [NEW, NEW, NEW, NEW, NEW]],
+  ['works', GOOD_START, [NEW, NEW, NEW, NEW]],
+  ['does not load', `require('./forgotten')`, [OLD, OLD, OLD, OLD]],
+  ['throws while it starts', `setTimeout(() => { throw 'a fault' })`, [NEW, NEW, OLD, OLD]],
+  ['ends itself', 'process.exit()', [NEW, NEW, OLD, OLD]],
+  ['shows a dead page until it is closed', 'setTimeout(process.exit, 50)', [NEW, NEW, OLD, OLD]],
+  ['ends itself after its home page has called', tells('called'), [NEW, NEW, OLD, OLD]],
+  ['is closed before home is there', tells('excused'), [NEW, NEW, NEW, NEW]],
+  // The version before gets home.
+  ['finds no home', tells('no home'), [NEW, NEW, OLD, NEW, NEW, OLD, OLD, OLD]],
+  ['is killed each time', `process.kill(process.pid, 'SIGKILL')`, [NEW, NEW, OLD, NEW, NEW, OLD, OLD, OLD]],
 ])('a next version that %s', { timeout: 20_000 * PATIENCE }, async (_what, ends, expected) => {
   rmSync(env.LOCALAPPDATA, { recursive: true, force: true });
   expect(await start()).toBe(OLD);
   await putInPlace(clientOf(3, ends));
-  expect(await starts(5)).toEqual(expected);
+  expect(await starts(expected.length)).toEqual(expected);
   // The version before is the last that was good, not the last one.
   await putInPlace(clientOf(4, `require('./forgotten')`));
   expect(await start()).toBe(ends === GOOD_START ? NEW : OLD);
   await putInPlace(clientOf(5));
   expect(await start()).toBe('5 5');
+});
+
+test('a service that is down takes the new version from nobody', async () => {
+  rmSync(env.LOCALAPPDATA, { recursive: true, force: true });
+  const whileUp = (outcome: string) => `if (process.env.IS_DOWN) ${tells('no home')} else ${outcome}`;
+  await putInPlace(clientOf(6, whileUp(GOOD_START)));
+  expect(await start()).toBe('6 6');
+  await putInPlace(clientOf(7, whileUp(GOOD_START)));
+  env.IS_DOWN = '1';
+  expect(await starts(7)).toEqual(['7 7', '7 7', '6 6', '7 7', '7 7', '6 6', '7 7']);
+  delete env.IS_DOWN;
+  expect(await starts(4)).toEqual(['7 7', '7 7', '7 7', '7 7']);
 });
 
 test('an installer gives the version that it brings another chance', async () => {

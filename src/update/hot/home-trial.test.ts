@@ -32,7 +32,7 @@ test('a student who closes the client says nothing against it, unless its page w
 test.each<[page: string, url: string, outcome: Outcome]>([
   ['the home page', 'https://service/student/home?os=stuwin', 'called'],
   ['the one without a network', `${runtimeConfig.appOfflineMainHome}#/nologin`, 'called'],
-  ['the one for a service that can not be had', renderProtocol.programError, 'excused'],
+  ['the one for a service that can not be had', renderProtocol.programError, 'no home'],
 ])('a new version whose page has called: %s', (_page, url, outcome) => {
   hearTrialCall({ url } as Page);
   expect(told).toEqual([outcome]);

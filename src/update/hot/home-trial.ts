@@ -18,10 +18,10 @@ let homePage: 'expected' | 'silent' | 'called' = 'expected';
 /** Called once, when the home window is there. */
 export function startHomeTrial(window: Window | undefined): void {
   const reason = process.env.VELMORA_WAY_BACK;
-  if (reason) HotUpdateLog.error('the version before runs instead of the newer one, since', reason);
+  if (reason) HotUpdateLog.error('the version before runs instead of the newer one:', reason);
   // It was good at an earlier start, and needs none to go back to.
-  if (!isOnTrial()) inBackground('older programs', removeOlder(PROJECT_PATH));
-  else if (window) haveCall(window.page);
+  else if (!isOnTrial()) inBackground('older programs', removeOlder(PROJECT_PATH));
+  if (isOnTrial() && window) haveCall(window.page);
 }
 
 function haveCall(page: Page): void {
@@ -41,7 +41,7 @@ function noteSilence(): void {
 /** The client's page for a home page that can't be had shows that the client works, not that it finds its service. */
 export function hearTrialCall({ url }: Page): void {
   homePage = 'called';
-  tellTrial(isErrorPage(url) ? 'excused' : 'called');
+  tellTrial(isErrorPage(url) ? 'no home' : 'called');
 }
 
 /** The student has closed the client. */
