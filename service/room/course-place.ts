@@ -7,6 +7,16 @@ const { Bootstrap, Update, Close } = ContainerSignalType;
 
 /** The student has to answer the room first. */
 export const isRoomAsking = ref(false);
+/** Then the room is clear where the lesson lies below it: a child who sees an empty board believes it lost. */
+export const isLessonBelow = ref(false);
+
+export async function viewNames(manager: RoomClient['bvManager']): Promise<string[]> {
+  const { data } = (await manager.getBrowserViews()) as { data?: Map<number, string> };
+  return [...(data?.values() ?? [])];
+}
+
+/** The other views are this page's own and overlays. */
+export const isCourseware = (view: string): boolean => !/^(room|helpCenter|COMMON_UI)/.test(view);
 
 /** Courseware runs in views of its own, which lie on the board for as long as they are open. */
 export function useCoursePlace(
@@ -18,10 +28,11 @@ export function useCoursePlace(
   const place = (name: string) => {
     const board = findBoard();
     if (!board) return;
-    const { x, y } = board.getBoundingClientRect();
-    // Inside the board's wooden frame.
-    const { clientLeft, clientTop, clientWidth: width, clientHeight: height } = board;
-    const bounding = { x: Math.round(x + clientLeft), y: Math.round(y + clientTop), width, height };
+    const { left, top, right, bottom } = board.getBoundingClientRect();
+    // Inside the board's wooden frame; no line of the board is seen between them where pixels are broken.
+    const frame = board.clientLeft;
+    const [x, y] = [Math.floor(left + frame), Math.floor(top + frame)];
+    const bounding = { x, y, width: Math.ceil(right - frame) - x, height: Math.ceil(bottom - frame) - y };
     void client?.bvManager.updateBrowserView({ name, bounding });
   };
 

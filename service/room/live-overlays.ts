@@ -10,6 +10,7 @@ import type { PageDialogOptions } from '../../src/bridge/page/room/native-ui';
 import type { OverlaySignal } from '../class/overlay-signals';
 import { ask } from '../home/service';
 import type { RoomFacts } from '../room-facts';
+import { isCourseware, viewNames } from './course-place';
 import type { RoomClient } from './hosts';
 
 const ON = 1;
@@ -81,8 +82,7 @@ export function useLiveOverlays(
 
   /** The courseware lies in views of its own. */
   async function reloadCourseware(): Promise<void> {
-    const { data } = (await bvManager.getBrowserViews()) as { data?: Map<number, string> };
-    const courseware = [...(data?.values() ?? [])].filter(name => !/^(room|helpCenter|COMMON_UI)/.test(name));
+    const courseware = (await viewNames(bvManager)).filter(isCourseware);
     for (const name of courseware) void bvManager.executeJavaScript({ name, code: 'location.reload()' });
     overlays.toast('课件已经刷新');
   }
