@@ -12,7 +12,7 @@ export const HybridStatus = {
 // biome-ignore lint/suspicious/noExplicitAny: with "unknown" an author's own interfaces would be refused
 export type Data = Record<string, any>;
 
-/** Gets the reply. One with `remove` may get more than one, and that says when the name it is called by goes. */
+/** A handler gets the reply. One with `remove` may be called many times; `remove` decides when its page global is deleted. */
 export interface Handler {
   // biome-ignore lint/suspicious/noExplicitAny: every action has its own reply
   (reply: any, ...more: any[]): unknown;

@@ -2,13 +2,14 @@
 import { type Data, type Handler, readCall } from '../native/reply';
 import { createClassNames, type WindowOptions } from './class-names';
 import type { Core } from './core';
-import type { Edition, Shared, WindowLook } from './edition';
-import { type Answer, heardBy, judge, type Outcome, settling } from './result';
+import type { Edition, Shared, WindowButtons, WindowLook } from './edition';
+import { type Answer, judge, type Outcome, outcomeOf } from './result';
 
-export interface WindowConfig extends Data {
-  shareCallBack?: Handler;
-  dialogCallback?: Handler;
-}
+export type WindowConfig = WindowLook &
+  WindowButtons & {
+    shareCallBack?: Handler;
+    dialogCallback?: Handler;
+  };
 
 export function createActions(edition: Edition, core: Core) {
   const { call, jsBridgeInfo, postMessageHybrid } = core;
@@ -25,7 +26,7 @@ export function createActions(edition: Edition, core: Core) {
   const hear = (action: string) => (answer?: Handler) => call(action, undefined, answer);
 
   const openWindow = act<WindowLook & WindowOptions>('core_openWindow', classNames.ofWindow);
-  const openUrl = act<WindowOptions>('core_openUrl', classNames.ofAddress);
+  const openUrl = act<WindowOptions & { pageKey?: string }>('core_openUrl', classNames.ofAddress);
   const goBack = act<Data & { backWindow?: number }>('core_exit', options => ({ backWindow: 0, ...options }));
   const share = act<Shared>('core_share');
   const login = act('core_login');
@@ -35,8 +36,7 @@ export function createActions(edition: Edition, core: Core) {
   /** The handlers hear of the window's buttons, for as long as the page is there. */
   function windowConfig(...given: [options?: WindowConfig | Handler, answer?: Handler]) {
     const [{ shareCallBack, dialogCallback = leaveWindow, ...options } = {}, answer] = readCall(...given);
-    const result = new Promise<Outcome['value']>((resolve, reject) => {
-      const settle = settling(resolve, reject, answer);
+    return outcomeOf(answer, settle => {
       const hearWindow: Handler = (reply: Answer) => {
         const { data } = reply ?? {};
         const button = buttonOf(data);
@@ -48,7 +48,6 @@ export function createActions(edition: Edition, core: Core) {
       hearWindow.remove = () => {};
       postMessageHybrid('core_windowConfig', options, hearWindow);
     });
-    return heardBy(answer, result);
   }
 
   /** What the question before leaving does in the older edition, where the page says nothing else. */
@@ -64,9 +63,7 @@ export function createActions(edition: Edition, core: Core) {
     const [options, answer] = readCall(...given);
     const canPay = !edition.checksPayment || (jsBridgeInfo.jsBridge_vcnum ?? 0) >= 210;
     if (canPay) return call('core_FIRE', options, answer);
-    const refusal = { code: 404, errcode: 404 };
-    answer?.(refusal);
-    return heardBy(answer, Promise.reject(refusal));
+    return outcomeOf(answer, settle => settle({ isGood: false, value: { code: 404, errcode: 404 } }));
   }
 
   return {

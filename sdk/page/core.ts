@@ -5,7 +5,7 @@ import { askParent } from '../native/parent-relay';
 import { type Data, type Handler, readCall, type Transport } from '../native/reply';
 import type { Edition } from './edition';
 import { appPostBox, isOldAndroid, readBridgeInfo } from './environment';
-import { type Answer, heardBy, judge, type Outcome, type Result, settling } from './result';
+import { type Answer, judge, outcomeOf, type Result } from './result';
 
 /** The page global by which apps answer; copies of this SDK on one page may share it. */
 interface JsBridge {
@@ -92,8 +92,7 @@ export function createCore(edition: Edition) {
     const isCore = action.startsWith('core_');
     const [params, answer] = readCall(...given);
     let key: string | undefined;
-    const result = new Promise<Outcome['value']>((resolve, reject) => {
-      const settle = settling(resolve, reject, answer);
+    const result = outcomeOf(answer, settle => {
       const hear = sameLife(answer, reply => settle(isCore ? judge(reply) : { isGood: true, value: reply }));
       try {
         if (isCore) key = postMessageHybrid(action, params, hear);
@@ -102,7 +101,7 @@ export function createCore(edition: Edition) {
         settle({ isGood: false, value: error });
       }
     });
-    return Object.assign(heardBy(answer, result), {
+    return Object.assign(result, {
       _action_name: action,
       _action_params: params,
       _action_callback: answer,
@@ -126,10 +125,10 @@ const param = (message: object): string => {
   }
 };
 
-/** Waits for as many answers as the other one does. */
-function sameLife(other: Handler | undefined, handler: Handler): Handler {
-  if (other?.remove) handler.remove = name => other.remove?.(name);
-  return handler;
+/** Gives a wrapper the `remove` of the page's own handler, so both are called equally often. */
+function sameLife(own: Handler | undefined, wrapper: Handler): Handler {
+  if (own?.remove) wrapper.remove = name => own.remove?.(name);
+  return wrapper;
 }
 
 function chooseTransport(edition: Edition, trace: (text: string) => void): Transport {

@@ -28,17 +28,21 @@ export function judge(answer: Answer | undefined): Outcome {
   return { isGood: !isMissing && !isRefused, value: withKey(data, answer?.__callbackKey__) };
 }
 
-/** Settles a promise, and tells whoever gave an answer function. */
-export const settling =
-  (resolve: (value: Outcome['value']) => void, reject: (value: Outcome['value']) => void, answer?: Handler) =>
-  ({ isGood, value }: Outcome): void => {
-    if (isGood) resolve(value);
-    else reject(value);
-    answer?.(value);
-  };
-
-/** Who has an answer function needn't look at the result too: a failure that it heard of is no error of the page. */
-export function heardBy<Of extends Promise<unknown>>(answer: Handler | undefined, result: Of): Of {
+/**
+ * The promise of an action, which `ask` settles. The page's answer function hears the same, as often as `ask` tells it; a
+ * failure that it heard of is no error of the page, so nobody has to look at the promise too.
+ */
+export function outcomeOf(
+  answer: Handler | undefined,
+  ask: (settle: (outcome: Outcome) => void) => void,
+): Promise<Outcome['value']> {
+  const result = new Promise<Outcome['value']>((resolve, reject) =>
+    ask(({ isGood, value }) => {
+      if (isGood) resolve(value);
+      else reject(value);
+      answer?.(value);
+    }),
+  );
   if (answer) result.catch(() => {});
   return result;
 }

@@ -4,7 +4,7 @@ import type { Edition } from './edition';
 import { type Answer, judge } from './result';
 
 export interface SoundRequest {
-  data?: Data & { srcName?: string; url?: string };
+  data?: Data & Partial<typeof DEFAULTS> & { srcName?: string };
   success?: Handler;
   error?: Handler;
   complete?: Handler;
