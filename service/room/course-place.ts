@@ -29,10 +29,10 @@ export function useCoursePlace(
     const board = findBoard();
     if (!board) return;
     const { left, top, right, bottom } = board.getBoundingClientRect();
-    // Inside the board's wooden frame; no line of the board is seen between them where pixels are broken.
-    const frame = board.clientLeft;
-    const [x, y] = [Math.floor(left + frame), Math.floor(top + frame)];
-    const bounding = { x, y, width: Math.ceil(right - frame) - x, height: Math.ceil(bottom - frame) - y };
+    // Inside the board's wooden frame, and a little over it: else some zooms leave a line of the board between them.
+    const frame = board.clientLeft - 1;
+    const [x, y] = [Math.round(left + frame), Math.round(top + frame)];
+    const bounding = { x, y, width: Math.round(right - frame) - x, height: Math.round(bottom - frame) - y };
     void client?.bvManager.updateBrowserView({ name, bounding });
   };
 
