@@ -4,7 +4,9 @@ import { inBackground } from '../src/base/log/background';
 import { APPInitLog } from '../src/base/log/logger';
 import { withinLimit } from '../src/base/log/within-limit';
 import { appState, STATE } from '../src/base/store/state-hub';
+import { runtimeConfig } from '../src/config';
 import { switchTest } from '../src/devtools/environment/switch-test';
+import { perfAnalysisManager } from '../src/devtools/performance/perf-log';
 import { windowAdapter } from '../src/home';
 import { home } from '../src/home/home-entry';
 import { crashReport } from '../src/monitoring/reports/crash-report';
@@ -80,6 +82,7 @@ const STEPS: readonly Step[] = [
     grayControl.whenReady().then(() => localLoadManager.init()),
   ),
   start('process information', () => systemAdapter.show()),
+  start('performance analysis', () => runtimeConfig.collect_perf && perfAnalysisManager.start()),
   start('old installer', removeOldInstaller),
   start('start report', () => performanceInstance.metricsReport({ hi: 5 })),
   start('performance points', () => apmTool._bootstrap().finally(() => apmTool._log2APM({ perf_apptag: 1 }))),

@@ -7,14 +7,13 @@ import { appManager, connectClassroom, EV2AppInit, roomManager } from '../src/cl
 import { comingLessons } from '../src/courseware/coming-lessons';
 import { ActionWindow } from '../src/devtools/action-test/action-window';
 import { DebugWindow } from '../src/devtools/debug/debug-window';
-import { perfAnalysisManager } from '../src/devtools/performance/perf-log';
 import { connectDownloads } from '../src/downloads/neighbours';
-import { bwManager, connectHomeWindow, windowAdapter } from '../src/home';
+import { connectHomeWindow, windowAdapter } from '../src/home';
 import { startDownloadedLessons } from '../src/home/downloaded-lessons';
 import { apmTool } from '../src/monitoring/senders/apm';
-import { systemAdapter } from '../src/monitoring/system/system';
 import { cdnRetryService } from '../src/network';
-import { checkUpdate } from '../src/update';
+import { updateFlow } from '../src/update/flow';
+import type { UpdateEvent } from '../src/vocabulary';
 import type { SignInServices } from './core-listeners';
 
 export const signInServices: SignInServices = {
@@ -29,6 +28,10 @@ connectBase({
 
 connectDownloads({ cdn: cdnRetryService });
 
+const checkUpdate = (event: UpdateEvent) => updateFlow.checkUpdate(event);
+const action = new ActionWindow(isolatedInit);
+const debug = new DebugWindow(() => action.bootstrap());
+
 connectHomeWindow({
   // Before the home page can call: its calls have somebody to answer them.
   startPageActions() {
@@ -36,13 +39,9 @@ connectHomeWindow({
     else ipcInit();
     startDownloadedLessons();
   },
+  startTools: () => debug.bootstrap(),
   classroomReady: () => EV2AppInit.setup(),
   checkUpdate,
 });
 
 connectClassroom({ pageChannels: v2ActionManager, serveOlderPages: ipcInit, checkUpdate });
-
-const action = new ActionWindow(isolatedInit);
-const debug = new DebugWindow(() => action.bootstrap());
-Object.assign(bwManager.window, { action, debug });
-systemAdapter.startAnalysis = () => perfAnalysisManager.start();

@@ -172,7 +172,7 @@ export class qelStats {
     statsConsole.log('wait Native Cbk');
     this.stop();
     const answer = this.sm.platform.native.canLogWithApp();
-    void within(Math.min(limit, LONGEST_WAIT), answer, false).then(() => this.start());
+    void within(answer, Math.min(limit, LONGEST_WAIT), false).then(() => this.start());
   }
 
   private identify(field: 'i' | 'paid', key: 'cuid' | 'uid', id: string | number, isStored: boolean): void {

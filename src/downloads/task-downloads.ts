@@ -80,7 +80,7 @@ export class CoreDownloader {
     this.job.stop();
   }
 
-  /** One that has ended stays so, or its address could never be asked for again. */
+  /** A download that has ended can't be paused: its address would count as busy for ever. */
   pause(): void {
     if (this.state !== 'downloading') return;
     this.state = 'paused';

@@ -3,21 +3,13 @@ import { renderProtocol } from '../config';
 import { grayControl } from '../settings/gray-control';
 import type { Window } from '../shell/types';
 import { OSKAL_KEY } from '../vocabulary';
-import { globalBwController, type LaunchWindow, launchWindow } from '../windows/launch-window';
-import type { WindowController } from '../windows/window-controller';
+import { globalBwController, launchWindow } from '../windows/launch-window';
 import type { HomePageList } from './home-address';
 import { BeforeClassWindow } from './home-window';
-
-/** The named windows. Those of later layers are put in by `app`. */
-export interface NamedWindows {
-  launch: LaunchWindow;
-  beforeClass: BeforeClassWindow;
-  debug?: WindowController & { bootstrap(): void };
-  action?: WindowController & { bootstrap(): void };
-}
+import { neighbours } from './neighbours';
 
 export class BwManager {
-  readonly window: NamedWindows = { launch: launchWindow, beforeClass: new BeforeClassWindow() };
+  readonly window = { launch: launchWindow, beforeClass: new BeforeClassWindow() };
 
   launch(): void {
     this.window.launch.bootstrap();
@@ -25,7 +17,6 @@ export class BwManager {
 
   beforeClass(): void {
     this.window.beforeClass.bootstrap();
-    this.window.debug?.bootstrap();
   }
 }
 
@@ -68,13 +59,13 @@ export class WindowAdapter {
   }
 
   beforeClassWindow(): void {
-    if (!this.bwManager) {
+    if (this.bwManager) {
+      BwManagerLog.info('[新窗口管理]: 课前窗口');
+      bwManager.beforeClass();
+    } else {
       this.home.bootstrap();
-      bwManager.window.debug?.bootstrap();
-      return;
     }
-    BwManagerLog.info('[新窗口管理]: 课前窗口');
-    bwManager.beforeClass();
+    neighbours.startTools();
   }
 
   beforeClassSecondInstance(argv: readonly string[]): void {

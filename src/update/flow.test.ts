@@ -9,6 +9,7 @@ import { appState, STATE } from '../base/store/state-hub';
 import { runtimeConfig, studentAppConfig } from '../config';
 import { heavyWork } from '../downloads/heavy-work';
 import { bwManager, type WindowGeneration, windowAdapter } from '../home';
+import { BeforeClassWindow } from '../home/home-window';
 import { tracingInstance } from '../monitoring/senders/tracing';
 import { IAppGlobalEventEnumV2 } from '../vocabulary';
 import { UpdateFlow } from './flow';
@@ -65,7 +66,7 @@ beforeEach(() => {
   home = new FakeWindow();
   bwManager.window.beforeClass.BW = home;
   vi.spyOn(windowAdapter, 'home', 'get').mockReturnValue(bwManager.window.beforeClass);
-  flow = new UpdateFlow('new');
+  flow = new UpdateFlow();
 });
 
 const offer = () => made.windows.at(-1);
@@ -153,7 +154,9 @@ test.each<[WindowGeneration, number, boolean]>([
   ['new', 0, false],
   ['old', 1, true],
 ])('who goes to class while the sign-in asks: %s windows', async (generation, answer, opens) => {
-  flow = new UpdateFlow(generation);
+  const window = new BeforeClassWindow(generation);
+  window.BW = home;
+  vi.spyOn(windowAdapter, 'home', 'get').mockReturnValue(window);
   updates.checkFault = {
     delay: 100,
     body: { data: { match: '1', updateInfo: { url: service.origin, vc: 1 } } },

@@ -12,7 +12,7 @@ import { appState, STATE } from '../base/store/state-hub';
 import { isMac } from '../base/tools/environment';
 import { messageOf } from '../base/tools/failures';
 import { isObject } from '../base/tools/type-guards';
-import { type WindowGeneration, windowAdapter } from '../home';
+import { windowAdapter } from '../home';
 import { apmTool } from '../monitoring/senders/apm';
 import { serve } from '../network/serve-channels';
 import { application, messages } from '../shell';
@@ -57,13 +57,9 @@ interface Offer {
  * home window, fetches and opens it. Whatever fails on the way is said in that window.
  */
 export class UpdateFlow {
-  private readonly window: UpdateWindow;
+  private readonly window = new UpdateWindow();
   private stage: Stage = { at: 'rest' };
   private offers = 0;
-
-  constructor(private readonly generation: WindowGeneration) {
-    this.window = new UpdateWindow(generation);
-  }
 
   /** The rest of the client asks the state hub. */
   private enter(stage: Stage): void {
@@ -83,7 +79,7 @@ export class UpdateFlow {
     if (stage.at === 'checking') {
       AppUpgradeLog.info('[版本更新]：APP 升级检测中');
       // With the older windows nobody passes before the answer is there.
-      if (this.generation === 'old') return stage.answer;
+      if (windowAdapter.home.generation === 'old') return stage.answer;
       stage.isTooLate ||= event.trigger === IAppGlobalEventEnumV2.APP_BEFORE_CLASSENTER;
       return { IS_UPDATE: 0 };
     }
@@ -208,7 +204,7 @@ export class UpdateFlow {
     this.goOn('installing');
     trackUpgrade(UpgradeResult.DOWNLOADED);
     // The service expects it twice from the older windows.
-    if (this.generation === 'old') trackUpgrade(UpgradeResult.DOWNLOADED);
+    if (windowAdapter.home.generation === 'old') trackUpgrade(UpgradeResult.DOWNLOADED);
     this.window.tell('UPDATE_COMPLETED');
     if (!(await core.openPKG(installerFile.path))) return this.fail('installer', '取消安装更新包');
     AppUpgradeLog.info('[版本更新] 打开安装文件成功, 地址: ', installerFile.path);
@@ -221,6 +217,8 @@ export class UpdateFlow {
     }
   }
 }
+
+export const updateFlow = new UpdateFlow();
 
 /** Whether the student has seen this offer so often that his browser had better fetch the installer. */
 function checkManualDownload({ vc }: UpdateInfo): boolean {

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { renderProtocol, runtimeConfig, STATIC_PATH } from '../config';
-import type { WindowGeneration } from '../home';
+import { windowAdapter } from '../home';
 import type { Told } from '../vocabulary/contracts/channel';
 import type { UpdatePushes } from '../vocabulary/contracts/update';
 import { bridgeScript } from '../windows/bridge-scripts';
@@ -30,13 +30,17 @@ const GENERATIONS = {
 
 /** Closing it ends the client: the home window is hidden meanwhile. */
 export class UpdateWindow extends WindowController {
-  constructor(readonly generation: WindowGeneration) {
+  constructor() {
     super('update');
+  }
+
+  private get look() {
+    return GENERATIONS[windowAdapter.home.generation];
   }
 
   /** `onLost` is called when its page can't be shown, or not any more. */
   open(onLost: () => void): void {
-    const { title, page, settings } = GENERATIONS[this.generation];
+    const { title, page, settings } = this.look;
     const window = this._create({ ...SIZE, title, icon: join(STATIC_PATH, icon) }, settings);
     window.page.on('did-finish-load', () => {
       window.show();
@@ -56,6 +60,6 @@ export class UpdateWindow extends WindowController {
   }
 
   override apmReport(fields: Record<string, unknown>): void {
-    super.apmReport({ name: GENERATIONS[this.generation].reportedAs, ...fields });
+    super.apmReport({ name: this.look.reportedAs, ...fields });
   }
 }

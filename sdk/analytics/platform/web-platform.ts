@@ -78,7 +78,7 @@ export class WebPlatform {
   private async askForMasking(env?: StatsEnv): Promise<boolean> {
     const url = configurationFile(this.getStore('ruleDomain') ?? '', 'EncodeSwitch', env);
     const answer = this.request({ url }).catch(error => console.error('get switch error', error));
-    const said = await Promise.race([leaving(), within<unknown>(SWITCH_LIMIT, answer, undefined)]);
+    const said = await Promise.race([leaving(), within<unknown>(answer, SWITCH_LIMIT, undefined)]);
     const state = isRecord(said) ? Number(said.state ?? 0) : 0;
     statsConsole.log('state: ', state);
     return state !== 0;

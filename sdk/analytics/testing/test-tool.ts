@@ -43,7 +43,7 @@ export class QaTestTool {
   async init(): Promise<void> {
     const { native } = this.core.platform;
     if (!getQueryString('connectCode')) this.leaveOpenRun();
-    const isInApp = await within(NATIVE_LIMIT, native.canLogWithApp(), false);
+    const isInApp = await within(native.canLogWithApp(), NATIVE_LIMIT, false);
     statsConsole.log('自动化测试工具初始化');
     statsConsole.log(isInApp ? '当前是端内环境' : '当前是端外环境');
     const code = isInApp ? await this.codeOfApp() : this.codeOfAddress();
@@ -71,7 +71,7 @@ export class QaTestTool {
         data: { cuid: this.curCuid, zpid: this.core.config.zpID },
       })
       .catch(error => statsConsole.error('network error', error));
-    const answer = await within<unknown>(PLATFORM_LIMIT, asked, undefined);
+    const answer = await within<unknown>(asked, PLATFORM_LIMIT, undefined);
     if (!isRecord(answer) || answer.errNo !== 0) {
       const { errStr = 'network error' } = isRecord(answer) ? answer : {};
       // What was changed for the run would otherwise stay.

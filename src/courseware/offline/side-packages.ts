@@ -10,6 +10,7 @@ import { APP_USER_LOCAL_TEMP_PATH } from '../../config';
 import { Downloader } from '../../downloads/downloader';
 import { unpackPackage, withPackage } from '../../downloads/package-store';
 import { rm } from '../../shell/tools/held-files';
+import { within } from '../../shell/tools/time-limit';
 import { type SidePackage, sourceNameNoMap, sourceTypeConfig } from '../../vocabulary';
 import { parsed } from '../../vocabulary/parsed';
 
@@ -25,24 +26,26 @@ interface Place {
 }
 
 /** The parsed `pc.json`; an empty record when it can't be read, null when the package can't be had. */
-export function justDownloadUIConfig(side: Partial<SidePackage>): Promise<object | null> {
-  return within(LIMITS[UI_CONFIG], null, async () => {
-    const place = placeOf(side, UI_CONFIG);
-    const read = () => readRecord(join(place.folder, 'pc.json'));
-    const known = await read();
-    if (known) return known;
-    await bring(place);
-    return (await read()) ?? {};
-  });
+export const justDownloadUIConfig = (side: Partial<SidePackage>): Promise<object | null> =>
+  inTime(uiConfigOf(side), LIMITS[UI_CONFIG], null);
+
+async function uiConfigOf(side: Partial<SidePackage>): Promise<object> {
+  const place = placeOf(side, UI_CONFIG);
+  const read = () => readRecord(join(place.folder, 'pc.json'));
+  const known = await read();
+  if (known) return known;
+  await bring(place);
+  return (await read()) ?? {};
 }
 
 /** The folder of the unpacked theme; empty when it can't be had. */
-export function justDownloadUITheme(side: Partial<SidePackage>): Promise<{ path: string }> {
-  return within(LIMITS[THEME_ROOM], { path: '' }, async () => {
-    const place = placeOf(side, THEME_ROOM);
-    if (existenceKind(place.folder) !== 'dir') await bring(place);
-    return { path: place.folder };
-  });
+export const justDownloadUITheme = (side: Partial<SidePackage>): Promise<{ path: string }> =>
+  inTime(themeOf(side), LIMITS[THEME_ROOM], { path: '' });
+
+async function themeOf(side: Partial<SidePackage>): Promise<{ path: string }> {
+  const place = placeOf(side, THEME_ROOM);
+  if (existenceKind(place.folder) !== 'dir') await bring(place);
+  return { path: place.folder };
 }
 
 function placeOf({ sourceType, digest, url, cdnUrlList }: Partial<SidePackage>, kind: number): Place {
@@ -91,17 +94,10 @@ async function readRecord(file: string): Promise<object | undefined> {
 }
 
 /** What arrives too late is there the next time. */
-async function within<Answer>(
-  limit: number,
-  otherwise: Answer,
-  work: () => Promise<Answer>,
-): Promise<Answer> {
-  const late = new Promise<Answer>(resolve => {
-    setTimeout(resolve, limit, otherwise).unref();
-  });
-  const found = work().catch(error => {
+async function inTime<Answer>(work: Promise<Answer>, limit: number, otherwise: Answer): Promise<Answer> {
+  const found = work.catch(error => {
     OfflineLog.error('download uiconfig failed ', messageOf(error));
-    return otherwise;
+    return null;
   });
-  return Promise.race([found, late]);
+  return (await within(found, limit)) ?? otherwise;
 }

@@ -35,8 +35,6 @@ export class SystemAdapter {
   private nativeSystemEnabled: boolean | undefined;
   private nativeCollector: SystemInfoService | undefined;
   private readonly libraryCollector = new SYSInfo();
-  /** The developers' performance analysis, which `app` hands in. */
-  startAnalysis: () => void = () => {};
 
   /** Collects what is known at once; the rest follows by itself. */
   async bootstrap(): Promise<void> {
@@ -52,7 +50,6 @@ export class SystemAdapter {
 
   async show(): Promise<void> {
     startMemoryLog();
-    if (runtimeConfig.collect_perf) this.startAnalysis();
   }
 
   checkNetWork(): Promise<boolean> {

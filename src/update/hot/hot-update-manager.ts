@@ -98,7 +98,7 @@ export class HotUpdateManager {
     await this.checkVc();
   }
 
-  /** Its result goes first: it calls a success what never comes. */
+  /** `result.json` is deleted first. Left alone, it would report an update as done that was never put in place. */
   private async removeStaged(): Promise<void> {
     const { staged, result } = this.files;
     if (!existsSync(staged)) return;
