@@ -1,4 +1,5 @@
 import type { IpcRenderUIDialogEvent } from '../../src/vocabulary/channels';
+import type { DacetHost } from './dacet-client';
 
 /** The host objects that the bridge scripts put into the client's own pages, as far as these pages use them. */
 export interface QCefClient {
@@ -13,10 +14,7 @@ interface HostObjects {
     appConfig?: { appName?: string; appTitle?: string };
     invokeMethod?: { errorRefresh(): void };
   };
-  DacetClient?: {
-    invokeMethod(name: string, ...args: unknown[]): void;
-    BeforeClassBvManager?: { closeBV(): void };
-  };
+  DacetClient?: Pick<DacetHost, 'invokeMethod'> & { BeforeClassBvManager?: { closeBV(): void } };
   UIChannel?: {
     dialogEvent(button: IpcRenderUIDialogEvent): void;
     dialogEvents: typeof IpcRenderUIDialogEvent;

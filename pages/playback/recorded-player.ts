@@ -1,5 +1,5 @@
 /** The page's way to the player of recordings. */
-import type { DacetClientApi } from '../../src/bridge/page/api';
+import type { DacetHost } from '../kit/dacet-client';
 import { FRAME } from './plug-ins/film-picture';
 import type { createNaClModule, PlugInElement } from './plug-ins/plug-in';
 
@@ -37,7 +37,7 @@ export interface Start {
 
 interface Needs {
   embed: typeof createNaClModule;
-  host: Pick<DacetClientApi, 'invokeMethod'>;
+  host: Pick<DacetHost, 'invokeMethod'>;
   /** Tells how long the student has been watching. */
   heartbeat: { send(): void; stop(): void };
   screenConfig: { screenSwitch: 0 | 1; avatarWidth?: number; avatarHeight?: number };

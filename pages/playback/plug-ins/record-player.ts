@@ -1,7 +1,7 @@
 /** Plays a recording in the page. On the page with a teacher's place, one player fills two elements. */
-import type { DacetClientApi } from '../../../src/bridge/page/api';
 import { pictureOf } from '../../../src/bridge/page/media/frame-picture';
 import { PlayerEngine, PlayerStatus } from '../../../src/bridge/page/media/player-engine';
+import type { DacetHost } from '../../kit/dacet-client';
 import { copyPart, type Part, showVideo, WHOLE } from './film-picture';
 import type { PlugIn, Tell } from './plug-in';
 
@@ -130,7 +130,7 @@ function startPlayer(
 }
 
 function savePicture(video: HTMLVideoElement, path: string, done: () => void): void {
-  const { DacetClient: client } = globalThis as unknown as { DacetClient: DacetClientApi };
+  const { DacetClient: client } = globalThis as unknown as { DacetClient: DacetHost };
   const hear = ({ isSaveSuccess, errMsg }: { isSaveSuccess: boolean; errMsg: string }) => {
     client.removeEventListener('RetSavePic', hear);
     if (isSaveSuccess) done();

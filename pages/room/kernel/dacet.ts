@@ -1,14 +1,17 @@
 /** `_dacet`: named host methods, with hooks that run before them. */
+import type { EV2Client } from '../../../src/bridge/page/room/ev2-client';
+
 type Hook = () => void;
 type HostMethod = (args: unknown) => Promise<unknown>;
+type Name = keyof EV2Client['invokeMethod'];
 
 export class Dacet {
-  private readonly hooks = new Map<string, Hook[]>();
+  private readonly hooks = new Map<Name, Hook[]>();
 
   constructor(private readonly host: { invokeMethod: object }) {}
 
   /** A failure is logged and goes no further. */
-  invokeMethod = (name: string, args?: unknown, callback?: (answer: unknown) => void): void => {
+  invokeMethod = (name: Name, args?: unknown, callback?: (answer: unknown) => void): void => {
     console.log('[dacet]', name, '开始调用');
     for (const hook of this.hooks.get(name) ?? []) hook();
     console.log('[dacet]', name, '调用');
@@ -16,7 +19,7 @@ export class Dacet {
   };
 
   /** Answers the function that takes the hook away. */
-  addInvokeHook = (name: string, hook: Hook, first = false): (() => void) => {
+  addInvokeHook = (name: Name, hook: Hook, first = false): (() => void) => {
     const others = this.hooks.get(name) ?? [];
     this.hooks.set(name, first ? [hook, ...others] : [...others, hook]);
     return () =>
@@ -26,7 +29,7 @@ export class Dacet {
       );
   };
 
-  private async call(name: string, args: unknown): Promise<unknown> {
+  private async call(name: Name, args: unknown): Promise<unknown> {
     const methods = this.host.invokeMethod as Record<string, HostMethod>;
     return methods[name]!(args);
   }

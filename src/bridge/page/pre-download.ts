@@ -1,10 +1,14 @@
 import type { PagePort } from '../../shell/page';
+import type { preDownloadMessages } from '../../vocabulary/contracts/first-generation';
 import { OSKAL_KEY } from '../../vocabulary/switches';
 import type { PageMethods } from './page-methods';
 import type { PageStore } from './page-store';
+import { typedPort } from './typed-port';
 import { uniqueMoment } from './unique-moment';
 
 export type BridgeVersion = 'v1' | 'v2';
+type Messages = typeof preDownloadMessages;
+type Table = { [Name in keyof Messages as `${BridgeVersion}_${Name}`]: Messages[Name] };
 
 /**
  * Courseware fetched ahead of class. Both generations of the host object have these methods, each on channels of its
@@ -13,10 +17,11 @@ export type BridgeVersion = 'v1' | 'v2';
 export function injectPreDownload(
   version: BridgeVersion,
   methods: PageMethods,
-  port: Pick<PagePort, 'send' | 'on'>,
+  ownPort: PagePort,
   store: Pick<PageStore, 'get'>,
 ): void {
-  const startChannel = `${version}_startPreDownload`;
+  const port = typedPort<Table>(ownPort);
+  const startChannel = `${version}_startPreDownload` as const;
   methods.startPreDownload ??= (lectureConfig, reply) => {
     const gate = store.get(`OSKAL_CONFIG.${OSKAL_KEY.ZOZODAD_OPTIMIZE}`) as
       | { preDownload?: unknown }

@@ -1,4 +1,8 @@
 /** Courseware under test: all it finds is the way to say that it has finished a step. */
 import { port } from '../../shell/page';
+import type { containerMessages, HookReport } from '../../vocabulary/contracts/second-generation';
+import { typedPort } from '../page/typed-port';
 
-Object.assign(globalThis, { hookFinished: (report: unknown) => port.send('hookFinished', report) });
+const { send } = typedPort<typeof containerMessages>(port);
+
+Object.assign(globalThis, { hookFinished: (report: HookReport) => send('hookFinished', report) });

@@ -29,7 +29,7 @@ export class PieceFeed {
   private readonly ready = new Set<number>();
   private readonly unreadable = new Set<number>();
   private source = new MediaSource();
-  /** The one after which the next follows without a seam. */
+  /** The piece added last, if it reached its end: the next one can follow without a new offset. */
   private last: number | undefined;
   /** What the recording's clock showed, or would have shown, at the start of the film. */
   private clockAtStart = 0;
@@ -163,7 +163,7 @@ export class PieceFeed {
       this.unreadable.add(place);
       return;
     }
-    // The browser refuses a film that lacks what it was told to expect.
+    // Announced with sound, a film without it is refused by the browser.
     if (this.ready.size === 0)
       buffer.changeType(`${this.container}; ${hasSound(packets) ? CODECS : SILENT_CODECS}`);
     const clockAtStart = clockOf(packets) - start;

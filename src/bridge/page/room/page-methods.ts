@@ -33,7 +33,7 @@ export function createPageMethods(port: PagePort, host: MethodHost) {
   const methods = {
     ...createRequests(room, host.ids),
     ...createForgivingRequests(room),
-    ...createStreams(typedPort<typeof roomMessages>(port), port, host.bus),
+    ...createStreams(typedPort<typeof roomMessages>(port), room, port, host.bus),
     ...createAudioMethods({
       isMeeting: host.isMeeting,
       callH5PluginAction: (...args) => methods.callH5PluginAction(...args),

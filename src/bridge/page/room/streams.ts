@@ -1,7 +1,11 @@
 /** Page methods that are told something for as long as the page lives, and those that wait for no answer. */
 import type { PagePort } from '../../../shell/page';
 import type { NamesOf } from '../../../vocabulary/contracts/channel';
-import type { HookReport, roomMessages } from '../../../vocabulary/contracts/second-generation';
+import type {
+  HookReport,
+  roomMessages,
+  systemRequests,
+} from '../../../vocabulary/contracts/second-generation';
 import type { TypedPort } from '../typed-port';
 import { uniqueMoment } from '../unique-moment';
 import type { IpcFunc } from './event-bus';
@@ -13,6 +17,7 @@ const TO_MAIN = { targetName: 'mainProcess' };
 
 export function createStreams(
   streams: Pick<TypedPort<typeof roomMessages>, 'send' | 'on'>,
+  room: Pick<TypedPort<typeof systemRequests>, 'request'>,
   port: Pick<PagePort, 'send' | 'request' | 'on'>,
   bus: IpcFunc,
 ) {
@@ -67,12 +72,12 @@ export function createStreams(
     lectureRenderUpdate: (data: unknown) => bus.emit('RoomRenderUpdate2Main', data, TO_MAIN),
 
     hookFinished(report: HookReport): void {
-      unheard(port.request('hookFinished', report));
+      unheard(room.request('hookFinished', report));
     },
     recoverFinished(): void {
-      unheard(port.request('recoverFinished'));
+      unheard(room.request('recoverFinished'));
     },
-    // Pages call these two; the client has nothing to do with what they tell.
+    // Pages call these two; the client has nothing to do with what they tell, so their channels stand in no table.
     registerContainerConfig(config: unknown): void {
       unheard(port.request('EV2RegisterContainerConfig', config));
     },
