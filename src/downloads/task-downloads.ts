@@ -144,7 +144,10 @@ interface AddressList {
   url: readonly string[];
 }
 
-/** The same for lists of addresses. One that fails doesn't keep the others from being told. */
+/**
+ * For callers outside this repository; nothing here calls it. The same for lists of addresses: one that fails doesn't
+ * keep the others from being told.
+ */
 export class BatchTaskDownloader {
   constructor(private readonly single: SingleTaskDownloader) {}
 

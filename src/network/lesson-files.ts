@@ -80,8 +80,8 @@ function pathOf(name: string): string {
 }
 
 /**
- * Some readers know no addresses, and some take "\" for a separator on every system. Without a way back ("..") they end
- * where there is nothing; with one they could end anywhere.
+ * Some code takes an address, or a name with "\", for a plain path. Such names are refused when ".." in them could lead
+ * out.
  */
 function leadsReadersApart(name: string): boolean {
   const forms = [name, name.replaceAll('\\', '/')];

@@ -1,4 +1,7 @@
-/** File tools of the first generation: they print their failures and never pass them on. */
+/**
+ * For callers outside this repository; nothing here calls it. File tools of the first generation: they print their
+ * failures and never pass them on.
+ */
 import { createWriteStream, type WriteStream } from 'node:fs';
 import { mkdir, readdir, stat } from 'node:fs/promises';
 import { basename, dirname, extname, join, normalize } from 'node:path';

@@ -29,7 +29,10 @@ function given(path: string | readonly string[] | undefined, complaint: string):
 
 const toJSON = (data: unknown) => JSON.stringify(data) ?? 'null';
 
-/** Single files, with a log line for each step. Failures are answers, not errors, unless a method says otherwise. */
+/**
+ * For callers outside this repository; nothing here calls it. Single files, with a log line for each step. Failures are
+ * answers, not errors, unless a method says otherwise.
+ */
 export class FileHelper {
   /** Whether the file is older than `expires` milliseconds. Fails when there is none. */
   _checkCreateTime(path: string, expires: number): boolean | undefined {

@@ -31,7 +31,10 @@ export interface Inspection {
   children?: Inspection[];
 }
 
-/** Folders, with a log line for each step. Failures are answers, not errors, unless a method says otherwise. */
+/**
+ * For callers outside this repository; of all this, `_listDir` alone is called here. Folders, with a log line for each
+ * step. Failures are answers, not errors, unless a method says otherwise.
+ */
 export class FolderHelper {
   /** Fails when nothing is there. */
   _isFolder(path: string): boolean {

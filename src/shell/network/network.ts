@@ -105,11 +105,6 @@ export class ShellNetwork implements Network {
     this.reserved.set(host, handler);
   }
 
-  /** The loopback address behind an own one, for programs that know nothing of the client's schemes. */
-  addressOfBody(address: string): string {
-    return this.server.addressFor(address);
-  }
-
   allowFiles(folder: string): void {
     this.files.allow(folder);
   }
