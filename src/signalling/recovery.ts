@@ -16,11 +16,14 @@ interface SignalsAnswer {
   next_ids?: unknown[];
 }
 
-/** Without an answer everything since the beginning of the class would come once more: it is asked for so often (ms). */
-const TRIES = 8;
+/** The socket opens after the first try, and no later than this: a service that says nothing holds up no messages. */
+const HEAD_START = 3000;
 const TRY_AGAIN = 1000;
-/** Without a socket nothing else would come either, so there is more time. */
-const TRIES_WITHOUT_SOCKET = 60;
+/**
+ * Without what it fetches, everything since the beginning of the class comes once more, question after question. After so
+ * long that is better than an empty class.
+ */
+const PATIENCE = 15_000;
 
 interface SignalsQuery {
   container_ids: unknown[];
@@ -29,70 +32,86 @@ interface SignalsQuery {
   pull_id: number;
 }
 
-/** Puts a student who enters late into the class as it stands: fetches the signals of what is open just now. */
+/**
+ * Puts a student who enters late into the class as it stands: fetches the signals of what is open just now. The numbered
+ * signals wait for it, all others don't.
+ */
 export class Recovery {
   private finishLast = false;
-  private failures = 0;
-  private readonly timer: Timer;
-  private readonly limit: Timer;
+  /** Whether the last question was answered, if only by a refusal. */
+  private hasAnswer = false;
+  private readonly headStart: Timer;
+  private readonly nextTry: Timer;
+  /** Since when the service could have answered. */
+  private since = 0;
 
   constructor(
     private readonly line: Line,
     private readonly note: NoteChannel,
     private readonly who: { streamid: string; from_uid: string | number | undefined },
     clock: Clock,
+    private readonly time: () => number,
   ) {
-    this.timer = new Timer(clock);
-    this.limit = new Timer(clock);
+    this.headStart = new Timer(clock);
+    this.nextTry = new Timer(clock);
   }
 
-  /** Never fails: without it the class still goes on from here. */
+  /** Settles when the socket may open. Never fails. */
   async startRecoverLogic(): Promise<void> {
     SocketServiceLog.info('startRecoverLogic');
-    if (this.finishLast || this.line.isEnded) return;
-    const last = await this.getLastContainId();
+    this.note.isHeld = true;
+    this.since = this.time();
+    const headStart = new Promise<void>(resolve => this.headStart.start(HEAD_START, resolve));
+    await Promise.race([this.recover(), headStart]);
+    this.headStart.stop();
+  }
+
+  private async recover(): Promise<void> {
+    const found = await this.getLastSignalData();
     if (this.finishLast) return;
-    if (!last) return this.tryLater();
-    const { msg_list, max_signal_id } = last;
-    SocketServiceLog.info('getLastSignalData sig_id=', max_signal_id, ' data=', msg_list);
-    const { interact_contain_id: open } = formatMsgList(noteEntries(msg_list));
-    this.note.setLastSignalId(max_signal_id);
-    if (open.length > 0 && !(await this.restore(open, Number(max_signal_id) + 1))) return this.tryLater();
+    if (!found) return this.tryLater();
+    this.note.setLastSignalId(found.lastId);
+    if (found.signals.length > 0) this.restore(found.signals);
     SocketServiceLog.info('6信道 - 信令恢复完成');
+    this.finish();
+  }
+
+  /** The class goes on, with or without it. */
+  finish(): void {
     this.finishLast = true;
+    this.headStart.stop();
+    this.nextTry.stop();
     this.note.goOn();
   }
 
-  /** The numbered signals wait for it, all others don't. */
   private tryLater(): void {
-    this.failures += 1;
-    SocketServiceLog.info('getLastSignalData false', this.failures);
-    this.note.isHeld = true;
-    if (this.failures === 1) this.limitTries();
-    this.timer.start(TRY_AGAIN, () => inBackground('startRecoverLogic', this.startRecoverLogic()));
+    SocketServiceLog.info('getLastSignalData false');
+    // A student who comes in before his network does misses nothing by waiting for it.
+    if (this.line.enableAjax && !this.hasAnswer) this.since = this.time();
+    if (this.time() - this.since >= PATIENCE) this.finish();
+    else this.nextTry.start(TRY_AGAIN, () => inBackground('startRecoverLogic', this.recover()));
   }
 
-  /** A student who comes in before his network does has his tries when it is there. */
-  private limitTries(): void {
-    const { enableAjax: wasAway } = this.line;
-    this.limit.start(TRIES * TRY_AGAIN, () => {
-      if (this.finishLast || this.line.isEnded) return;
-      if ((wasAway || this.line.enableAjax) && this.failures < TRIES_WITHOUT_SOCKET) return this.limitTries();
-      this.finishLast = true;
-      this.note.goOn();
-    });
-  }
-
-  /** Whether all of it has come. */
-  private async restore(container_ids: unknown[], pull_id: number): Promise<boolean> {
-    SocketServiceLog.info('has interact_contain_id', container_ids);
-    const entries = await this.getSignalsByParams({ container_ids, ...this.who, pull_id });
-    if (!entries) return false;
-    SocketServiceLog.info('lastDataDetail: ', entries.map(entry => `sig_id=${entry.signal_id}`).join(','));
-    const signals = entries.flatMap(recoveredSignal).sort((a, b) => Number(a.sig_id) - Number(b.sig_id));
+  private restore(signals: ClassSignal[]): void {
     this.note.restore(signals);
     this.line.listeners.onSignalReceived(signals, { channel: SOCKET_CHANNEL.NOTE, fromAjax: true });
-    return true;
+  }
+
+  /** All of it, or nothing: half a class would stay so. */
+  private async getLastSignalData(): Promise<{ lastId: unknown; signals: ClassSignal[] } | undefined> {
+    const last = await this.getLastContainId();
+    if (!last) return undefined;
+    const { msg_list, max_signal_id: lastId } = last;
+    SocketServiceLog.info('getLastSignalData sig_id=', lastId, ' data=', msg_list);
+    const { interact_contain_id: container_ids } = formatMsgList(noteEntries(msg_list));
+    if (container_ids.length === 0) return { lastId, signals: [] };
+    SocketServiceLog.info('has interact_contain_id', container_ids);
+    const pull_id = Number(lastId) + 1;
+    const entries = await this.getSignalsByParams({ container_ids, ...this.who, pull_id });
+    if (!entries) return undefined;
+    SocketServiceLog.info('lastDataDetail: ', entries.map(entry => `sig_id=${entry.signal_id}`).join(','));
+    const signals = entries.flatMap(recoveredSignal).sort((a, b) => Number(a.sig_id) - Number(b.sig_id));
+    return { lastId, signals };
   }
 
   private async getLastContainId(): Promise<SignalsAnswer | undefined> {
@@ -126,8 +145,10 @@ export class Recovery {
 
   /** The answer's data when the service calls it a success. */
   private async ask(url: string, query: object, failure: string): Promise<SignalsAnswer | undefined> {
+    this.hasAnswer = false;
     try {
       const answer = await this.line.post(url, `data=${JSON.stringify(query)}`, AS_JSON);
+      this.hasAnswer = true;
       if (isObject(answer) && answer.errNo === 0) return (answer.data ?? {}) as SignalsAnswer;
       SocketServiceLog.error(failure, answer);
     } catch (error) {

@@ -1,6 +1,7 @@
 import os from 'node:os';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { TeacherAction } from '../../service/class/class-peer';
+import type { Faults } from '../../service/class/faults';
 import { signalNumber } from '../../service/courseware/catalogue';
 import { LESSON, ROOM, type Student, settle, WholeClass } from '../../test/support/whole-class';
 
@@ -38,11 +39,16 @@ test('attempts go to the plain, the secure, the secure address; every third fail
   expect(room.asked.filter(path => path.endsWith('/message'))).toHaveLength(2);
 });
 
-test.each([
-  ['at once', 0],
-  ['although the network fails him at first', 2500],
-  ['although he has none for a while', 15_000],
-])('a student who comes late is shown what is open, then what follows: %s', async (_how, failing) => {
+const noNetwork: Partial<Faults> = { http: 'error', late: 100, refused: true };
+
+test.each<[string, Partial<Faults>, number]>([
+  ['at once', {}, 0],
+  ['although the network fails him at first', noNetwork, 2],
+  ['although he has none for minutes', noNetwork, 150],
+  ['although requests fail for a while', { http: 'error' }, 12],
+  ['although requests are answered with nonsense', { http: 'nonsense' }, 12],
+  ['although nobody answers requests', { http: 'silent' }, 6],
+])('a student who comes late is shown what is open, then what follows: %s', async (_how, faults, failing) => {
   const send = (sig_no: number, data: object = {}) =>
     room.teacher.act({ room: ROOM, send: { sig_no, data: { ...data } } });
   send(signalNumber('pages', 'Update'), { page: 1 });
@@ -50,11 +56,15 @@ test.each([
   send(signalNumber('choice', 'Close'));
   send(signalNumber('pages', 'Update'), { page: 2 });
   send(signalNumber('drag', 'Bootstrap'), { interactId: 2 });
-  if (failing) room.teacher.act({ faults: { http: 'error', late: 100, refused: failing > 8000 } });
-  student = await room.student();
-  await room.seconds(failing / 1000, student);
+  room.teacher.act({ faults });
+  const entered = room.student();
+  await settle();
+  // Nobody waits for longer than this for a service that says nothing.
+  if (faults.http === 'silent') await room.seconds(3);
+  student = await entered;
+  await room.seconds(failing, student);
   room.teacher.act({ faults: {} });
-  if (failing) await room.seconds(2, student);
+  if (failing) await room.seconds(12, student);
   const restored = student.heard.NOTE!.map(({ sig_id, data }) => [sig_id, data]);
   expect(restored).toEqual([
     [4, '{"page":2}'],

@@ -116,7 +116,7 @@ export class SocketService implements Line {
     this.normal = new NormalChannel(this, this.versions, this.time);
     this.note = new NoteChannel(this, scsConfig.lcsChannelId, clock, this.time, counters);
     const who = { streamid: scsConfig.lcsChannelId, from_uid: uid };
-    this.recovery = new Recovery(this, this.note, who, clock);
+    this.recovery = new Recovery(this, this.note, who, clock, this.time);
     const move = (sign: LongConnSign) => this.moveTo(sign);
     this.serverSwitch = new ServerSwitch(this, parameters, clock, () => this.isDown, move);
     this.normal.readVersion();
@@ -193,6 +193,7 @@ export class SocketService implements Line {
     this.services.counters.disConnect(type);
     if (this.isEnded) return;
     this.enter({ at: 'ended' }, '长连接主动断开，原因：', type);
+    this.recovery.finish();
     this.note.stopNoteAjaxPull();
     this.serverSwitch.stop();
     this.mark('disconnectTime');
