@@ -245,7 +245,7 @@ export class MainWindow {
   send2RenderProcess(eventName: string, data: Transferable, target: BusTarget = {}): void {
     const { targetId, targetName } = typeof target === 'string' ? { targetName: target } : target;
     const one = targetId ? { targetId } : { targetName };
-    const name = targetId ? this.browserViewManager?.getNameById(targetId) : targetName;
+    const name = targetId ? this.browserViewManager?.getBrowserViewNameById(targetId) : targetName;
     const source = { targetName: name, sourceID: -1, sourceContainer: TargetType.MAINPROCESS };
     if (targetId && targetId === this.currentWindow?.page.id) {
       this.send2BWRenderProcess(eventName, data, source);

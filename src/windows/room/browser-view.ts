@@ -6,6 +6,7 @@ import { classifyAddress } from '../../network';
 import { windows } from '../../shell';
 import type { Page, ProcessGoneDetails, Rectangle, View, Window } from '../../shell/types';
 import { ContainerName, CR_TYPE, CRASH_TYPE, FlowHookId, VERSION } from '../../vocabulary';
+import type { BrowserViewInfo } from '../../vocabulary/contracts/second-generation';
 import { _isTips_, loadLocalPage } from '../address';
 import { bridgeScript, pageOptions } from '../bridge-scripts';
 import { closeMode, openMode } from '../eye-protection';
@@ -77,6 +78,12 @@ export class QELBrowserView {
   /** Whether it is in its window now; a hidden view is not. */
   get isAttached(): boolean {
     return this.window?.views.some(({ id }) => id === this.id) ?? false;
+  }
+
+  /** As pages are told of it. */
+  get info(): BrowserViewInfo {
+    const { id, name, url, bounds: bounding, zIndex, parentId } = this;
+    return { id, name, url, bounding, zIndex, parentId };
   }
 
   setName(name: string): void {

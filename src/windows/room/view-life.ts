@@ -1,0 +1,234 @@
+import { inBackground } from '../../base/log/background';
+import { BvmLog } from '../../base/log/logger';
+import { appState, STATE } from '../../base/store/state-hub';
+import { renderProtocol } from '../../config';
+import {
+  containerInstance,
+  goClassTrackingInstance,
+  performanceInstance,
+} from '../../monitoring/reports/reports';
+import type { Window } from '../../shell/types';
+import {
+  BrowserViewNameAlias,
+  BrowserViewStatus,
+  BrowserViewType,
+  ContainerFlag,
+  FlowHookId,
+  RoomType,
+} from '../../vocabulary';
+import type { BrowserViewInfo, ViewIdentifier } from '../../vocabulary/contracts/second-generation';
+import type { QELBrowserView } from './browser-view';
+import {
+  BrowserViewCreateService,
+  type BrowserViewOptions,
+  DEFAULT_EYE_MODE_CONFIG,
+  type EyeMode,
+} from './browser-view-create';
+import { type BrowserViewExtensionService, EXTENSION_STAGES } from './browser-view-extension';
+import type { BrowserViewOperationService } from './browser-view-operation';
+import type { BrowserViewPool } from './browser-view-pool';
+import { SpareOverlay } from './spare-overlay';
+
+/** What an overlay's page tells when it closes. */
+const OVERLAY_CLOSED = 'onCloseClick';
+const SPARE = 'spareOverlay';
+/** Of live classes. */
+const OVERLAY_PAGE = `${renderProtocol.commonUI_ENHANCED}/common-ui.html`;
+/** A classroom page that loads anew opens these again, and could not while the old ones have their names. */
+const OVERLAY_PAGES = [OVERLAY_PAGE, `${renderProtocol.commonUI_AI}/common-ui.html`];
+/** Overlays of these names stay in the window: such a page takes them over. */
+const LASTING_OVERLAYS = 'COMMON_UI_RESIDENT_';
+/** An overlay's page lies on the disk. When it isn't there by then, its process has died as the load began (ms). */
+const LOAD_LIMIT = 30_000;
+const isOwnOverlay = ({ url }: Pick<QELBrowserView, 'url'>) =>
+  OVERLAY_PAGES.some(page => url.startsWith(page));
+
+export const labelOf = ({ name, id }: ViewIdentifier) => name || id;
+
+/** How the views of a classroom window begin and end. */
+export class ViewLife {
+  /** For the views to come. */
+  eyeMode: EyeMode = DEFAULT_EYE_MODE_CONFIG;
+  private readonly creation = new BrowserViewCreateService();
+  private readonly spare = new SpareOverlay(url => {
+    const { width, height } = this.window.getContentSize();
+    const bounding = { x: 0, y: 0, width, height };
+    return this.make({ name: SPARE, url, bounding, type: BrowserViewType.UIBV, clickThrough: true });
+  });
+
+  constructor(
+    private readonly window: Window,
+    private readonly pool: BrowserViewPool,
+    private readonly extension: BrowserViewExtensionService,
+    private readonly operation: BrowserViewOperationService,
+  ) {}
+
+  /** Throws for a name that the window has already; every other failure is answered. */
+  create(options: BrowserViewOptions): BrowserViewInfo | { errMsg: unknown } {
+    const { name, type } = options;
+    const report = (hookid: number) => performanceInstance.bwbvReport({ hookid, name, type });
+    report(FlowHookId.CREATE);
+    if (this.pool.has({ name })) {
+      BvmLog.error(`[CREATE] BrowserView ${name} - 重名错误`);
+      throw new Error('bv name 重复！');
+    }
+    BvmLog.info(`[CREATE] BrowserView ${name} - 开始创建`);
+    const attached = new Set(this.window.views);
+    try {
+      const ready = this.takeSpare(options);
+      const view = ready ?? this.make(options);
+      report(FlowHookId.INIT);
+      this.register(view, options, ready?.page.isLoading === false);
+      this.extension.reloadUI(view.id, EXTENSION_STAGES.CREATE_BROWSER_VIEW);
+      BvmLog.info(`[CREATE] BrowserView ${name} - 创建成功`);
+      report(FlowHookId.CREATED);
+      return view.info;
+    } catch (error) {
+      BvmLog.error(`[CREATE] BrowserView ${name} - 创建异常: ${error}`);
+      report(FlowHookId.CREATEERROR);
+      this.removeHalfMade(name, attached);
+      return { errMsg: error };
+    }
+  }
+
+  private make(options: BrowserViewOptions): QELBrowserView {
+    return this.creation.createAndLoadBrowserView(options, this.window, this.eyeMode);
+  }
+
+  private takeSpare(options: BrowserViewOptions): QELBrowserView | undefined {
+    const { name, type, url, bounding, zIndex, urlSearch, parentBVName } = options;
+    // The spare one has its address already.
+    const isPlain = type === BrowserViewType.UIBV && !urlSearch && !parentBVName;
+    const view = isPlain && bounding ? this.spare.take(url) : undefined;
+    // Two pages that load at the same time would hinder each other.
+    if (url === OVERLAY_PAGE) this.spare.prepare(url, 'opening');
+    if (!view) return undefined;
+    view.setName(name);
+    view.zIndex = zIndex;
+    view.setBounds(bounding!);
+    view.set2Top();
+    return view;
+  }
+
+  /** Nobody would hold the id of a view that failed on the way: it would cover the class for good. */
+  private removeHalfMade(name: string, before: ReadonlySet<unknown>): void {
+    this.pool.remove({ name });
+    for (const view of [...this.window.views]) if (!before.has(view)) view.destroy();
+  }
+
+  private register(view: QELBrowserView, options: BrowserViewOptions, isLoaded: boolean): void {
+    const { type, sourceType, zIndex, parentBVName } = options;
+    const { id, name } = view;
+    const createdAt = Date.now();
+    this.pool.add({
+      id,
+      name,
+      bv: view,
+      status: BrowserViewStatus.SHOW,
+      type: type ?? BrowserViewType.OTHER,
+      sourceType,
+      createdAt,
+      zIndex,
+    });
+    const loaded = () =>
+      inBackground(`loaded ${name}`, this.onLoaded(view, parentBVName, Date.now() - createdAt));
+    view.finishLoad(loaded);
+    if (isLoaded) loaded();
+    view.failLoad((code, description) => {
+      if (name === BrowserViewNameAlias.ROOM) performanceInstance.metricsReport({ hi: -66 });
+      BvmLog.error(`[CREATE] BrowserView ${name} - 内容加载失败: ${code} ${description}`);
+    });
+    if (type === BrowserViewType.UIBV) this.keepLessonFree(view, options, isLoaded);
+    if (name === BrowserViewNameAlias.ROOM) {
+      view.page.once('did-finish-load', () =>
+        view.page.on('did-navigate', () => this.endForgottenOverlays()),
+      );
+    }
+  }
+
+  /** A classroom page that loads anew doesn't know what it had opened: a question would lie over the lesson for good. */
+  private endForgottenOverlays(): void {
+    for (const { id, name, bv } of this.pool.getUIViews()) {
+      if (!isOwnOverlay(bv) || name.startsWith(LASTING_OVERLAYS)) continue;
+      this.end({ id });
+    }
+  }
+
+  /**
+   * An overlay lies over the whole lesson. Until its page is there nobody sees it, and a host may never send it: clicks
+   * go through. A page that is lost takes its view along, and whoever waits for its end hears of that as if it had
+   * closed.
+   */
+  private keepLessonFree(
+    { id, name, url, view, page }: QELBrowserView,
+    { clickThrough = false }: BrowserViewOptions,
+    isLoaded: boolean,
+  ): void {
+    view.setClickThrough(clickThrough || !isLoaded);
+    page.once('did-finish-load', () => view.setClickThrough(clickThrough));
+    const lost = () => {
+      const source = { sourceID: id, sourceContainer: ContainerFlag.BV };
+      this.operation.send2BrowserViewMessage(OVERLAY_CLOSED, { componentName: name }, source);
+      this.end({ id });
+    };
+    page.on('process-gone', lost);
+    if (isLoaded || !isOwnOverlay({ url })) return;
+    const timer = setTimeout(lost, LOAD_LIMIT);
+    for (const end of ['did-finish-load', 'destroyed'] as const) page.once(end, () => clearTimeout(timer));
+  }
+
+  private async onLoaded(view: QELBrowserView, parentName: string | undefined, time: number): Promise<void> {
+    const { name, type, sourceType } = view;
+    await this.operation.injectBrowserViewInfo(view, name, sourceType, parentName);
+    if (name === BrowserViewNameAlias.ROOM) {
+      // It covers the window's own page, which would get the keys until the first click.
+      if (this.window.page.isFocused()) view.page.focus();
+      performanceInstance.metricsReport({ hi: -6 });
+      goClassTrackingInstance.endTracking();
+      const isLive = appState.getState(STATE.ROOM.ROOM_TYPE) === RoomType.MIX_ROOM_LIVE;
+      if (isLive) this.spare.prepare(OVERLAY_PAGE, 'entry');
+    }
+    performanceInstance.bwbvReport({ hookid: FlowHookId.LOADED, name, type, time });
+    containerInstance.bvPrefReport(await view.page.getOSProcessId(), sourceType ?? name, time);
+    BvmLog.info(`[CREATE] BrowserView ${name} - 内容加载成功`);
+  }
+
+  /** True when it is gone, false when its end failed, nothing for an unknown view. */
+  end(identifier: ViewIdentifier): boolean | undefined {
+    BvmLog.info(`[DESTROY] BrowserView ${labelOf(identifier)} - 开始销毁`);
+    const node = this.pool.get(identifier);
+    if (!node) {
+      BvmLog.error(`[DESTROY] BrowserView ${labelOf(identifier)} - 未找到对应BV`);
+      return undefined;
+    }
+    const { bv, name } = node;
+    const report = (hookid: number) => performanceInstance.bwbvReport({ hookid, name, type: bv.type });
+    report(FlowHookId.DESTORY);
+    this.pool.remove({ id: node.id });
+    if (bv.url.startsWith(OVERLAY_PAGE)) this.spare.prepare(OVERLAY_PAGE, 'overlay');
+    try {
+      bv.destroy();
+      BvmLog.info(`[DESTROY] BrowserView ${name} - 销毁成功`);
+      report(FlowHookId.DESTORYED);
+      return true;
+    } catch (error) {
+      BvmLog.error(`[DESTROY] BrowserView ${name} - 销毁异常: ${error}`);
+      report(FlowHookId.DESTORYERROR);
+      return false;
+    }
+  }
+
+  endAll(): void {
+    const nodes = this.pool.getAll();
+    BvmLog.info(`[DESTROY] BrowserView ALL - 销毁 ${nodes.length} 个BV`);
+    for (const { id } of nodes) this.end({ id });
+    this.pool.clear();
+    BvmLog.info('[DESTROY] BrowserView ALL - 销毁完成');
+  }
+
+  /** The class is over. */
+  over(): void {
+    this.endAll();
+    this.spare.end();
+  }
+}
