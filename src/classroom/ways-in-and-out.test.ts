@@ -126,8 +126,10 @@ test.each<[string, (room: FakeWindow) => unknown]>([
   ['the window is closed', room => room.close()],
 ])('an older class is left once, and its rules with it: %s', async (_how, leave) => {
   vi.mocked(doubleCloud.removeCourseRules).mockClear();
-  const left = vi.fn();
-  globalEventHub.once(IAppGlobalEventEnumV2.APP_CLASSEXIT, left);
+  const told: string[] = [];
+  for (const event of [IAppGlobalEventEnumV2.APP_BEFORE_CLASSEXIT, IAppGlobalEventEnumV2.APP_CLASSEXIT]) {
+    globalEventHub.on(event, () => told.push(event));
+  }
   await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [
     home.id,
     'https://velmora-class.example/live?lessonId=7',
@@ -139,7 +141,7 @@ test.each<[string, (room: FakeWindow) => unknown]>([
   expect([openRooms(), home.isVisible(), blockers.active]).toEqual([[], true, 0]);
   expect(doubleCloud.removeCourseRules).toHaveBeenCalledTimes(1);
   expect(appState.getState(STATE.ROOM.ROOM_TYPE)).toBe(0);
-  expect(left).toHaveBeenCalledTimes(1);
+  expect(told).toEqual(['APP_BEFORE_CLASSEXIT', 'CLASS_EXIT']);
 });
 
 test('who leaves a class and opens the next while his home page comes up keeps the next one', async () => {

@@ -1,4 +1,5 @@
 import { HandleAiCrash } from '../../base/class-data/ai-crash';
+import { globalEventHub, IAppGlobalEventEnumV2 } from '../../base/events/lifecycle-hub';
 import { inBackground } from '../../base/log/background';
 import { GoClassRoomLog } from '../../base/log/logger';
 import { appState, STATE } from '../../base/store/state-hub';
@@ -10,7 +11,7 @@ import { ExitRoomCloseType, type ExitRoomType, IAPPStageEnum, IEntryEnum } from 
 import { uploadClassLog } from '../rooms/class-log';
 import { findWindow } from '../rooms/find-window';
 import { showHome } from '../rooms/home-return';
-import { openRoom } from '../rooms/open-room';
+import { openRoom, type Room } from '../rooms/open-room';
 import type { ExitRoomRequest, Stages } from './stage-machine';
 
 /** Nobody who leaves waits longer for his home page to come up (ms). */
@@ -20,9 +21,6 @@ type Handler = (options: never, stages: Stages) => unknown;
 
 /** Every way out of a room passes here. Most of them close its window, and its closing comes here as one more. */
 export class ExitRoomEntry {
-  /** What the page gave that has asked to leave: the home page gets it back. */
-  private wish: unknown;
-
   private readonly handlers: Record<ExitRoomType, Handler> = {
     fromActionV1: (list: unknown[], stages) => this.leaveOlderRoom(list, stages),
     fromActionV1Playback: (list: unknown[], stages) => this.leaveOlderRoom(list, stages),
@@ -31,7 +29,8 @@ export class ExitRoomEntry {
       appState.setState(STATE.ROOM.IS_EXIT_CLASS_ROOM, ExitRoomCloseType.action);
       return this.leaveByPage(config);
     },
-    fromWindowClose: (_, stages) => this.closing(stages),
+    fromWindowClose: (room: Room, stages) => this.closing(room, stages),
+    // An exit by name alone, which others have given: the class whose page has died is entered again.
     fromWindowCrash: (_, stages) => {
       HandleAiCrash.saveAiCrash();
       return stages.enterAgain();
@@ -54,6 +53,7 @@ export class ExitRoomEntry {
       // What the hidden home page asks for is no business of the class.
       return isHome ? GoClassRoomLog.info('教室仍在进行') : this.leaveByPage(list);
     }
+    globalEventHub.emit(IAppGlobalEventEnumV2.APP_BEFORE_CLASSEXIT);
     if (!isHome) asking?.close();
     showHome();
     atHome(list);
@@ -62,27 +62,26 @@ export class ExitRoomEntry {
 
   private async leaveByPage(wish: unknown): Promise<void> {
     GoClassRoomLog.info('退出教室传参', JSON.stringify(wish));
-    if (!openRoom.isOpen) return GoClassRoomLog.info('mainWindow不存在');
+    const room = openRoom.current;
+    if (!room) return GoClassRoomLog.info('mainWindow不存在');
     // The next room has covered the asking one.
-    if (openRoom.isLedOn) return;
-    this.wish = wish;
-    const leave = openRoom.wayOut;
+    if (room.isLedOn) return;
+    room.wish = wish;
     showHome();
     // The room falls apart out of sight.
     await within(windowAdapter.beforeClassMainWindow()?.whenShown() ?? Promise.resolve(), HOME_LIMIT);
-    await leave();
+    await room.leave();
   }
 
   /** Whoever closes the room's window. */
-  private closing(stages: Stages): void {
-    const { isLedOn } = openRoom;
+  private closing({ window, isLedOn, wish }: Room, stages: Stages): void {
+    globalEventHub.emit(IAppGlobalEventEnumV2.APP_BEFORE_CLASSEXIT);
     if (!isLedOn) showHome();
-    openRoom.once('closed', () => {
+    window.once('closed', () => {
       appState.setState(STATE.ROOM.IS_EXIT_CLASS_ROOM, 0);
       performanceInstance.closeDetection();
       doubleCloud.removeCourseRules();
-      if (!isLedOn) atHome(this.wish);
-      this.wish = undefined;
+      if (!isLedOn) atHome(wish);
       stages.stage(IAPPStageEnum.APP_INDEX_PAGE, { from: IEntryEnum.ExitRoomEntry });
     });
   }

@@ -1,7 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { appGlobalEvent } from '../../base/events/event-bus';
-import { IAppGlobalEventEnumV2 as Event, globalEventHub } from '../../base/events/lifecycle-hub';
-import { ExitRoomType, IAPPStageEnum, IEntryEnum } from '../../vocabulary';
+import { IAPPStageEnum, IEntryEnum } from '../../vocabulary';
 import * as refusals from '../rooms/refusals';
 import { AppBusinessManager } from './stage-machine';
 
@@ -10,7 +9,6 @@ vi.mock('../../shell', async () => (await import('../../../test/support/fake-she
 const START = Date.parse('2026-03-01T08:00:00Z');
 const ROOM = ['window', { enter: 'https://velmora-class.example' }];
 
-const emit = vi.spyOn(globalEventHub, 'emit');
 let manager: AppBusinessManager;
 const went = vi.fn();
 const left = vi.fn();
@@ -61,13 +59,4 @@ test('after a crash the same class is entered again, unless it has died as soon 
   await manager.enterAgain();
   expect(went.mock.calls.map(([args]) => args)).toEqual([ROOM, ROOM]);
   expect(refused).toHaveBeenCalledTimes(1);
-});
-
-test('only exits that leave the class themselves announce it beforehand', async () => {
-  for (const from of Object.values(ExitRoomType)) {
-    emit.mockClear();
-    await manager.entryHandle(IEntryEnum.ExitRoomEntry, { from });
-    const isAnnounced = emit.mock.calls.some(([event]) => event === Event.APP_BEFORE_CLASSEXIT);
-    expect([from, isAnnounced]).toEqual([from, /V1|Close/.test(from)]);
-  }
 });

@@ -70,16 +70,6 @@ const TIMED_EVENTS = [
   Event.APP_READY,
 ] as const;
 
-/**
- * Ways out that are announced at once. Any other closes the room's window, which is announced as `fromWindowClose`; so are
- * the first two while a room is open.
- */
-const ANNOUNCED_EXITS: readonly ExitRoomType[] = [
-  ExitRoomType.fromActionV1,
-  ExitRoomType.fromActionV1Playback,
-  ExitRoomType.fromWindowClose,
-];
-
 /** Keeps the stage that the client is at, and the one door through which a class is entered and left. */
 export class AppBusinessManager implements Stages {
   contextData: StageContext = {
@@ -99,11 +89,11 @@ export class AppBusinessManager implements Stages {
     for (const event of TIMED_EVENTS) globalEventHub.on(event, () => this.passed(event));
     const leave = (from: ExitRoomType, options = {}) =>
       inBackground('leaving class', this.leaveClass({ from, options }));
-    openRoom.on('closing', window => {
+    openRoom.on('closing', room => {
       // Not every room tells that it has been entered.
       lostClass.forget();
       clearTimeout(this.early);
-      leave(ExitRoomType.fromWindowClose, { liveRoomWindow: window });
+      leave(ExitRoomType.fromWindowClose, room);
     });
     openRoom.on('lost', () => leave(ExitRoomType.fromWindowCrash));
   }
@@ -156,7 +146,7 @@ export class AppBusinessManager implements Stages {
     // Only rooms ask without a window.
     const isAtHome = args.length > 1;
     // The second half of a double click.
-    const hasCome = openRoom.isOpen && !openRoom.isClosing;
+    const hasCome = openRoom.current?.isLeft === false;
     const isInVain = this.needs.goClassRoom.isUnderway || (isAtHome && hasCome);
     if (isInVain || application.isQuitting) return;
     const last = this.contextData.timer[Event.APP_BEFORE_CLASSENTER]?.start ?? 0;
@@ -167,8 +157,6 @@ export class AppBusinessManager implements Stages {
   }
 
   private async leaveClass(request: ExitRoomRequest): Promise<void> {
-    const isEnd = request.from === ExitRoomType.fromWindowClose || !openRoom.isOpen;
-    if (isEnd && ANNOUNCED_EXITS.includes(request.from)) globalEventHub.emit(Event.APP_BEFORE_CLASSEXIT);
     apmTool._log2APMV2({ point: IAPMToolPointName.CDN_RETRY_CACHE_STATS, ...cdnStats });
     await this.needs.exitRoom.execute(request, this);
   }

@@ -105,7 +105,7 @@ class ClassroomController {
         return lectureActionBus.dispatchToRenderer({ event: 'CONTAINER_TIMEOUT', data: page });
       }
       // The student is on his way to the next one.
-      if (openRoom.isLedOn) return;
+      if (openRoom.current?.isLedOn) return;
       // Pages die in company: the class is entered again once.
       stopWatching();
       openRoom.emit('lost');
@@ -116,13 +116,14 @@ class ClassroomController {
 
   /** The next class covers the open room before that is left: the student sees that he is led on, and not his desktop. */
   async switchRoom(options: RoomOptions): Promise<void> {
+    const { current } = openRoom;
     const next = this.prepare(options);
-    if (next) {
-      openRoom.isLedOn = true;
+    if (next && current) {
+      current.isLedOn = true;
       coverUntilThere(next);
       await within(next.whenShown(), NEXT_ROOM_LIMIT);
     }
-    await openRoom.leave();
+    await current?.leave();
   }
 
   /** A page's own small connection to a class, before or without the lecture's. */

@@ -5,14 +5,11 @@ import { DRAWING_LIMIT_MS, whenDrawn, windowAdapter } from '../../home';
 import { performanceInstance } from '../../monitoring/reports/reports';
 import { localLoadManager } from '../../network';
 import type { Window } from '../../shell/types';
-import { studentsWindows } from '../../windows/tool-windows';
 import { displayAwake } from './display-awake';
+import { openRoom } from './open-room';
 
 /** Leaving full screen is an animation on macOS (ms). */
 const FULL_SCREEN_ENDS = 1000;
-
-/** Rooms that the student has left. While they end their pages, they don't take the home page away again. */
-const left = new WeakSet<Window>();
 
 function hideHome(): void {
   windowAdapter.home.isReplaced = true;
@@ -26,14 +23,14 @@ export function replaceHome(room: Window): void {
   const replace = async () => {
     await room.whenShown();
     await whenDrawn(room.page, DRAWING_LIMIT_MS);
-    if (!room.isDestroyed && !left.has(room)) hideHome();
+    if (!openRoom.hasLeft(room)) hideHome();
   };
   inBackground('room in place of the home page', replace());
 }
 
 /** The student is back from class: his home page is in front, and what goes on during a class ends. */
 export function showHome(): void {
-  for (const window of studentsWindows()) left.add(window);
+  if (openRoom.current) openRoom.current.isLeft = true;
   displayAwake.stop();
   performanceInstance.closeDetection();
   localLoadManager._start();

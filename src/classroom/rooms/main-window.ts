@@ -59,8 +59,6 @@ export const isReplaced = (error: unknown) => error instanceof ShellError && err
 export class MainWindow {
   currentWindow: Window | null = null;
   browserViewManager: BrowserViewManager | null = null;
-  /** Nobody is in this class any more, though its window may still be there for a moment. */
-  isLeft = false;
   /** Hears of the view that the classroom is in, as soon as it is made. */
   onRoomView: (page: Page) => void = () => {};
   private listeners: BusListener[] = [];
@@ -123,7 +121,6 @@ export class MainWindow {
     window.on('show', () => log('BW页面展示', page.userAgent));
     window.on('close', closing => {
       page.closeDevTools();
-      this.isLeft = true;
       closing.waitFor(this.endPages(page));
     });
     window.on('closed', () => BwmLog.info(`BW页面关闭结束_bwId:${id}`));
@@ -191,7 +188,6 @@ export class MainWindow {
   async destory(): Promise<void> {
     try {
       this.listeners = [];
-      this.isLeft = true;
       await this.browserViewManager?.destroy();
       this.currentWindow?.destroy();
       BwmLog.info('BW销毁_结束');

@@ -2,10 +2,32 @@ import type { Page, Window } from '../../shell/types';
 import { Events } from '../../vocabulary/emitter';
 import { askBeforeClosing } from './close-question';
 
+/**
+ * A room from its opening until its window has gone. Whoever begins to leave it keeps it: by the time he goes on, another
+ * one may be open.
+ */
+export class Room {
+  /** Another room takes its place: the home page stays out of sight. */
+  isLedOn = false;
+  /** The student is somewhere else already; the window may still end its pages. */
+  isLeft = false;
+  /** What its page gave when it asked to leave: the home page gets it back. */
+  wish: unknown;
+
+  constructor(readonly window: Window) {}
+
+  /** Closes its window, and settles when that has gone. */
+  async leave(): Promise<void> {
+    if (this.window.isDestroyed) return;
+    const hasGone = new Promise<void>(resolve => this.window.once('closed', resolve));
+    this.window.close();
+    await hasGone;
+  }
+}
+
 interface RoomNews {
   /** Its window begins to close, whoever closes it. */
-  closing: [window: Window];
-  closed: [];
+  closing: [room: Room];
   /** A page without which there is no class has died. */
   lost: [];
 }
@@ -15,46 +37,35 @@ interface RoomNews {
  * telling `enter` its window. Leaving a room is closing its window: the room ends with it what it has begun.
  */
 class OpenRoom extends Events<RoomNews> {
-  /** Another room takes its place: the home page stays out of sight. */
-  isLedOn = false;
-  /** The student is at home already; the window still ends its pages. */
-  isClosing = false;
-  private window: Window | undefined;
+  current: Room | undefined;
 
   get isOpen(): boolean {
-    return this.window !== undefined;
+    return this.current !== undefined;
   }
 
   /** `pageToAsk` has the button by which the student leaves. */
   enter(window: Window, pageToAsk: () => Page = () => window.page): void {
-    this.window = window;
+    const room = new Room(window);
+    this.current = room;
     askBeforeClosing(window, pageToAsk);
     window.on('close', () => {
-      this.isClosing = true;
-      this.emit('closing', window);
+      room.isLeft = true;
+      this.emit('closing', room);
     });
     window.on('closed', () => {
-      this.window = undefined;
-      this.isClosing = false;
-      this.emit('closed');
-      this.isLedOn = false;
+      this.current = undefined;
     });
-  }
-
-  /** Leaves the room that is open now, whenever it is called, and none that has come after it. */
-  get wayOut(): () => Promise<void> {
-    const { window } = this;
-    return async () => {
-      if (window && window === this.window) await this.leave();
-    };
   }
 
   /** Every way into a room waits for this. Settles at once for a student who is at home. */
   async leave(): Promise<void> {
-    if (!this.window) return;
-    const hasGone = new Promise<void>(resolve => this.once('closed', resolve));
-    this.window.close();
-    await hasGone;
+    await this.current?.leave();
+  }
+
+  /** A room that the student has left neither comes up again nor takes the home page away. */
+  hasLeft(window: Window): boolean {
+    const { current } = this;
+    return window.isDestroyed || (current?.window === window && current.isLeft);
   }
 }
 

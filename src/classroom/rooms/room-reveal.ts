@@ -6,6 +6,7 @@ import { DRAWING_LIMIT_MS, showsSomething } from '../../home';
 import type { Page, Window } from '../../shell/types';
 import { roomLaunch, SPLASH_LIMIT } from './launch-splash';
 import { isReplaced, type MainWindow } from './main-window';
+import { openRoom } from './open-room';
 import { ask } from './question';
 import { layOut } from './room-window';
 
@@ -43,13 +44,12 @@ export function reveal(room: MainWindow, window: Window, url: string): void {
     logArrival();
   };
   showWithPage(window, { cover: () => coverUntilThere(window), show });
-  const hasLeft = () => room.isLeft;
-  inBackground('room page', openPage({ window, load: () => room.loadURL(url), hasLeft }));
+  inBackground('room page', openPage({ window, load: () => room.loadURL(url) }));
   offerWayOut(window);
   room.onRoomView = page => {
     offerWayOut(window, page);
     const load = () => page.loadURL(page.url).then(() => true, isReplaced);
-    inBackground('view of the room', openPage({ window, page, isUnderway: true, load, hasLeft }));
+    inBackground('view of the room', openPage({ window, page, isUnderway: true, load }));
   };
 }
 
@@ -88,8 +88,6 @@ interface Arrival {
   isUnderway?: boolean;
   /** Answers whether a page has come. */
   load(): Promise<boolean>;
-  /** Whoever has left meanwhile is at home and misses nothing. */
-  hasLeft?(): boolean;
 }
 
 /** Tries until the page is there, or until the student has had enough. */
@@ -98,10 +96,10 @@ export async function openPage({
   page = window.page,
   isUnderway = false,
   load,
-  hasLeft = () => false,
 }: Arrival): Promise<void> {
   let hasCome = await arrives(page, isUnderway ? undefined : load);
-  const isWanted = () => !page.isDestroyed && !hasLeft();
+  // Whoever has left meanwhile is at home and misses nothing.
+  const isWanted = () => !page.isDestroyed && !openRoom.hasLeft(window);
   const isMissing = async () => isWanted() && !(hasCome && (await isRoom(window, page))) && isWanted();
   while (await isMissing()) {
     roomLaunch.destroy();
