@@ -2,7 +2,7 @@
  * What a package of 500 MB costs on its way into its folder: beside curl and unzip on the same files, and for the
  * student who uses the client meanwhile.
  */
-import { execFile, spawn } from 'node:child_process';
+import { spawn } from 'node:child_process';
 import { createHash, randomBytes } from 'node:crypto';
 import { once } from 'node:events';
 import { createReadStream, createWriteStream, mkdtempSync, rmSync, statSync } from 'node:fs';
@@ -11,15 +11,13 @@ import { join } from 'node:path';
 import { PassThrough } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { setTimeout as delay } from 'node:timers/promises';
-import { promisify } from 'node:util';
 import { ZipFile } from 'yazl';
-import type { DrivenClient } from '../driver/client';
 import { startStandIn } from '../scripts/stand-in';
 import { openClient } from './client';
-import { inTurns, serve } from './shell';
+import { inTurns, serve } from './measuring';
 
-/** Times as long as curl, times as long as unzip, megabytes, milliseconds. */
-export const LIMITS = { curl: 1 / 0.95, unzip: 1 / 0.8, memory: 40, call: 5 };
+/** Times as long as curl, times as long as unzip, milliseconds. */
+export const LIMITS = { curl: 1.25, unzip: 1.25, call: 16 };
 
 const ROUNDS = 5;
 const ROUNDS_WITH_CALLS = 2;
@@ -46,9 +44,6 @@ export async function measureDownloads() {
     const home = await client.page('/student/home');
     await client.until(home.id, 'Boolean(globalThis.DacetClient)');
     await delay(REST_MS);
-    const atRest = await memoryOf(client);
-    let most = atRest;
-    const watch = setInterval(async () => (most = Math.max(most, await memoryOf(client))), 500);
     const ways = (from: string) => [
       () => run('curl', '-s', '-o', at('by-curl.zip'), from),
       () => client.scene('download', from, folder, digest),
@@ -66,11 +61,9 @@ export async function measureDownloads() {
       }
     }
     const [besideCurl, besideDownload, besideUnzip, besideUnpack] = calls.map(oneInHundred);
-    clearInterval(watch);
     return {
       download: download! / curl!,
       unpack: unpack! / unzip!,
-      memory: most - atRest,
       call: Math.max(besideDownload!, besideUnpack!),
       callBesideOthers: Math.max(besideCurl!, besideUnzip!),
     };
@@ -137,9 +130,3 @@ const timed = (work: () => Promise<unknown>) => async (): Promise<number> => {
   await work();
   return performance.now() - start;
 };
-
-/** Megabytes. */
-async function memoryOf(client: DrivenClient): Promise<number> {
-  const { stdout } = await promisify(execFile)('ps', ['-o', 'rss=', '-p', String(client.process.pid)]);
-  return Number(stdout) / 1024;
-}

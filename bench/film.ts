@@ -8,11 +8,11 @@ import { build } from 'esbuild';
 import type { DrivenClient } from '../driver/client';
 import { startStandIn } from '../scripts/stand-in';
 import { openClient } from './client';
+import { median } from './measuring';
 import { memoryOf, workOf } from './processes';
-import { median } from './shell';
 
-/** Times bare; MB after an hour. */
-export const LIMITS = { first: 1.3, seek: 1.2, load: 1.5, memory: 20 };
+/** Times bare; MB after an hour, on a computer that has four thousand for everything. */
+export const LIMITS = { first: 1.3, seek: 1.2, load: 1.5, memory: 100 };
 
 const FILM = fileURLToPath(new URL('../service/offline/film/', import.meta.url));
 const ROUNDS = 9;

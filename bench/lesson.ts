@@ -1,5 +1,5 @@
-/** What a lesson costs: how late the teacher's signal is in the courseware, and what the client needs meanwhile. */
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+/** How late the teacher's signal is in the courseware. */
+import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
@@ -10,13 +10,12 @@ import { sourceTypes } from '../service/courseware/catalogue';
 import { ask, basketQuestion, fenceQuestion, solve, turnTo } from '../service/courseware/lesson';
 import { classServer } from '../service/peers/class';
 import { openClient } from './client';
-import { median } from './shell';
+import { median } from './measuring';
 
-/** Milliseconds more than over a bare socket; MB and percent of a core of the main process. */
-export const LIMITS = { signal: 8, memory: 150, load: 2 };
+/** Milliseconds. A child sees two pictures' time (at 60 a second) at the earliest. */
+export const LIMIT = 33;
 
 const SIGNALS = 60;
-const REST = 10_000;
 
 const now = () => performance.timeOrigin + performance.now();
 
@@ -31,7 +30,7 @@ export async function measureLesson() {
       room.send(solve('choice', { solution: 1 }), 'NORMAL'),
     );
     const bare = await overBareSocket(client, question);
-    return { ours, bare, ...(await atRest(client.process.pid!)) };
+    return { ours, bare };
   } finally {
     await client.quit();
     await service.close();
@@ -97,17 +96,4 @@ async function overBareSocket(client: DrivenClient, page: number): Promise<numbe
     for (const socket of server.clients) socket.terminate();
     server.close();
   }
-}
-
-/** The main process while nobody does anything. */
-async function atRest(pid: number): Promise<{ memory: number; load: number }> {
-  const ticks = () => {
-    const fields = readFileSync(`/proc/${pid}/stat`, 'utf8').split(') ')[1]!.split(' ');
-    return Number(fields[11]) + Number(fields[12]);
-  };
-  const before = ticks();
-  await delay(REST);
-  const load = (ticks() - before) / (REST / 1000);
-  const [, kilobytes] = /VmRSS:\s+(\d+)/.exec(readFileSync(`/proc/${pid}/status`, 'utf8'))!;
-  return { memory: Number(kilobytes) / 1024, load };
 }

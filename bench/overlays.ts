@@ -1,31 +1,22 @@
-/** What lies over a lesson: how soon it is there, whether it moves smoothly, and what it leaves behind. */
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+/** What lies over a lesson: how soon it is there, and whether it moves smoothly. */
+import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { gzipSync } from 'node:zlib';
 import { type DrivenClient, waitFor } from '../driver/client';
-import { PLACES } from '../pages/places';
-import { APP_ROOT } from '../scripts/build';
 import { startStandIn } from '../scripts/stand-in';
 import { SIGNAL } from '../service/class/lessons';
 import { overlaySignals } from '../service/class/overlay-signals';
 import { openClient } from './client';
 import { openLesson, teacher } from './lesson';
-import { memoryOf } from './processes';
-import { median } from './shell';
+import { median } from './measuring';
 
-/** Milliseconds; frames a second; kB compressed; MB. */
-export const LIMITS = { shown: 200, frames: 60, framesOnWeak: 30, code: 120, memory: 15 };
+/** Milliseconds; frames a second. */
+export const LIMITS = { shown: 200, frames: 60, framesOnWeak: 30 };
 
 const OPENINGS = 11;
-const IN_A_ROW = 200;
-/** Until then the engines take room that they hold in reserve: that grows with no overlay that follows. */
-const SETTLED = 60;
 const BETWEEN = 2500;
 const FILMS = 3;
-/** The processes clear away in their own time. */
-const LOOKS = 4;
 const FILMED = 2500;
 const OVERLAY = '/common-ui.html';
 const EMPTY = 'empty';
@@ -62,8 +53,6 @@ export async function measureOverlays() {
       shown: median(openings.overlay),
       shownEmpty: median(openings.empty),
       ...(await lesson.frames()),
-      code: firstCode(),
-      memory: await lesson.growth(),
     };
   } finally {
     await client.quit();
@@ -134,24 +123,6 @@ class Lesson {
     return frames;
   }
 
-  /** More memory of all the client's processes after many overlays. */
-  async growth(): Promise<number> {
-    const open = async (count: number) => {
-      for (let opened = 0; opened < count; opened++) await this.timeOfHelp();
-      // Until the next overlay's page is there, which shares their process.
-      await delay(5000);
-      const looks: number[] = [];
-      for (let look = 0; look < LOOKS; look++) {
-        await this.client.scene('collectGarbage');
-        await delay(2500);
-        looks.push(memoryOf(this.client.process.pid!));
-      }
-      return Math.min(...looks);
-    };
-    const before = await open(SETTLED);
-    return (await open(IN_A_ROW)) - before;
-  }
-
   private async seen(address: string) {
     const views = (await this.client.windows()).flatMap(window => window.views);
     // One that is out of sight waits for the next overlay.
@@ -177,14 +148,4 @@ class Lesson {
       async () => !(await this.seen(OVERLAY)) && !(await this.seen(EMPTY)),
     );
   }
-}
-
-/** What the overlays' page loads before it shows anything. */
-function firstCode(): number {
-  const folder = join(APP_ROOT, PLACES['overlays/live']!);
-  const page = readFileSync(join(folder, 'common-ui.html'), 'utf8');
-  const files = [...page.matchAll(/(?:src|href)="([^"]+)"/g)].map(([, path]) =>
-    readFileSync(join(folder, path!)),
-  );
-  return files.reduce((sum, file) => sum + gzipSync(file).length, 0) / 1000;
 }

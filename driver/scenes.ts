@@ -29,7 +29,6 @@ import {
   modal,
   toast,
 } from '../src/windows';
-import { offerRawCall } from './raw-call';
 
 interface Room {
   currentWindow: Window;
@@ -107,9 +106,6 @@ export const scenes = {
     const pages = windows.all().flatMap(({ page, views }) => [page, ...views.map(view => view.page)]);
     await Promise.all(pages.map(page => (page as ShellPage).session?.send('HeapProfiler.collectGarbage')));
   },
-
-  /** In any page, to see what the client's own calls add. */
-  offerRawCall: (page: number) => offerRawCall((windows.pageById(page) as ShellPage).session!),
 
   /** A package as the courseware of a class fetches and unpacks it. */
   async download(url: string, folder: string, digest: string): Promise<void> {

@@ -1,0 +1,86 @@
+/** How fast the browser starts under the client's hand, beside the same browser by itself. */
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { RunningEngine } from '../src/shell/engine/engine-start';
+import { browserBinary, findBrowser } from '../src/shell/engine/find-browser';
+import { startEngine } from '../src/shell/engine/launcher';
+import { DesktopShell } from '../src/shell/shell';
+import { hostPage } from '../src/shell/windows/host-page';
+import { inTurns, serve } from './measuring';
+
+/** Times as long as the bare browser. */
+export const LIMIT = 1.15;
+
+const ROUNDS = 11;
+
+const newFolder = () => mkdtempSync(join(tmpdir(), 'bench-browser-'));
+const removeFolder = (folder: string) => rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+
+/** From the decision to start until the first page's first script asks the server for something. */
+export async function measureBrowserStart(): Promise<number> {
+  let arrived = () => {};
+  const { address, close } = await serve(({ url }, response) => {
+    if (url === '/first') arrived();
+    response.setHeader('content-type', 'text/html');
+    response.end('<script>fetch("/first")</script>');
+  });
+  const folders = [newFolder(), newFolder()] as const;
+
+  const untilFirstScript = async (start: () => Promise<() => Promise<unknown>>) => {
+    const script = new Promise<void>(resolve => {
+      arrived = resolve;
+    });
+    const begin = performance.now();
+    const end = await start();
+    await script;
+    const took = performance.now() - begin;
+    await end();
+    return took;
+  };
+  const bare = () =>
+    untilFirstScript(async () => {
+      const root = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
+      const args = [
+        ...root,
+        '--headless=new',
+        '--no-first-run',
+        `--user-data-dir=${folders[0]}`,
+        `--app=${address}`,
+      ];
+      const child = spawn(browserBinary(findBrowser()!), args, { stdio: 'ignore' });
+      return () => {
+        child.kill();
+        return once(child, 'exit');
+      };
+    });
+  const shell = () =>
+    untilFirstScript(async () => {
+      const { shell, engine } = await openShell(folders[1]);
+      shell.windows
+        .create()
+        .page.loadURL(address)
+        .catch(() => {});
+      return () => engine.close();
+    });
+
+  // The first starts fill the profiles.
+  await bare();
+  await shell();
+  const [bareTime, shellTime] = await inTurns(ROUNDS, bare, shell);
+  close();
+  folders.forEach(removeFolder);
+  return shellTime! / bareTime!;
+}
+
+async function openShell(folder: string): Promise<{ shell: DesktopShell; engine: RunningEngine }> {
+  const shell = new DesktopShell();
+  shell.application.setPath('userData', folder);
+  const settings = await shell.network.engineSettings();
+  const switches = new Map([...settings.switches, ['headless', 'new'] as const]);
+  const engine = await startEngine({ ...settings, profile: shell.application.profile, switches }, hostPage());
+  await shell.attach(engine);
+  return { shell, engine };
+}

@@ -1,0 +1,25 @@
+/** What several measurements share. */
+import { once } from 'node:events';
+import { createServer, type RequestListener } from 'node:http';
+import type { AddressInfo } from 'node:net';
+
+export const median = (times: number[]) => times.toSorted((a, b) => a - b)[times.length >> 1]!;
+
+/** Medians of two ways, taken in turns, so that a busy moment strikes both. */
+export async function inTurns(rounds: number, ...ways: (() => Promise<number>)[]): Promise<number[]> {
+  const times = ways.map((): number[] => []);
+  for (let round = 0; round < rounds; round++) {
+    for (const [index, way] of ways.entries()) times[index]!.push(await way());
+  }
+  return times.map(median);
+}
+
+export async function serve(listener: RequestListener): Promise<{ address: string; close(): void }> {
+  const server = createServer(listener).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const close = () => {
+    server.closeAllConnections();
+    server.close();
+  };
+  return { address: `http://127.0.0.1:${(server.address() as AddressInfo).port}`, close };
+}
