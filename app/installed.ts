@@ -55,7 +55,11 @@ function startVersion(folder: string, script: string): void {
     const isDamaged = removeDamaged(folder);
     endTrial(isDamaged ? 'excused' : 'failed');
     const before = lastLaidOut(programs, folder);
-    goBack(before ?? endWith(isDamaged ? 'broken' : reasonOf(error)), script, `it does not load: ${error}`);
+    goBack(
+      before ?? endWith(reasonOf(error, isDamaged ? 'broken' : 'damaged')),
+      script,
+      `it does not load: ${error}`,
+    );
   }
 }
 
@@ -98,8 +102,8 @@ function withOwnConfig(folder: string): string {
   return folder;
 }
 
-function reasonOf(error: unknown): Reason {
-  return REASONS[(error as NodeJS.ErrnoException).code ?? ''] ?? 'damaged';
+function reasonOf(error: unknown, otherwise: Reason = 'damaged'): Reason {
+  return REASONS[(error as NodeJS.ErrnoException).code ?? ''] ?? otherwise;
 }
 
 /** The student learns why nothing starts. */

@@ -10,8 +10,9 @@
  *
  * The program's start script is the judge, and keeps the notes. The client that it starts only tells it what has happened.
  */
-import { appendFileSync, readFileSync, statSync } from 'node:fs';
+import { statSync } from 'node:fs';
 import { join } from 'node:path';
+import { appendSync, readTextSync } from '../../shell/tools/held-files';
 
 /** "excused": the student has closed the client, or no version could have started. */
 export type Outcome = 'called' | 'no home' | 'failed' | 'excused';
@@ -113,7 +114,7 @@ function notesFile(program: string): string {
 
 function notesOn(program: string): string {
   try {
-    return readFileSync(notesFile(program), 'utf8');
+    return readTextSync(notesFile(program));
   } catch {
     return '';
   }
@@ -122,7 +123,7 @@ function notesOn(program: string): string {
 /** A disk that takes nothing more keeps nobody from starting. */
 function note(program: string, letter: string): void {
   try {
-    appendFileSync(notesFile(program), letter);
+    appendSync(notesFile(program), letter);
   } catch (error) {
     console.error('the trial of a new version cannot be noted:', error);
   }

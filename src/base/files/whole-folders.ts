@@ -23,7 +23,7 @@ export async function replaceFolder(from: string, to: string): Promise<void> {
   const aside = await setAside(to);
   await renameNewFolder(from, to);
   // The new one is good, whoever still holds a file of the old one. It goes with the next.
-  await rm(aside, { recursive: true, force: true }).catch(() => {});
+  await remove(aside).catch(() => {});
 }
 
 /** Deletes what was dismissed, and what a client was still deleting from this folder when it ended. */

@@ -1,5 +1,5 @@
 /**
- * Node's `rename` and `rm` for files that another program may hold open. Virus scanners do that to every new file for a
+ * What Node does with files, for those that another program may hold open. Virus scanners do that to every new file for a
  * moment, and Windows refuses until they let go: what is refused there is tried again for two seconds.
  */
 import * as files from 'node:fs';
@@ -20,6 +20,9 @@ export const rm = (path: string, options?: files.RmOptions): Promise<void> =>
 export const renameSync = (from: string, to: string): void => patientlySync(() => files.renameSync(from, to));
 export const rmSync = (path: string, options?: files.RmOptions): void =>
   patientlySync(() => files.rmSync(path, options));
+
+export const appendSync = (path: string, text: string): void =>
+  patientlySync(() => files.appendFileSync(path, text));
 
 export function readTextSync(path: string): string {
   let text = '';

@@ -2,7 +2,7 @@ import { open } from 'node:fs/promises';
 import { readArchived } from '../../base/files/resource-archive';
 import { readJSON, writeDurably } from '../../base/store/whole-files';
 import { messageOf } from '../../base/tools/failures';
-import { rename } from '../../shell/tools/held-files';
+import { patiently, rename } from '../../shell/tools/held-files';
 import { failingAs, HotUpdateError } from './failures';
 import { remove } from './remove';
 import { CONFIG, jsonText, type Manifest, resourceFiles, updateFiles } from './resources';
@@ -53,7 +53,7 @@ async function setRuntime(current: object, newConfig: string, manifest: Manifest
 
 async function renameArchive(from: string, to: string, log: WorkerLog): Promise<void> {
   try {
-    await flush(from);
+    await patiently(() => flush(from));
     await rename(from, to);
     log.info('asar文件覆盖成功');
   } catch (error) {
