@@ -4,7 +4,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { waitFor } from '../../driver/client';
 import { nextRoom } from '../../service/class/lessons';
 import { roomPages } from '../../service/peers/room';
-import { CLASSROOM, HOME_PAGE, type Road, requested, type Step } from './road';
+import { CLASSROOM, FILLS_WINDOW, HOME_PAGE, type Road, requested, type Step } from './road';
 import { changeNetwork, loseLine, oneLine, openClass } from './signals';
 
 export const classroomSteps: Step[] = [
@@ -45,10 +45,12 @@ export async function enter({ client }: Road, kind: string, theme = ''): Promise
   lastEntry = Date.now();
 }
 
-export async function isHome({ client }: Road): Promise<void> {
+export async function isHome({ client }: Road, address = HOME_PAGE): Promise<void> {
   await waitFor('the home page alone', 10_000, async () => {
-    const windows = await client.windows();
-    return windows.length === 1 && windows[0]!.isVisible && windows[0]!.url.includes(HOME_PAGE);
+    const [home, ...others] = await client.windows();
+    const isAlone = others.length === 0 && home?.isVisible && home.url.includes(address);
+    // A window that comes back takes its size later, and until then a click hits something else.
+    return isAlone && client.run(home.id, FILLS_WINDOW).catch(() => false);
   });
 }
 

@@ -2,7 +2,7 @@
 import { strict as assert } from 'node:assert';
 import { readdirSync } from 'node:fs';
 import { waitFor } from '../../driver/client';
-import { entryAllowed, noteEntry } from './classrooms';
+import { entryAllowed, isHome, noteEntry } from './classrooms';
 import { OFFLINE_HOME, type Road, type Step } from './road';
 
 export const offlineRoomSteps: Step[] = [
@@ -102,10 +102,6 @@ async function comeBack(road: Road) {
       await client.click(room, '[role=dialog] .close');
     },
   };
-  const isHome = async () => {
-    const windows = await client.windows();
-    return windows.length === 1 && windows[0]!.isVisible;
-  };
   let room = (await client.page(ROOM)).id;
   // Far from the end, behind which the lesson begins again.
   await clickControl(road, room, 'progress');
@@ -115,13 +111,13 @@ async function comeBack(road: Road) {
   for (const [way, leave] of Object.entries(ways)) {
     const second = Number(await client.run(room, SECOND));
     await leave(room);
-    await waitFor('the home page alone', 10_000, isHome);
+    await isHome(road, OFFLINE_HOME);
     room = await enter(road);
     const again = Number(await client.until(room, `${SECOND} > 0 && ${SECOND}`));
     assert(again >= second && again <= second + 3, `${way}: from ${second} to ${again}`);
     left.push(`${way}: ${second}, ${again}`);
   }
   await ways['the cross']!(room);
-  await waitFor('the home page alone', 10_000, isHome);
+  await isHome(road, OFFLINE_HOME);
   return left.join('; ');
 }

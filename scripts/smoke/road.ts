@@ -16,6 +16,9 @@ export interface Road {
   photograph(stage: string, of?: DrivenClient): Promise<string[]>;
 }
 
+/** Of the home window's page. */
+export const FILLS_WINDOW = 'innerWidth > 1000';
+
 /** What it answers stands behind the step's line. */
 export type Step = [name: string, go: (road: Road) => Promise<unknown>];
 

@@ -24,12 +24,11 @@ import { olderLessonSteps } from './older-lessons';
 import { olderWidgetSteps } from './older-widgets';
 import { overlaySteps } from './overlays';
 import { practiceSteps } from './practice';
-import { HOME_PAGE, type Road, requested, type Step, storedFiles } from './road';
+import { FILLS_WINDOW, HOME_PAGE, type Road, requested, type Step, storedFiles } from './road';
 import { updateSteps } from './updates';
 import { windowSteps } from './windows';
 
 const TEL = '13800138006';
-const FILLS_WINDOW = 'innerWidth > 1000';
 
 export const steps: Step[] = [
   ['the launch window opens', openOlderLaunchWindow],
