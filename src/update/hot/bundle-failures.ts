@@ -1,10 +1,11 @@
 import { localData } from '../../base/store/local-data';
 import { LocalDataKey } from '../../vocabulary';
+import { addressOf, fileNameOf } from './resources';
 
 /** A bundle that has failed so often is not tried again. */
 const MOST = 3;
 
-/** How often something has gone wrong with each bundle, by its file name. */
+/** How often something has gone wrong with each bundle, by its name. */
 class BundleCount {
   constructor(private readonly key: LocalDataKey) {}
 
@@ -25,10 +26,13 @@ class BundleCount {
   }
 }
 
-/** It could not be put in place. */
+/** It could not be put in place. The names are those of files. */
 export const bundleFailures = new BundleCount(LocalDataKey.HOT_UPDATE_FAILURES);
-/** It was fetched for this version, which would not ask again if what the bundle brings worked and were newer. */
+/**
+ * It was fetched for this version, which would not ask again if what the bundle brings worked and were newer. The names
+ * are addresses: a service may call all its bundles "update.zip", and the next one is to mend this.
+ */
 export const bundlesFetched = new BundleCount(LocalDataKey.HOT_UPDATES_FETCHED);
 
-export const isGivenUp = (name: string): boolean =>
-  [bundleFailures, bundlesFetched].some(count => count.of(name) >= MOST);
+export const isGivenUp = (url: string): boolean =>
+  bundleFailures.of(fileNameOf(url)) >= MOST || bundlesFetched.of(addressOf(url)) >= MOST;

@@ -23,7 +23,14 @@ import { application } from '../../shell';
 import { rm } from '../../shell/tools/held-files';
 import { IAPMToolPointName, LocalDataKey } from '../../vocabulary';
 import { bundleFailures, bundlesFetched, isGivenUp } from './bundle-failures';
-import { fileNameOf, type HotUpdateResult, jsonText, type LogEntry, resourceFiles } from './resources';
+import {
+  addressOf,
+  fileNameOf,
+  type HotUpdateResult,
+  jsonText,
+  type LogEntry,
+  resourceFiles,
+} from './resources';
 import type { HotUpdateChildMessage } from './worker';
 
 /** Whose lines these are in the client's log. */
@@ -203,7 +210,7 @@ export class HotUpdateManager {
     const url = data.updateInfo?.url ?? '';
     const fileName = fileNameOf(url);
     this.log(`当前文件失败次数: ${bundleFailures.of(fileName)}; 文件名:${fileName}`);
-    return isGivenUp(fileName) ? undefined : url;
+    return isGivenUp(url) ? undefined : url;
   }
 
   private async hotUpdateCheckRequest(params: HotUpdateCheck): Promise<HotUpdateCheckResponse> {
@@ -226,7 +233,7 @@ export class HotUpdateManager {
     worker
       .on('message', message => {
         const result = message as HotUpdateChildMessage;
-        if (result.isSuccess) bundlesFetched.add(fileNameOf(url));
+        if (result.isSuccess) bundlesFetched.add(addressOf(url));
         this.toResult(result, worker, started);
       })
       .on('exit', () => this.log('子进程退出'))

@@ -57,5 +57,8 @@ export interface HotUpdateResult {
 /** With the indent that these files have always had. */
 export const jsonText = (value: unknown): string => JSON.stringify(value, null, 3);
 
+/** Without what a signed address has behind it. */
+export const addressOf = (url: string): string => url.split(/[?#]/, 1)[0]!;
+
 /** Failures are counted under it. */
-export const fileNameOf = (url: string): string => url.split(/[?#]/, 1)[0]!.split('/').at(-1)!;
+export const fileNameOf = (url: string): string => addressOf(url).split('/').at(-1)!;
