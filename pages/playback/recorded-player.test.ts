@@ -1,9 +1,26 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { stubPage } from '../../test/support/page-globals';
 import type { PlugInElement, PlugInOptions } from './plug-ins/plug-in';
 import { PpapiRecordPlayer } from './recorded-player';
 
-beforeEach(() => void vi.useFakeTimers());
-afterEach(() => void vi.useRealTimers());
+stubPage();
+const heartbeat = await import('./send-play-time');
+
+/** Noted stretches of watching, "from-to" in seconds. */
+let watched: string[];
+vi.mock('./client-log', () => ({
+  clientLog: ({ data: { bt, et } }: { data: { bt: number; et: number } }) =>
+    watched.push(`${bt / 1000}-${et / 1000}`),
+}));
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: 0 });
+  watched = [];
+});
+afterEach(() => {
+  heartbeat.stop();
+  vi.useRealTimers();
+});
 
 function playerPage(type: 'default' | 'tss' = 'default') {
   const sent: { method: string; parameters: Record<string, unknown> }[] = [];
@@ -14,8 +31,8 @@ function playerPage(type: 'default' | 'tss' = 'default') {
       handler = options.handler;
       return { postMessage: (message: never) => void sent.push(message) } as unknown as PlugInElement;
     },
-    host: { invokeMethod: name => said.push(name) },
-    heartbeat: { send: () => said.push('beat'), stop: () => said.push('last beat') },
+    host: { invokeMethod: name => said.push(name, ...watched) },
+    heartbeat,
     screenConfig: { screenSwitch: type === 'tss' ? 1 : 0 },
   });
   const events = { networkError: () => said.push('failure') };
@@ -49,7 +66,53 @@ test('a wait of five seconds is one failure, until the player starts anew', () =
   vi.advanceTimersByTime(4000);
   tell({ type: 'OnPlayerStart' });
   vi.advanceTimersByTime(70_000);
-  expect(said).toEqual(['failure', 'beat', 'beat']);
+  expect(said).toEqual(['failure']);
+});
+
+const PAUSED = 'OnPlayerPause';
+const RESUMED = 'OnPlayerResume';
+const STARTED = 'OnPlayerStart';
+const WAITING = 'OnBuffering';
+const LEFT = 170;
+test.each<[string, [second: number, type: string][], string[]]>([
+  ['every three minutes', [[400, PAUSED]], ['0-180', '0-360', '0-400']],
+  [
+    'before and after a jump',
+    [
+      [50, WAITING],
+      [54, STARTED],
+    ],
+    ['0-54', '54-170'],
+  ],
+  [
+    'but for pauses',
+    [
+      [10, PAUSED],
+      [100, RESUMED],
+      [120, PAUSED],
+    ],
+    ['0-10', '100-120'],
+  ],
+  [
+    'with a minute of a long stall',
+    [
+      [20, WAITING],
+      [150, STARTED],
+    ],
+    ['0-80', '150-170'],
+  ],
+  ['but for what follows a failure', [[30, 'OnError']], ['0-30']],
+])('what the student watches is noted, %s', (_what, events, spans) => {
+  const { player, tell, create } = playerPage();
+  create();
+  tell({ type: STARTED });
+  for (const [second, type] of events) {
+    vi.advanceTimersByTime(second * 1000 - Date.now());
+    tell({ type });
+  }
+  vi.advanceTimersByTime(Math.max(0, LEFT * 1000 - Date.now()));
+  player.exit();
+  expect(watched).toEqual(spans);
 });
 
 test('only the page with a place for the teacher tells where she is; leaving is told after the last beat', () => {
@@ -63,6 +126,8 @@ test('only the page with a place for the teacher tells where she is; leaving is 
   three.player.reStart(start);
   expect(three.sent.map(({ method }) => method)).toEqual(['set_mode', 'set_mode', 'start_player']);
   expect(three.sent.at(-1)!.parameters).toMatchObject({ stream_w: 960, head_x: 960, head_h: 240 });
+  three.tell({ type: STARTED });
+  vi.advanceTimersByTime(5000);
   three.player.exit();
-  expect(three.said).toEqual(['last beat', 'VideoShowExit']);
+  expect(three.said).toEqual(['VideoShowExit', '0-5']);
 });

@@ -55,7 +55,7 @@ export class PpapiRecordPlayer {
   private settings: PlayerOptions = {};
   private position = 0;
   private utcListener: ((seconds: number) => void) | undefined;
-  /** Stays set when it has run: one wait gives one failure. */
+  /** Not cleared when it fires, so that one wait reports one failure. */
   private bufferingTimer: ReturnType<typeof setTimeout> | undefined;
   private stallTimer: ReturnType<typeof setTimeout> | undefined;
 
@@ -81,6 +81,8 @@ export class PpapiRecordPlayer {
 
   reStart({ url, pos, urlList }: Start): unknown {
     this.endBuffering();
+    // The player drops what it plays without a word, and may never start again.
+    this.needs.heartbeat.stop();
     const options = { time_callback_spacing: 1000, speaker_index: -1, is_encode: true };
     const parameters = { url, pos, urlList: JSON.parse(urlList), ...options, ...this.layout() };
     return this.send('start_player', parameters, 'abnormalHandler');
@@ -181,7 +183,10 @@ export class PpapiRecordPlayer {
       this.endBuffering();
     },
     OnPlayerSkip: ({ from, to }, events) => events.skipped?.(Number(from), Number(to)),
-    OnError: (parameters, events) => events.abnormalHandler?.(parameters, 10_001),
+    OnError: (parameters, events) => {
+      this.needs.heartbeat.stop();
+      events.abnormalHandler?.(parameters, 10_001);
+    },
   };
 
   private endBuffering(): void {

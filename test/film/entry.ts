@@ -64,7 +64,7 @@ function playInOlderPage(playlist: string): Promise<string[]> {
     const player = new PpapiRecordPlayer({
       embed: createNaClModule,
       host: { invokeMethod() {} },
-      heartbeat: { send: () => heard.push('beat'), stop: () => heard.push('last beat') },
+      heartbeat: { send: () => heard.push('watching'), stop: () => heard.push('not watching') },
       screenConfig: { screenSwitch: 1 },
     });
     const events = {

@@ -135,7 +135,7 @@ test('an older page plays the stored playlist and hears of its start, its length
   const stored = filmIn('older', () => {}, '');
   writeFileSync(stored, Buffer.from(playlist).toString('base64'));
   const heard = await call('playInOlderPage', stored);
-  expect(heard).toEqual(['code 0', 'length 80', 'start', 'beat', 'last beat']);
+  expect(heard).toEqual(['not watching', 'code 0', 'length 80', 'start', 'watching', 'not watching']);
   const picture = await (await page.capture()).toPNG();
   expect(isNear(colorAt(picture, 140, 45), SKIN)).toBe(true);
 });
