@@ -6,6 +6,7 @@ import { appState, STATE } from '../base/store/state-hub';
 import { studentAppConfig } from '../config';
 import { windowAdapter } from '../home';
 import { doubleCloud, localLoadManager } from '../network';
+import { desktop } from '../shell';
 import { CLOSE_WANTED, ExitRoomType, IEntryEnum, IUpdateStatus, RoomType } from '../vocabulary';
 import { modal, toast } from '../windows';
 import { appManager, connectClassroom, EV2AppInit } from './index';
@@ -19,7 +20,7 @@ vi.mock('../shell', async () => {
     return () => void blockers.active--;
   };
   const showErrorBox = vi.fn(async () => {});
-  return { ...fakeShell, desktop: { blockDisplaySleep, showErrorBox, has: () => true } };
+  return { ...fakeShell, desktop: { blockDisplaySleep, showErrorBox, has: vi.fn(() => true) } };
 });
 vi.mock('../monitoring/reports/reports');
 vi.mock('../monitoring/senders/apm');
@@ -361,6 +362,15 @@ test.each(PAIRS)('from %s to %s: one room at a time, and the way home from it', 
   expect([openRooms(), home.isVisible(), blockers.active]).toEqual([[], true, 0]);
 });
 
+test('a downloaded lesson whose page has died leaves the student at home', async () => {
+  const { request } = ROOMS['a downloaded lesson']!;
+  await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, request]);
+  await vi.advanceTimersByTimeAsync(6000);
+  openRooms()[0]!.page.emit('process-gone', { reason: 'crashed' });
+  await vi.advanceTimersByTimeAsync(1000);
+  expect([openRooms(), home.isVisible()]).toEqual([[], true]);
+});
+
 test('who quits while he is led from one class to another has quit', async () => {
   await enter();
   await vi.advanceTimersByTimeAsync(6000);
@@ -450,11 +460,18 @@ test.each([
   expect(told.mock.lastCall?.[1]).toMatchObject({ msg: expect.stringContaining(sentence) });
 });
 
-test('a request that opens no room keeps no update from the student', async () => {
-  await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, '{}']);
-  await vi.advanceTimersByTimeAsync(0);
-  expect([openRooms(), appState.getState(STATE.ROOM.ROOM_TYPE)]).toEqual([[], 0]);
-});
+test.each([true, false])(
+  'a request without an address is told, with a box of the system: %s',
+  async hasBox => {
+    vi.mocked(desktop.has).mockReturnValue(hasBox);
+    const box = vi.mocked(desktop.showErrorBox).mockClear();
+    const toasts = vi.spyOn(toast, 'create').mockClear().mockResolvedValue(undefined);
+    await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, { sanLive: 1 }]);
+    await vi.advanceTimersByTimeAsync(0);
+    const told = hasBox ? box.mock.lastCall?.[1] : toasts.mock.lastCall?.[1].msg;
+    expect([told, home.isVisible()]).toEqual([expect.stringContaining('请退出重新进入'), true]);
+  },
+);
 
 test('a refused switch of rooms ends in front of the home page', async () => {
   await enter();

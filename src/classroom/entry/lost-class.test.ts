@@ -1,7 +1,10 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { FakeWindow, made, resetFakeShell } from '../../../test/support/fake-shell';
 import { localData } from '../../base/store/local-data';
 import { appState, STATE } from '../../base/store/state-hub';
-import { lostClass } from './lost-class';
+import { isHomeAlone, lostClass } from './lost-class';
+
+vi.mock('../../shell', async () => (await import('../../../test/support/fake-shell')).fakeShell);
 
 const ROOM = ['window', { enter: 'https://velmora-class.example' }];
 const MINUTE = 60_000;
@@ -29,4 +32,23 @@ test.each([
   expect([lostClass.read(), lostClass.read()]).toEqual([expected, expected]);
   lostClass.forget();
   expect(lostClass.read()).toBeUndefined();
+});
+
+test.each([
+  ['goes as usual', 500, true],
+  ['is a room that the student has entered', 60_000, false],
+])('the way back to a lost class begins at home alone: the other window %s', async (_what, time, isAlone) => {
+  vi.useFakeTimers();
+  resetFakeShell();
+  const other = new FakeWindow();
+  made.windows.push(new FakeWindow(), other);
+  setTimeout(() => other.destroy(), time);
+  let isFree: boolean | undefined;
+  void isHomeAlone().then(answer => {
+    isFree = answer;
+  });
+  await vi.advanceTimersByTimeAsync(400);
+  expect(isFree).toBeUndefined();
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(isFree).toBe(isAlone);
 });

@@ -2,7 +2,8 @@ import { join, sep } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { resetFakeShell } from '../../../test/support/fake-shell';
 import { APP_USER_LOCAL_LECTURE_PATH } from '../../config';
-import type { ListedPackage } from '../../vocabulary';
+import { PackageRun } from '../../courseware/package-run';
+import { IFEDownloadEventType, type ListedPackage } from '../../vocabulary';
 import { DispatchQueueManager } from './dispatch-queue';
 import { ExerciseBusiness } from './exercise-book';
 import { beforeClassSourceManager } from './exercise-sources';
@@ -50,6 +51,20 @@ beforeEach(() => {
     game: new ExerciseBusinessCocosDispatch(root, containers),
     events: events as never,
   });
+});
+
+test.each([
+  [IFEDownloadEventType.finish, true],
+  [IFEDownloadEventType.downloadError, false],
+])('the packages of an exercise are fetched, and "%s" ends that', async (event, haveArrived) => {
+  const start = vi.spyOn(PackageRun.prototype, 'start');
+  start.mockImplementation(async (_list, _config, hear) => hear({ event, parameters: {} } as never));
+  const list = beforeClassSourceManager._formatSourceData([engine], root, {
+    hdSourcePath: '',
+    h5ResourcePath: '',
+  });
+  expect(await beforeClassSourceManager.commonDownload(list)).toBe(haveArrived);
+  expect(start.mock.lastCall?.[0]).toBe(list);
 });
 
 test('a question opens when its packages are there, and the game is started once', async () => {
