@@ -32,11 +32,13 @@ const PLAN: [number, number, string, string, string, Lesson['kind'], Lesson['the
 export function weekOf(now: Date, origin: string): Lesson[] {
   const midnight = new Date(now).setHours(0, 0, 0, 0);
   const minuteOfNow = Math.floor((now.getTime() - midnight) / MINUTE);
+  /** Timetables know whole five minutes. */
+  const ago = (minutes: number) => Math.max(0, Math.floor((minuteOfNow - minutes) / 5) * 5);
   const today: typeof PLAN = [
-    [0, Math.max(0, minuteOfNow - 10), '数学', '图形的周长', '林老师', 'live'],
-    [0, Math.max(0, minuteOfNow - 6), '数学', '周长大挑战', '陈老师', 'ai'],
-    [0, Math.max(0, minuteOfNow - 4), '科学', '种子的旅行', '何老师', 'web'],
-    [0, Math.max(0, minuteOfNow - 2), '数学', '海洋馆里的图形', '林老师', 'live', 'ocean'],
+    [0, ago(10), '数学', '图形的周长', '林老师', 'live'],
+    [0, ago(5), '数学', '周长大挑战', '陈老师', 'ai'],
+    [0, ago(5), '科学', '种子的旅行', '何老师', 'web'],
+    [0, ago(0), '数学', '海洋馆里的图形', '林老师', 'live', 'ocean'],
   ];
   return [...PLAN, ...today]
     .map(([day, minute, subject, title, teacher, kind, theme], at) => {

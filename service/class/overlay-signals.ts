@@ -65,7 +65,7 @@ export const overlaySignals = {
     type: 4,
     creditClerk: 2,
     rightAnswer: '24 米',
-    selfAnswer: '一共 20 米',
+    selfAnswer: '20 米',
     ...titles,
     label: 0,
   }),
