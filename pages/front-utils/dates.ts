@@ -1,25 +1,3 @@
-const LETTERS = [
-  ['M', (date: Date) => date.getMonth() + 1],
-  ['d', (date: Date) => date.getDate()],
-  ['h', (date: Date) => date.getHours()],
-  ['m', (date: Date) => date.getMinutes()],
-  ['s', (date: Date) => date.getSeconds()],
-] as const;
-
-/** "yyyy-MM-dd hh:mm:ss", in local time. Only the first run of each letter counts; a single one leaves out the zero. */
-export function formatDate(given: Date | number, format: string): string {
-  const date = new Date(given);
-  const year = String(date.getFullYear());
-  const dated = format.replace(/y+/, run => year.slice(-run.length));
-  return LETTERS.reduce(
-    (text, [letter, read]) =>
-      text.replace(new RegExp(`${letter}+`), run =>
-        String(read(date)).padStart(Math.min(run.length, 2), '0'),
-      ),
-    dated,
-  );
-}
-
 /** "1小时2分钟5秒", or "1′2′5″" with another type. What is 0 is left out. */
 export function formatDuration(given: number | string, { formatType = 'text' } = {}): string {
   const seconds = typeof given === 'string' ? Number.parseInt(given, 10) : given;

@@ -1,8 +1,9 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { formatDate } from '../kit/format-date';
 import { Animation } from './animation';
 import { rootSize } from './auto-rem';
 import { Calendar } from './calendar';
-import { formatDate, formatDuration, getTimeIntervalCount } from './dates';
+import { formatDuration, getTimeIntervalCount } from './dates';
 import { formOf } from './http';
 import { qelImgSrc } from './picture-address';
 import { queryToJson } from './query';

@@ -1,9 +1,10 @@
-/** Helpers that the service's pages know by these names, for pages of the client that ask for them. */
+/** For callers outside this repository; nothing here calls it. The service's pages know these helpers by their names. */
 import { reLoginDialog } from '../../sdk/hybrid';
+import { formatDate } from '../kit/format-date';
 import { Animation, Frame } from './animation';
 import { autoRem } from './auto-rem';
 import { Calendar } from './calendar';
-import { formatDate, formatDuration, getTimeIntervalCount } from './dates';
+import { formatDuration, getTimeIntervalCount } from './dates';
 import { deviceOf, getAppId } from './device';
 import { createHttp, promise } from './http';
 import { qelImgSrc } from './picture-address';

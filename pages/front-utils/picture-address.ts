@@ -1,9 +1,6 @@
-/** Where the service's pictures lie. A setting of the deployment. */
-export interface PictureHosts {
-  main: string;
-  test: string;
-  /** One of several, by its number. */
-  numbered(number: string): string;
+import { hostOf, type PictureHosts } from '../kit/picture-host';
+
+interface AllPictureHosts extends PictureHosts {
   questions: string;
 }
 
@@ -12,7 +9,7 @@ const isWhole = (value: string) => /^https?:\/\/.*\.(jpe?g|png|gif|bmp)$/i.test(
 /** The address of a picture of which only the id is known. */
 export function qelImgSrc(
   value: string,
-  hosts: PictureHosts,
+  hosts: AllPictureHosts,
   prefix?: string,
   isAlternate?: boolean,
 ): string {
@@ -22,15 +19,7 @@ export function qelImgSrc(
   );
 }
 
-/** Nothing when the id doesn't begin with the name of a host. */
-export function hostOf(id: string, hosts: Omit<PictureHosts, 'questions'>): string | undefined {
-  if (id.startsWith('qel_')) return hosts.main;
-  if (id.startsWith('qa_')) return hosts.test;
-  const [, number] = /^qel(\d+)_/.exec(id) ?? [];
-  return number && hosts.numbered(number);
-}
-
-function placeOf(value: string, hosts: PictureHosts, prefix?: string, isAlternate?: boolean): string {
+function placeOf(value: string, hosts: AllPictureHosts, prefix?: string, isAlternate?: boolean): string {
   const host = hostOf(value, hosts);
   if (host) return host;
   return prefix || `${hosts.questions}qasite/${isAlternate === true ? 'pic' : 'abpic'}/item/`;

@@ -1,6 +1,6 @@
 /** Pictures of the service, of which messages and questions only name the id. */
-import { hostOf } from '../front-utils/picture-address';
-import avatar from '../offline-home/pictures/avatar.svg';
+import { hostOf } from '../kit/picture-host';
+import avatar from '../kit/pictures/avatar.svg';
 import { IMAGE_HOSTS } from './deployment';
 
 export const AVATAR_DEFAULT = avatar;

@@ -1,5 +1,5 @@
 /** Pictures that the student takes of a lesson: where they lie, and how one is taken of what the page shows. */
-import { formatDate } from '../front-utils/dates';
+import { formatDate } from '../kit/format-date';
 import { FilePlugIn } from './file-plug-in';
 import { DacetClient } from './host';
 import { createNaClModule } from './plug-ins/plug-in';

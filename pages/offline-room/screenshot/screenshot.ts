@@ -1,5 +1,5 @@
 /** Saves a picture of the courseware in the student's folder for pictures, below one with the lesson's name. */
-import { formatDate } from '../../front-utils/dates';
+import { formatDate } from '../../kit/format-date';
 import type { OfflineRoomHost } from '../host';
 
 export const SaveFrameResult = { success: '0', failure: '-9982' } as const;

@@ -1,0 +1,15 @@
+/** Where the service's pictures lie: a setting of the deployment. */
+export interface PictureHosts {
+  main: string;
+  test: string;
+  /** One of several, by its number. */
+  numbered(number: string): string;
+}
+
+/** Nothing when the id doesn't begin with the name of a host. */
+export function hostOf(id: string, hosts: PictureHosts): string | undefined {
+  if (id.startsWith('qel_')) return hosts.main;
+  if (id.startsWith('qa_')) return hosts.test;
+  const [, number] = /^qel(\d+)_/.exec(id) ?? [];
+  return number && hosts.numbered(number);
+}
