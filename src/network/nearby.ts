@@ -1,8 +1,8 @@
 /** Who may be asked by pages that aren't the service's, and by what lies on the disk. */
 import { runtimeConfig } from '../config';
-import { isNearby } from '../shell/network/nearby-hosts';
+import { isNearby, leadsNearby } from '../shell/network/nearby-hosts';
 import { HttpServer } from './http-server';
-import { isServicePage } from './service-pages';
+import { isServiceAddress, isServicePage } from './service-pages';
 
 /** A bare path leads to the service. */
 function complete(address: unknown): string {
@@ -11,6 +11,18 @@ function complete(address: unknown): string {
 }
 const isOfOthers = (address: string) =>
   /^https?:/.test(address) && isNearby(address) && !isServicePage(address);
+
+/** The address of a stranger's host that nobody has proven. */
+export const isOpenName = (address: string): boolean =>
+  /^http:/i.test(address) && !isNearby(address) && !isServiceAddress(address);
+
+/** For requests that the main process makes in the place of a page, which may be anybody's. */
+export async function refuseHiddenNearby(address: string): Promise<void> {
+  if (isOpenName(address) && (await leadsNearby(address)))
+    throw new Error(
+      `net::ERR_BLOCKED_BY_CLIENT: ${new URL(address).host} leads to this computer or around it`,
+    );
+}
 
 /** Anybody may ask there. `preloadcached` holds copies of the service's public modules. */
 export const isFarAway = (address: unknown): boolean =>

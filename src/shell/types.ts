@@ -522,6 +522,8 @@ export interface BeforeRequestAnswer {
   cancel?: boolean;
   /** Starts the request again with this address, method and body kept; it passes the hooks again. */
   redirectURL?: string;
+  /** The request fails where the host's name leads to this computer or to one around it. */
+  onlyAfar?: boolean;
 }
 export interface BeforeHeadersAnswer {
   cancel?: boolean;

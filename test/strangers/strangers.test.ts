@@ -43,7 +43,11 @@ beforeAll(async () => {
   studentAppConfig._bootstrap();
   setupCommandLine();
   shell.application.appendSwitch('ignore-certificate-errors');
-  shell.application.appendSwitch('host-resolver-rules', school.resolverRule);
+  const { port } = localServer.address() as AddressInfo;
+  shell.application.appendSwitch(
+    'host-resolver-rules',
+    `${school.resolverRule}, MAP hidden.example 127.0.0.1:${port}`,
+  );
   ipcInit();
   isolatedInit();
   v2ActionManager._bootstrap();
@@ -148,6 +152,13 @@ const READING: Ways = [
     'a local server',
     () =>
       `fetch('http://127.0.0.1:${(localServer.address() as AddressInfo).port}/').then(answer => answer.text())`,
+    true,
+    true,
+    false,
+  ],
+  [
+    'a local server, by the name of a host',
+    () => `fetch('http://hidden.example/').then(answer => answer.text())`,
     true,
     true,
     false,

@@ -4,6 +4,7 @@ import { netRequest } from '../../base/http/net-request';
 import { isObject } from '../../base/tools/type-guards';
 import type { Fields } from '../../base/tools/urls';
 import { apis, UPLOAD_FILE_TOKEN } from '../../config';
+import { refuseHiddenNearby } from '../../network/nearby';
 import { decodePicture } from './pictures';
 
 export const FORM_TYPE = { 'Content-Type': 'application/x-www-form-urlencoded' };
@@ -12,6 +13,7 @@ const UPLOAD_TIME_LIMIT = 10_000;
 /** Answers the parsed response; fails when there is none. Pages send a finished text or the fields. */
 export async function postForm(url: string, params: unknown): Promise<unknown> {
   const body = isObject(params) ? (params as Fields) : String(params ?? '');
+  await refuseHiddenNearby(url);
   const response = await netRequest(url, { method: 'POST', body, headers: FORM_TYPE });
   return response.json();
 }

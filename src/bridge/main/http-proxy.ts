@@ -4,6 +4,7 @@ import { IpcLog } from '../../base/log/logger';
 import { messageOf } from '../../base/tools/failures';
 import { isObject } from '../../base/tools/type-guards';
 import type { Fields } from '../../base/tools/urls';
+import { refuseHiddenNearby } from '../../network/nearby';
 import type { ProxiedForm, ProxiedRequest } from '../../vocabulary/contracts/second-generation';
 import { FORM_TYPE, postForm } from './http-for-pages';
 
@@ -26,6 +27,7 @@ export async function proxyForm(funcName: string, arg: ProxiedForm) {
 export async function proxyRequest({ url, type, params, headers }: ProxiedRequest) {
   try {
     IpcLog.info(url);
+    await refuseHiddenNearby(url);
     const { 'Content-Type': _, ...others } = headers ?? {};
     const method = type.toUpperCase();
     const response = await netRequest(url, {

@@ -11,7 +11,7 @@ import { unsafeBlock } from '../unsafe-block';
 import { CacheRecovery } from './cache-recovery';
 import { crossSiteCookies, removeRequestSource, requestHeaders } from './header-steps';
 import { LocalPackageStep } from './local-package-step';
-import { isForbidden, withoutCookies } from './strangers';
+import { isForAfar, mayFetch, withoutCookies } from './strangers';
 import { NEED_REDIRECT, rewrittenUrl, type UrlStep, urlSteps } from './url-steps';
 
 export interface InterceptorNeeds {
@@ -57,23 +57,23 @@ export class RequestInterceptor {
     hooks.onCompleted(request => this.handleCompletion(request));
   }
 
-  private refuseStrangers(request: RequestDetails): { cancel?: boolean } {
-    if (!isForbidden(request)) return {};
+  private refuseStrangers(request: RequestDetails): BeforeRequestAnswer {
+    if (mayFetch(request)) return isForAfar(request) ? { onlyAfar: true } : {};
     HttpLog.error(`[requestInterceptor - 拒绝外部页面读取本地文件] - [${request.frame?.url}]`);
     return { cancel: true };
   }
 
   private beforeRequest(request: RequestDetails): BeforeRequestAnswer {
-    const refusal = this.refuseStrangers(request);
-    if (refusal.cancel) return refusal;
-    if (!isWebAddress(request.url) && !request.url.includes(NEED_REDIRECT)) return {};
+    const guard = this.refuseStrangers(request);
+    if (guard.cancel) return guard;
+    if (!isWebAddress(request.url) && !request.url.includes(NEED_REDIRECT)) return guard;
     if (this.redirects.has(request.id) && this.redirects.get(request.id) === asAsked(request.url)) {
       this.redirects.delete(request.id);
-      return {};
+      return guard;
     }
     const url = rewrittenUrl(this.needs.steps, request);
     inBackground('unsafe-address check', this.needs.detectURL(request, url));
-    if (url === request.url) return {};
+    if (url === request.url) return guard;
     this.redirects.set(request.id, asAsked(url));
     return { redirectURL: url };
   }

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { runtimeConfig } from '../../config';
 import type { Page, ResourceType } from '../../shell/types';
-import { isForbidden, withoutCookies } from './strangers';
+import { mayFetch, withoutCookies } from './strangers';
 
 vi.mock('../../shell', async () => (await import('../../../test/support/fake-shell')).fakeShell);
 
@@ -37,21 +37,21 @@ test.each<[frames: string[], type: ResourceType, method: string, isSent: boolean
 });
 
 test.each([
-  ['vedozeroz://static/a.js', true],
-  ['file:///home/a.png', true],
-  ['http://127.0.0.1:8889/a', true],
-  ['http://192.168.1.1/', true],
-  ['http://[::1]:8889/', true],
-  ['http://0.0.0.0:8889/', true],
-  ['http://any.localhost:8889/', true],
-  ['preloadcached://www.school.test/a.js', false],
-  ['https://cdn.test/a.js', false],
-])('a stranger may not ask for %s: %s', (url, expected) => {
-  expect(isForbidden(asked(url, [STRANGER, HOME]))).toBe(expected);
-  expect(isForbidden(asked(url, [HOME]))).toBe(false);
+  ['vedozeroz://static/a.js', false],
+  ['file:///home/a.png', false],
+  ['http://127.0.0.1:8889/a', false],
+  ['http://192.168.1.1/', false],
+  ['http://[::1]:8889/', false],
+  ['http://0.0.0.0:8889/', false],
+  ['http://any.localhost.:8889/', false],
+  ['preloadcached://www.school.test/a.js', true],
+  ['https://cdn.test/a.js', true],
+])('a stranger may ask for %s: %s', (url, expected) => {
+  expect(mayFetch(asked(url, [STRANGER, HOME]))).toBe(expected);
+  expect(mayFetch(asked(url, [HOME]))).toBe(true);
 });
 
 test('a local server may be asked by its own pages', () => {
-  expect(isForbidden(asked('http://127.0.0.1:8889/a', ['http://127.0.0.1:8889/']))).toBe(false);
-  expect(isForbidden(asked('http://127.0.0.1:8889/a', ['http://127.0.0.1:88/']))).toBe(true);
+  expect(mayFetch(asked('http://127.0.0.1:8889/a', ['http://127.0.0.1:8889/']))).toBe(true);
+  expect(mayFetch(asked('http://127.0.0.1:8889/a', ['http://127.0.0.1:88/']))).toBe(false);
 });

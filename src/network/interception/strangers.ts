@@ -1,11 +1,12 @@
 /**
- * The engine's own guard against strangers' pages is off, since the service's pages reach across origins. What such a
- * page must not have is kept from it here: the student's cookies, the client's own files, and whatever answers on this
- * computer and around it.
+ * The service's pages show local pictures, read canvases and call many hosts, so the engine's own guard against strangers'
+ * pages is off. What such a page must not have is kept from it here: the student's cookies, the client's own files, and
+ * whatever answers on this computer and around it. Two things only the service can do: check `Origin`, and ignore a
+ * sign-out without a cookie.
  */
 import type { RequestDetails } from '../../shell/types';
 import { qelliveprotocol } from '../../vocabulary';
-import { isFarAway } from '../nearby';
+import { isFarAway, isOpenName } from '../nearby';
 import { RIGHTS, whoseFrame } from '../rights';
 import { isServiceAddress, originOf } from '../service-pages';
 
@@ -14,18 +15,25 @@ type Asked = Pick<RequestDetails, 'url' | 'method' | 'resourceType' | 'page' | '
 /** A frame that shows nothing yet, or what the page around it has written into it. */
 const isShown = (url: string) => url !== '' && !url.startsWith('about:');
 
-/** Whether a page that has a hand in the request may not ask there. */
-export function isForbidden(request: Asked): boolean {
+/** Whether all pages that have a hand in the request may ask there. */
+export function mayFetch(request: Asked): boolean {
   const { url, page, frame } = request;
   const isOwnServer = originOf(url) !== '' && originOf(url) === originOf(frame?.url ?? '');
-  if (!frame || isFarAway(url) || isOwnServer) return false;
+  if (!frame || isFarAway(url) || isOwnServer) return true;
   // This scheme reads every file of the disk, and a page from there is taken for one that the client has fetched.
   const isOfContainers = url.startsWith(`${qelliveprotocol}:`);
   const pages = isOfContainers ? [frame.url, ...frame.around].filter(isShown) : pagesBehind(request);
   // Only the client itself loads something into an empty page; a worker always has an address.
-  if (pages.length === 0) return page === null;
-  return !RIGHTS[whoseFrame(...pages)].fetches?.(url);
+  if (pages.length === 0) return page !== null;
+  return Boolean(RIGHTS[whoseFrame(...pages)].fetches?.(url));
 }
+
+/**
+ * Whether the host's name has to be looked up, since it may lead to a program nearby. Only plain http needs that: over
+ * https the program would need the name's certificate.
+ */
+export const isForAfar = (request: Asked): boolean =>
+  request.frame !== null && isOpenName(request.url) && whoseFrame(...pagesBehind(request)) !== 'guest';
 
 /** The engine adds its cookies unless there is a line of them, be it an empty one. */
 export function withoutCookies(request: Asked, headers: Record<string, string>): Record<string, string> {

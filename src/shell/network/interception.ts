@@ -1,5 +1,6 @@
 import { HOST_NAME } from '../engine/host-server';
 import type { Engine, EngineRecord, EngineSession } from '../engine/session';
+import { within } from '../tools/time-limit';
 import type { RequestDetails, RequestingFrame, ResourceType } from '../types';
 import type { AddressMap } from './address-map';
 import { schemeOf } from './address-map';
@@ -29,6 +30,9 @@ interface OpenRequest {
   session: EngineSession;
   status: number;
   fromCache: boolean;
+  /** Whether the connection leads to this computer or around it; there for requests that must stay afar. */
+  isNearby?: Promise<boolean>;
+  tellNearby?(isNearby: boolean): void;
   /** The cookies of its answer on their way into the store. */
   cookies?: Promise<void>;
 }
@@ -71,6 +75,12 @@ const NOT_FOR_STRANGERS = [
 ]
   .map(name => `${name}=()`)
   .join(', ');
+
+/** "Local" is this computer to older engines, and the network around it to newer ones. */
+const NEARBY_SPACES = ['Loopback', 'Local', 'Private'];
+
+/** Milliseconds. The headers are told a moment before or after the answer's pause, and not at all of one from the cache. */
+const HEADERS_LIMIT = 500;
 
 /** Open requests that never end are forgotten beyond this number. */
 const MOST_OPEN = 5000;
@@ -149,7 +159,7 @@ export class Interception {
     if (event.networkId) this.remember(event.networkId, details, session);
     const headers: Record<string, string> = { ...movedWith, ...request.headers };
     if (movedWith?.Cookie) headers.Cookie = await this.withOwnCookies(movedWith.Cookie, details.url);
-    const { cancel, redirectURL, requestHeaders } = await this.parts.hooks.depart(details, headers);
+    const { cancel, redirectURL, requestHeaders, onlyAfar } = await this.parts.hooks.depart(details, headers);
     if (cancel)
       return void (await session.send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' }));
     if (redirectURL) {
@@ -157,12 +167,19 @@ export class Interception {
       if (identity) keepLatest(this.moves, idOf(event), { host: new URL(redirectURL).host, identity });
       return this.redirect(session, requestId, redirectURL);
     }
+    const open = this.open.get(event.networkId);
+    if (open && onlyAfar) {
+      open.isNearby = new Promise(tell => {
+        open.tellNearby = tell;
+      });
+    }
     await this.storing;
     const url = this.parts.map.isOwn(details.url) ? { url: this.parts.bodyOf(details.url) } : {};
     const sent = requestHeaders ?? (movedWith && headers);
     const changed = isDocument ? withUserAgent(sent ?? headers, asker) : sent;
     const list = changed && Object.entries(changed).map(([name, value]) => ({ name, value: String(value) }));
-    await session.send('Fetch.continueRequest', { requestId, ...url, ...(list && { headers: list }) });
+    const more = { ...url, ...(list && { headers: list }), ...(onlyAfar && { interceptResponse: true }) };
+    await session.send('Fetch.continueRequest', { requestId, ...more });
   }
 
   /** Kept for as long as the request stays on the host that it was moved to: that may send it on. */
@@ -254,6 +271,7 @@ export class Interception {
   private headersReceived(event: EngineRecord): void {
     const request = this.open.get(event.requestId);
     if (!request) return;
+    request.tellNearby?.(NEARBY_SPACES.includes(event.resourceIPAddressSpace));
     const { url } = request.details;
     request.cookies = this.takeCookies(request.details, event).catch(error =>
       console.warn(`cookies of ${url} were not stored:`, error),
@@ -273,7 +291,10 @@ export class Interception {
 
   private async answerPaused(session: EngineSession, event: EngineRecord): Promise<void> {
     const { requestId, responseStatusCode: status = 0, responseHeaders = [] } = event;
-    await this.open.get(event.networkId)?.cookies;
+    const open = this.open.get(event.networkId);
+    await open?.cookies;
+    if (open?.isNearby && (await within(open.isNearby, HEADERS_LIMIT)))
+      return void (await session.send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' }));
     const header = (name: string): string =>
       responseHeaders.find((h: EngineRecord) => h.name.toLowerCase() === name)?.value ?? '';
     if (event.resourceType === 'Document') {

@@ -1,3 +1,5 @@
+import { lookup } from 'node:dns/promises';
+
 /** How the names of this computer and of devices around it begin. Programs there trust whoever reaches them. */
 export const NEARBY_HOSTS: readonly string[] = [
   'localhost',
@@ -9,5 +11,13 @@ export const NEARBY_HOSTS: readonly string[] = [
 /** Takes the address of a web server as browsers write it. */
 export function isNearby(address: string | URL): boolean {
   const { hostname } = new URL(address);
-  return hostname.endsWith('.localhost') || NEARBY_HOSTS.some(name => hostname.startsWith(name));
+  return /\.localhost\.?$/.test(hostname) || NEARBY_HOSTS.some(name => hostname.startsWith(name));
+}
+
+/** Any owner of a name can let it lead here. */
+export async function leadsNearby(address: string | URL): Promise<boolean> {
+  const found = await lookup(new URL(address).hostname, { all: true }).catch(() => []);
+  return found.some(({ address: ip, family }) =>
+    family === 6 ? /^(::|f)/i.test(ip) : isNearby(`http://${ip}`),
+  );
 }

@@ -2,10 +2,9 @@ import { NEARBY_HOSTS } from './nearby-hosts';
 
 /**
  * Two things pass no request hook, so they are guarded in the pages themselves. Sockets take the cookies of their host
- * along: pages that aren't the service's own get none to its hosts. Neither they nor pages from a folder get one to
- * programs nearby, which trust whoever reaches them. Service workers answer in place of the pages in
- * their scope, and without web security the engine takes them for any origin, or goes down over them: each page keeps
- * to its own.
+ * along: pages that aren't the service's own get none to its hosts. Neither they nor pages from the disk get one to
+ * programs nearby, which trust whoever reaches them. Service workers answer in place of the pages in their scope, and
+ * without web security the engine takes them for any origin, or goes down over them: each page keeps to its own.
  */
 export function pageGuard(schemes: readonly string[], domains: readonly string[]): string {
   // The development runner marks functions with this name.
@@ -21,11 +20,12 @@ function guardPage(schemes: string[], domains: string[], nearby: string[]): void
   const { apply, construct } = Reflect;
   const { endsWith, startsWith } = String.prototype;
   const Address = URL;
-  const partOf = (part: 'hostname' | 'origin' | 'href') => {
+  const partOf = (part: 'protocol' | 'hostname' | 'origin' | 'href') => {
     const { get } = Object.getOwnPropertyDescriptor(URL.prototype, part)!;
     return (url: URL): string => apply(get!, url, []);
   };
-  const [hostname, originOf, href] = [partOf('hostname'), partOf('origin'), partOf('href')];
+  const [protocolOf, hostname] = [partOf('protocol'), partOf('hostname')];
+  const [originOf, href] = [partOf('origin'), partOf('href')];
   const refusal = (what: string) => new DOMException(`${what} from here`, 'SecurityError');
   // What the engine has loaded: the page may give itself another address later.
   const own = origin;
@@ -46,9 +46,12 @@ function guardPage(schemes: string[], domains: string[], nearby: string[]): void
     return false;
   }
 
-  function isNearby(host: string): boolean {
+  /** A name can lead anywhere, and nobody asks before a socket connects; "wss" has the host prove its name. */
+  function mayBeNearby(url: URL): boolean {
+    const host = hostname(url);
     for (let at = 0; at < nearby.length; at += 1) if (apply(startsWith, host, [nearby[at]])) return true;
-    return apply(endsWith, host, ['.localhost']);
+    const protocol = protocolOf(url);
+    return apply(endsWith, host, ['.localhost']) || protocol === 'ws:' || protocol === 'http:';
   }
 
   /** The client's own pages come from hosts that exist nowhere else: "static", "box.brask". */
@@ -65,8 +68,8 @@ function guardPage(schemes: string[], domains: string[], nearby: string[]): void
       const guarded = new Proxy(original, {
         construct(target, args, newTarget) {
           const url = resolved(args[0]);
-          const host = hostname(url);
-          if (isOfService(host) ? isStranger : isNearby(host)) throw refusal(`No socket to ${href(url)}`);
+          if (isOfService(hostname(url)) ? isStranger : mayBeNearby(url))
+            throw refusal(`No socket to ${href(url)}`);
           return construct(target, [href(url), args[1]], newTarget);
         },
       });

@@ -1,4 +1,5 @@
 import type { RequestDetails, RequestHooks } from '../types';
+import { leadsNearby } from './nearby-hosts';
 
 type Handler<Name extends keyof RequestHooks> = NonNullable<Parameters<RequestHooks[Name]>[0]>;
 type Stage = {
@@ -12,6 +13,8 @@ export interface Departure {
   redirectURL?: string;
   /** Set only where a hook changed them. */
   requestHeaders?: Record<string, string>;
+  /** Names can be given another address between the look at them and the connection: that one counts. */
+  onlyAfar?: boolean;
 }
 
 /** The client's say in every request, whether a page sends it or the main process. */
@@ -38,8 +41,10 @@ export class HookChain implements RequestHooks {
     const first = await this.ask('onBeforeRequest', details);
     if (first?.cancel) return { cancel: true };
     if (first?.redirectURL && first.redirectURL !== details.url) return { redirectURL: first.redirectURL };
+    const onlyAfar = first?.onlyAfar;
+    if (onlyAfar && (await leadsNearby(details.url))) return { cancel: true };
     const second = await this.ask('onBeforeSendHeaders', { ...details, requestHeaders: { ...headers } });
-    return { cancel: second?.cancel, requestHeaders: second?.requestHeaders };
+    return { cancel: second?.cancel, requestHeaders: second?.requestHeaders, onlyAfar };
   }
 
   /** The cookie lines to store. */

@@ -8,6 +8,7 @@ import { pathStrFormat } from '../../../base/tools/paths';
 import { APP_USER_LOCAL_TEMP_PATH } from '../../../config';
 import { downloadFile } from '../../../downloads/zip-download';
 import { blobURLQueue, saveFile, uploadBuffer } from '../../../monitoring/uploads/video-upload';
+import { refuseHiddenNearby } from '../../../network/nearby';
 import { rm } from '../../../shell/tools/held-files';
 import type { Page } from '../../../shell/types';
 import { FILE_DIR, TargetType } from '../../../vocabulary';
@@ -46,6 +47,7 @@ export const fileHandlers: RoomHandlers<typeof fileRequests> = {
   ),
   /** The number tells how the download has ended; the text says "success" whatever it was. */
   PCDownloadFile: enveloped(async (_, { config }) => {
+    await refuseHiddenNearby(config.url);
     const { status, data } = await downloadFile(config);
     return new Members({ errNo: status, data });
   }, plain),

@@ -1,0 +1,26 @@
+import { expect, test, vi } from 'vitest';
+import { HookChain } from './request-hooks';
+
+const addresses = vi.hoisted(() => ({ list: [] as string[] }));
+vi.mock('node:dns/promises', () => ({
+  lookup: async () => addresses.list.map(address => ({ address, family: address.includes(':') ? 6 : 4 })),
+}));
+
+test.each([
+  [['93.184.215.14', '2606:2800:21f:cb07::1'], false],
+  // What has no IPv6 is reached so from some networks.
+  [['64:ff9b::5db8:d70e'], false],
+  [['127.0.0.1'], true],
+  [['93.184.215.14', '192.168.1.1'], true],
+  [['::1'], true],
+  [['::ffff:10.0.0.1'], true],
+  [['fd00::1'], true],
+  [['fe80::1'], true],
+])('a request that must stay afar fails where its host leads to %j: %s', async (list, isRefused) => {
+  addresses.list = list;
+  const hooks = new HookChain();
+  const depart = () => hooks.depart({ url: 'http://any.example/' } as never, {});
+  expect((await depart()).cancel).toBeUndefined();
+  hooks.onBeforeRequest(() => ({ onlyAfar: true }));
+  expect(Boolean((await depart()).cancel)).toBe(isRefused);
+});
