@@ -64,7 +64,7 @@ export class LiveRoomThemes {
 
   async _getThemeFileById(name: string, type: number, id: LessonId): Promise<unknown> {
     const folder = this._getThemePath(type, id);
-    return folder && this._getFileContent(name, folder);
+    return this._getFileContent(name, folder);
   }
 
   async _getOfflineThemeFile(name: string, folder: string): Promise<unknown> {
@@ -74,7 +74,8 @@ export class LiveRoomThemes {
 
   /** An empty text when there is no such file in the folder. Fails for one that isn't JSON. */
   async _getFileContent(name: string, folder: string, extension = '.json'): Promise<unknown> {
-    const file = pathBelow(folder, name.includes('.json') ? name : name + extension);
+    // An empty text would be read as the folder that the client runs in.
+    const file = folder && pathBelow(folder, name.includes('.json') ? name : name + extension);
     return file && existenceKind(file) === 'file' ? readJSON(file) : '';
   }
 

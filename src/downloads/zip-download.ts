@@ -16,6 +16,8 @@ export interface ZipResult {
 export async function downloadFile(request: PackageRequest): Promise<ZipResult> {
   const { url, tempDirectory, filename, directory } = request;
   try {
+    // It would be read as the folder that the client runs in.
+    if (!directory) throw new Error('the archive has no folder to go to');
     const archive = await download(url, {
       directory: tempDirectory,
       filename: `${filename}.zip`,

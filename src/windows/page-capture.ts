@@ -32,8 +32,8 @@ type Bytes = Uint8Array | Iterable<Uint8Array>;
 /** Takes a picture of a window's or a view's page and writes it to a file. */
 export async function getScreenShot(target: { page: Page }, options: CaptureOptions = {}): Promise<Capture> {
   IpcLog.info('[getScreenShot] 开始截屏操作', options);
-  const { fileType = IMG_TYPE.JPEG, saveTo = APP_USER_THEME_CACHE_PATH, fileName = '', rect } = options;
-  const folder = captureFolder({ ...options, saveTo });
+  const { fileType = IMG_TYPE.JPEG, fileName = '', rect } = options;
+  const folder = captureFolder({ ...options, saveTo: placeIn(options) });
   const picture = await target.page.capture(rect && rounded(rect));
   const bufferData = fileType === IMG_TYPE.PNG ? await picture.toPNG() : await picture.toJPEG(90);
   const filePath = await write('getScreenShot', folder, fileNameOf(fileName, fileType), bufferData);
@@ -46,12 +46,15 @@ export async function SaveImg(
   options: SaveOptions & { data?: string } = {},
 ): Promise<{ filePath: string; base64: string }> {
   IpcLog.info('[SaveImg] 开始保存图片操作');
-  const { data = '', fileType = IMG_TYPE.JPEG, saveTo = APP_USER_THEME_CACHE_PATH, fileName = '' } = options;
+  const { data = '', fileType = IMG_TYPE.JPEG, fileName = '' } = options;
   const bytes = decodedBase64(data.replace(/^data:image\/\w+;base64,/, ''));
-  const filePath = await write('SaveImg', saveTo, fileNameOf(fileName, fileType), bytes);
+  const filePath = await write('SaveImg', placeIn(options), fileNameOf(fileName, fileType), bytes);
   IpcLog.info(`[SaveImg] 图片保存完成: ${filePath}`);
   return { filePath, base64: data };
 }
+
+/** An empty text names no folder: it would be read as the one that the client runs in. */
+const placeIn = ({ saveTo }: SaveOptions) => saveTo || APP_USER_THEME_CACHE_PATH;
 
 /** Slashes stay: a name may lead into a subfolder. */
 export function sanitizeFileName(name: unknown): string {

@@ -10,9 +10,9 @@ import { fileReader } from './file-primitives';
 /** The names of what lies in a folder that a page knows by an address. */
 export async function listAssets(address: string): Promise<{ path: string; children: string[] }[]> {
   try {
-    const folder = protocolConvert._convert2filepath(address);
     // Nothing lies at an empty path, which would be read as the folder that the client runs in.
-    const names = await readdir(folder && pathStrFormat(folder)).catch(() => []);
+    const folder = address && pathStrFormat(protocolConvert._convert2filepath(address));
+    const names = await readdir(folder).catch(() => []);
     return [{ path: address, children: names.map(name => `./${name}`) }];
   } catch (error) {
     IpcLog.error(`AssetsCheck error:  pathSt=${address} msg=${messageOf(error)}`);

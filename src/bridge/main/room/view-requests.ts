@@ -26,11 +26,11 @@ export const viewHandlers: RoomHandlers<typeof viewRequests> = {
   }),
   EV2DestroyBrowserView: enveloped((call, view) => {
     call.reachView(view);
-    void call.views.destroyBrowserView(view);
+    inBackground('end of a view', call.views.destroyBrowserView(view));
   }),
   EV2DestroyAllBrowserView: enveloped(call => {
     for (const { id } of call.views.getBrowserViews()) call.reachView({ id });
-    void call.views.destroyAllBrowserView();
+    inBackground('end of all views', call.views.destroyAllBrowserView());
   }),
   EV2UpdateBrowserView: enveloped((call, update) => {
     call.reachView(update);
