@@ -50,12 +50,24 @@ export function isServicePage(address: string): boolean {
 export const originOf = (address: string): string =>
   URL.canParse(address) ? new URL(address).origin.replace(/^null$/, '') : '';
 
-/** Pages of these origins may act on the student's machine: start programs, read and write files. */
-export function trustedOrigins(): string[] {
-  const { protocol } = new URL(runtimeConfig.appHost);
-  const moved = [...ruleHosts()].map(host => `${protocol}//${host}`);
-  const listed = endpoints.trustedOrigins ?? [runtimeConfig.appHost, apis.DREM];
-  return [...new Set([...listed, ...moved].map(originOf))].filter(Boolean);
+let trusted = { rules: new Set<string>(), listed: endpoints.trustedOrigins, origins: [] as string[] };
+
+/**
+ * Pages of these origins may act on the student's machine: start programs, read and write files. Asked at each call of
+ * each page, so the list is made anew only for other request rules.
+ */
+export function trustedOrigins(): readonly string[] {
+  const rules = ruleHosts();
+  const listed = endpoints.trustedOrigins;
+  if (trusted.rules !== rules || trusted.listed !== listed) {
+    const { protocol } = new URL(runtimeConfig.appHost);
+    const all = [
+      ...(listed ?? [runtimeConfig.appHost, apis.DREM]),
+      ...[...rules].map(host => `${protocol}//${host}`),
+    ];
+    trusted = { rules, listed, origins: [...new Set(all.map(originOf))].filter(Boolean) };
+  }
+  return trusted.origins;
 }
 
 let parsed = { text: '', hosts: new Set<string>() };
