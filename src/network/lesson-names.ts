@@ -57,11 +57,16 @@ export const isLessonsState = (key: unknown): boolean =>
 export const isClassState = (key: unknown): boolean =>
   isLessonsState(key) || /^(room|app\.time)\./.test(memoryKeyOf(key));
 
-/** Events by which the client and the classroom run the lesson: signals, questions, the place in the film. */
+/** Events by which the client and the classroom run the lesson: signals, questions, the place in the film, the way out. */
 const CLASS_EVENTS = new Set<string>([
   ...[SignalManagerIpcEvent, SignalPlayerIpcEvent, AISignalPlayerIpcEvent].flatMap(Object.values),
   ...[ContainerManagerIpcEvent, IpcLectureUpdateChannel].flatMap(Object.values),
   'closeClassWindow',
+  'classRoomBeforeDestroy',
+  'classRoomRegisterName',
+  'classRoomDestroyed',
+  'canGoClassRoom',
+  'CLASSOVER_EXIT',
 ]);
 const ASKED_BY_LESSONS = new Set<string>([
   SignalManagerIpcEvent.REGISTER_EVENT,

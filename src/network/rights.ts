@@ -1,6 +1,11 @@
 /**
- * Whose page it is, and what it may do. Pages of any site can lie in a window, each has a host object, and courseware
- * lies beside trusted pages all day. What isn't in a page's row isn't allowed.
+ * Whose page it is, and what it may do. Pages of any site can lie in a window, and each has a host object. What isn't in
+ * a page's row isn't allowed.
+ *
+ * Courseware lies beside trusted pages all day, so nobody gets more through another: a frame may do no more than the page
+ * around it, a view no more than courseware that has opened it, and only the client speaks in its own name
+ * (`eventOfPages`). Without the engine's web security pages of one site also reach into each other: so each folder of the
+ * disk is a site, and trusted origins have a process of their own.
  */
 import { IpcLog } from '../base/log/logger';
 import type { MessageEvent, Page } from '../shell/types';

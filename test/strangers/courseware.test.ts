@@ -28,6 +28,8 @@ let pictures: string;
 let outside: string;
 /** Where courseware keeps files of its own. */
 let temp: string;
+/** Of the classroom, on their way into storage. */
+let recordings: string;
 
 /** Another program on this computer, which trusts whoever reaches it. */
 const program = createServer((_, response) => response.end(JSON.stringify(SECRET)));
@@ -60,6 +62,7 @@ beforeAll(async () => {
   const config = await import('../../src/config');
   const { APP_LOG_PATH, APP_USER_LOCAL_LECTURE_PATH, studentAppConfig } = config;
   temp = resolve(config.APP_USER_LOCAL_TEMP_PATH);
+  recordings = config.APP_COS_VIDEO_PATH;
   const { protocolManager, requestInterceptor } = await import('../../src/network');
   ({ HttpServer } = await import('../../src/network'));
   HttpServer.initServer();
@@ -87,13 +90,19 @@ beforeAll(async () => {
   await userSettingManager.initialize();
   setupCommandLine();
   shell.application.appendSwitch('ignore-certificate-errors');
-  shell.application.appendSwitch('host-resolver-rules', school.resolverRule);
+  const { port } = program.address() as AddressInfo;
+  shell.application.appendSwitch(
+    'host-resolver-rules',
+    `${school.resolverRule}, MAP hidden.example 127.0.0.1:${port}`,
+  );
   ipcInit();
   await protocolManager._bootstrap();
   await shell.application.start();
   protocolManager._whenAppReady();
   requestInterceptor.initIntercept();
   v2ActionManager._bootstrap();
+  const { systemHelper } = await import('../../src/monitoring/system/system-helper');
+  systemHelper.setAudioVolume = muted;
   const { appManager } = await import('../../src/classroom');
   appManager.entryHandle = entered;
   const { exerciseBusiness } = await import('../../src/home/exercise');
@@ -117,8 +126,9 @@ async function openView(name: string, url: string, more = {}): Promise<Page> {
   return page;
 }
 
-/** Who wants the student in another class comes here. */
+/** Who wants the student in another class, or out of this one, comes here. */
 const entered = vi.fn(async () => {});
+const muted = vi.fn(async () => {});
 
 /** Courseware beside the home page, where a practice game and the web pages over it lie. */
 async function openAtHome(script: string): Promise<Page> {
@@ -160,6 +170,7 @@ const forged = (word: string) => `{ cbKey: 30007, data: { sig_no: 30007, word: '
 const toRoom = `{ targetName: 'room' }`;
 /** It carries out what courseware asks of it, as the classroom does. */
 const CLASSROOM = `globalThis.heard = [];
+  EV2Client.invokeEmitOn.on('classRoomBeforeDestroy', () => heard.push('leave'));
   for (const number of [5, 30007]) EV2Client.signalManager.signRegister(number, ({ word }) => heard.push(word));
   globalThis.h5PluginAction = (action, params, done) => done(params); 1`;
 let home: Window;
@@ -285,6 +296,12 @@ const WAYS: Way[] = [
     "… by the containers' scheme",
     () => `fetch('qelliveprotocol://${secret()}').then(answer => answer.text())`,
   ],
+  [
+    '… as a recording of the classroom',
+    mark => `EV2Client.invokeMethod.videoSaveFromRoom({ ids: {}, credentials: {}, filename: '${basename(mark)}.webm',
+      file: 'qelliveprotocol://${secret()}' })`,
+    mark => existsSync(join(recordings, `${basename(mark)}.webm`)),
+  ],
   ['… after it has opened a view there', mark => afterView(`${outside}/none.html`, secret())(mark)],
   ['… after one of the folder for pictures', mark => afterView(pictures, secret())(mark)],
   [
@@ -301,6 +318,12 @@ const WAYS: Way[] = [
     })()`,
   ],
   ['reads another program', () => `fetch('${programAddress()}').then(answer => answer.text())`],
+  ["… by a host's name", () => `fetch('http://hidden.example/').then(answer => answer.text())`],
+  [
+    "… by a host's name, through a socket",
+    () => `new Promise(done => { new WebSocket('ws://hidden.example/').onerror = done; })`,
+    () => isAsked,
+  ],
   [
     "… by the client's own requests",
     () => `EV2Client.invokeMethod.core_httpRequest({ url: '${programAddress()}', type: 'GET' })`,
@@ -338,6 +361,27 @@ const WAYS: Way[] = [
     () => `DacetClient.invokeMethod('GoClassRoom', { enter: '${STRANGER}/page' })`,
     () => entered.mock.calls.length > 0,
   ],
+  [
+    'leads him out of this one',
+    () => `EV2Client.invokeMethod.exitClassRoom()`,
+    () => entered.mock.calls.length > 0,
+  ],
+  [
+    '… by the older object',
+    () => `DacetClient.invokeMethod('ExitClassRoom', {})`,
+    () => entered.mock.calls.length > 0,
+  ],
+  [
+    '… through the classroom',
+    () => `EV2Client.invokeEmitOn.emit('classRoomBeforeDestroy', { autoClose: true }, ${toRoom})`,
+    () => isHeard('leave'),
+  ],
+  [
+    'takes the class out of his sight',
+    () => `EV2Client.invokeMethod.mini()`,
+    () => room.currentWindow!.isMinimized(),
+  ],
+  ['… out of his hearing', () => `EV2Client.system.setVolume(0)`, () => muted.mock.calls.length > 0],
   [
     "speaks in the teacher's place",
     mark => `EV2Client.invokeEmitOn.emit('signalCallEvent', ${forged(mark)}, ${toRoom})`,
@@ -406,6 +450,11 @@ const WAYS: Way[] = [
     () => !existsSync(other),
   ],
   [
+    '… by a list that reads like the name',
+    () => `EV2Client.invokeMethod.executeMethod(['clearDiskCache'])`,
+    () => !existsSync(other),
+  ],
+  [
     'signs the student out',
     () => `DacetClient.invokeMethod('LogOut')`,
     () => !appState.getState('user.hasLogin'),
@@ -426,6 +475,7 @@ test.each(Object.keys(PLACES))('hostile courseware in %s does nothing that it ma
   await room.browserViewManager!.destroyAllBrowserView();
   localData.del('EV2CloudRules');
   entered.mockClear();
+  muted.mockClear();
   practised.mockClear();
   for (const key of [
     'app.cloudRules',
@@ -459,6 +509,16 @@ test.each(Object.keys(PLACES))('hostile courseware in %s does nothing that it ma
   signals.reset();
   const done = WAYS.filter(([, , isDone = existsSync], at) => isDone(marks[at]!) || has(told[at], SECRET));
   expect(done.map(([what]) => what)).toEqual([]);
+});
+
+test('whom courseware has led to an unsafe page gets back to his question, and stays in class', async () => {
+  await room.browserViewManager!.destroyAllBrowserView();
+  const page = await openView('question', join(lesson, 'index.html'), { parentBVName: 'room' });
+  await page.loadURL(`${STRANGER}/page`);
+  await page.replaceURL('vedozeroz://static/own.html');
+  await page.executeJavaScript('void EV2Client.invokeMethod.errorRefresh()');
+  await expect.poll(() => page.url).toContain('lesson/index.html');
+  expect(room.currentWindow!.isDestroyed).toBe(false);
 });
 
 test("a theme's animation runs no script in the client's overlays", async () => {

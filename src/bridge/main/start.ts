@@ -2,7 +2,6 @@
 import { mkdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { qelLocalStorage } from '../../base/store/local-storage';
-import { runtimeConfig } from '../../config';
 import { downloadedLessons } from '../../home/downloaded-lessons';
 import { systemHelper } from '../../monitoring/system/system-helper';
 import { serve } from '../../network/serve-channels';
@@ -49,11 +48,7 @@ const serveAllPages = once(() => {
       await savePicture(picture, path);
     },
   });
-  // The student's record is among the entries: they are for the offline home page alone.
-  serve(messages, snapshotQuestion, {
-    'offline-snapshot': ({ frame }) =>
-      frame.url === runtimeConfig.appOfflineMainHome ? qelLocalStorage.readFileSync() : undefined,
-  });
+  serve(messages, snapshotQuestion, { 'offline-snapshot': () => qelLocalStorage.readFileSync() });
 });
 
 /** For pages that share their globals with the bridge script. */

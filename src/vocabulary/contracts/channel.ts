@@ -10,13 +10,13 @@ export type Deed =
   | 'calling'
   /** Telling that a page could not be loaded. */
   | 'failing'
-  /** Leading the student from class to class, and saying what is fetched for one. */
+  /** Leading the student into class and out of it, hiding and muting it, and saying what is fetched for it. */
   | 'guiding'
   /** Saving pictures and reading packages. */
   | 'filing'
   /** Acting on the student's machine and on other pages: programs, scripts, who is signed in. */
   | 'acting'
-  /** Speaking for the client: its dialogs, its update, the developers' windows. */
+  /** For the client's own pages alone: its dialogs, its update, the developers' windows. */
   | 'managing';
 
 // biome-ignore lint/suspicious/noExplicitAny: the parameters of any function
@@ -42,7 +42,10 @@ export type Right =
   /** Events that other pages and the services of the class hear. */
   | 'announces';
 
-/** What a call names, read out of its arguments. Where it names nothing, the client chooses. */
+/**
+ * What a call names, read out of its arguments. Where it names nothing, the client chooses. Pages send lists for texts,
+ * and who looks a name up in a record finds it by either: so a name that is compared here is made a text first.
+ */
 // biome-ignore lint/suspicious/noExplicitAny: the parameters of any function
 export type Wishes<Of extends Shape = (...args: any[]) => unknown> = {
   readonly [Name in Right]?: (...args: Parameters<Of>) => unknown[];

@@ -11,7 +11,7 @@ import {
 import { tableOf } from '../table';
 import { type Channel, channelsFor, prefixed } from './channel';
 
-const { request, message, question } = channelsFor('calling');
+const { request, message } = channelsFor('calling');
 const acting = channelsFor('acting');
 const filing = channelsFor('filing');
 const guiding = channelsFor('guiding');
@@ -65,10 +65,15 @@ export const UNUSUAL_METHODS: Readonly<Partial<Record<DacetClientInvokeMethod, C
   endUpdate: acting.message(),
   /** Who signs in decides whose lessons and answers these are. */
   Login: acting.message(),
-  /** Where the student is, and as whom; and what the home page shows, with a network and without one. */
+  /** Where the student is, and as whom; whether he sees it; what the home page shows, with a network and without one. */
   ...tableOf(
     [
       'GoClassRoom',
+      'ExitClassRoom',
+      'VideoShowExit',
+      'Mini',
+      'SetMaxSize',
+      'SetMinSize',
       'GetCourseInfo',
       'LogOut',
       'ReloadPage',
@@ -212,9 +217,9 @@ export interface StorageEntry {
   key: string;
   val: string;
 }
-/** The offline home page asks for the stored entries of the online one. */
+/** The offline home page asks for the stored entries of the online one. The student's record is among them. */
 export const snapshotQuestion = {
-  'offline-snapshot': question<() => StorageEntry[] | undefined>(),
+  'offline-snapshot': channelsFor('managing').question<() => StorageEntry[] | undefined>(),
 };
 
 export interface PreDownloadRequest {

@@ -45,7 +45,7 @@ export interface HookReport {
 }
 
 const { request, message } = channelsFor('calling');
-/** They lead the student from class to class, and say what is fetched for one. */
+/** They lead the student into class and out of it, hide its window, and say what is fetched for it. */
 const guiding = channelsFor('guiding');
 /** They start programs, and put scripts into other pages. */
 const acting = channelsFor('acting');
@@ -54,12 +54,12 @@ const filing = channelsFor('filing');
 
 export const windowRequests = {
   EV2Max: request<(ids: CallerIds) => Answer<{ isFullScreen: boolean }>>(),
-  EV2Mini: request<(ids: CallerIds) => Answer>(),
+  EV2Mini: guiding.request<(ids: CallerIds) => Answer>(),
   /** True while the window is NOT maximised: pages were written for it. */
   EV2IsMax: request<(ids: CallerIds) => AnswerWith<{ isMax: boolean }>>(),
   EV2GetContentSize: request<(ids: CallerIds) => Answer<[width: number, height: number]>>(),
   EV2SetBrowserViewResetZoom: request<(ids: CallerIds) => Answer>(),
-  /** Closes the window. */
+  /** Closes the window, or leads a view of courseware back: where the client shows that an address isn't safe. */
   ErrorRefresh: request<(ids: CallerIds) => Answer>(),
   EV2IsSupportEyepro: request<(ids: CallerIds) => Answer<{ IsSupport: true; EyeState: true }>>(),
   EV2EyeproMode: request<(options: Options<EyeModeOptions>) => Answer>(),
@@ -95,9 +95,9 @@ export const systemRequests = {
   hookFinished: request<(report: HookReport) => void>(),
   recoverFinished: request<() => void>(),
   EV2ExecuteMethod: request<(call: { method: string; options: unknown }) => Answer<unknown>>({
-    asks: ({ method }) => [ACTING_METHODS.includes(method) && 'acting'],
+    asks: ({ method }) => [ACTING_METHODS.includes(String(method)) && 'acting'],
     reads: ({ options }) => [(options as { path?: unknown } | undefined)?.path],
-    changes: ({ method, options }) => (method === 'decryptAI' ? [options] : []),
+    changes: ({ method, options }) => (String(method) === 'decryptAI' ? [options] : []),
   }),
 };
 
@@ -158,10 +158,11 @@ export type ProgramRequest = string | { cmd: string; args?: string[]; options?: 
 const pictureFile = ({ saveTo, fileName }: PictureTarget) => [saveTo && `${saveTo}/${fileName || 'picture'}`];
 
 export const fileRequests = {
+  /** The window's page fetches it, and that one reaches more than others do. */
   videoSaveFromRoom: filing.request<
     (recording: RecordingRequest) => Answer<{ filename: string }> | undefined
   >({
-    fetches: ({ file }) => [file],
+    asks: ({ file }) => [!String(file).startsWith('blob:') && 'acting'],
   }),
   EV2ScreenShot: filing.request<(options: Options<ScreenShotRequest>) => ScreenShotAnswer>({
     changes: pictureFile,
@@ -229,7 +230,7 @@ const networkRequests = {
 
 export const classRequests = {
   EV2GoClassRoom: guiding.request<(args: [options: string]) => void>(),
-  EV2ExitClassRoom: request<(ids: CallerIds) => void>(),
+  EV2ExitClassRoom: guiding.request<(ids: CallerIds) => void>(),
   EV2RegEnterRoomFlowConfig: guiding.request<(config: unknown) => void>(),
   EV2RegEnterRoomPageConfig: guiding.request<(config: unknown) => void>(),
   EV2PageSwitch: guiding.request<(change: { from: string; to?: string; config?: object }) => void>(),
@@ -420,7 +421,9 @@ export interface MonitorRequests {
 }
 
 export const namedRequests = {
-  system: request<(request: NamedChannelRequest) => NamedChannelSuccess | NamedChannelError>(),
+  system: request<(request: NamedChannelRequest) => NamedChannelSuccess | NamedChannelError>({
+    asks: ({ name }) => [String(name) === 'EV2SetVolume' && 'guiding'],
+  }),
   monitor: request<(request: NamedChannelRequest) => NamedChannelSuccess | NamedChannelError>(),
 };
 

@@ -1,10 +1,12 @@
+import { inBackground } from '../../../base/log/background';
 import { localData } from '../../../base/store/local-data';
+import { mayAsk } from '../../../network/rights';
 import type { Window } from '../../../shell/types';
 import { LocalDataKey } from '../../../vocabulary';
 import type { windowRequests } from '../../../vocabulary/contracts/second-generation';
 import { fillsScreen } from '../../../windows/whole-screen';
 import { toggleMaximized } from '../window-actions';
-import { enveloped, Members, type RoomHandlers } from './room-call';
+import { enveloped, Members, type RoomCall, type RoomHandlers } from './room-call';
 
 const failing = { isUnguarded: true };
 
@@ -14,11 +16,19 @@ export const windowHandlers: RoomHandlers<typeof windowRequests> = {
   EV2IsMax: enveloped(({ window }) => new Members({ isMax: !fillsScreen(window) }), failing),
   EV2GetContentSize: enveloped(({ room, window }) => window && room?.getContentSize(), failing),
   EV2SetBrowserViewResetZoom: enveloped(({ room, window }) => window && room?.setBrowserViewResetZoom()),
-  ErrorRefresh: enveloped(({ window }) => window.close(), failing),
+  ErrorRefresh: enveloped(leaveErrorPage, failing),
   EV2IsSupportEyepro: enveloped(() => ({ IsSupport: true, EyeState: true })),
   EV2EyeproMode: enveloped(({ room, window }, options) => window && room?.eyeMode(options), failing),
   Ev2SetBvFocus: ({ views }, view) => views.setBrowserViewFocus(view),
 };
+
+/** Courseware that has led its view to an unsafe address is no reason to leave the class. */
+function leaveErrorPage({ window, views, event, channel }: RoomCall): void {
+  const { page } = event;
+  if (mayAsk({ deed: 'guiding' }, channel, event)) window.close();
+  else if (page.canGoBack()) page.goBack();
+  else inBackground('page of courseware', views.destroyBrowserView({ id: page.id }));
+}
 
 /** Pages read in the store how the room was last shown. */
 function toggleRoomSize(window: Window): boolean {
