@@ -55,6 +55,20 @@ const OUTSIDE: Readonly<Record<string, readonly string[]>> = {
   sdk: ['sdk', 'src/vocabulary', 'src/bridge/page/api'],
 };
 
+/** What pages share, in this order. A page sees all of it, and no other page. */
+const SHARED_BY_PAGES = [
+  'pages/kit',
+  'pages/front-utils',
+  'pages/downloads',
+  'pages/room',
+  'pages/overlays/kit',
+];
+/** The older pages are made of those that came after them. */
+const MADE_OF: Readonly<Record<string, string>> = {
+  'pages/older-launch': 'pages/launch',
+  'pages/older-update': 'pages/update',
+};
+
 const root = fileURLToPath(new URL('..', import.meta.url));
 const files = (await Promise.all(['src', 'app', ...Object.keys(OUTSIDE)].map(sourceFiles))).flat();
 const faults = (await Promise.all(files.map(faultsOf))).flat();
@@ -82,8 +96,22 @@ async function faultsOf(file: string): Promise<string[]> {
 
 function mayImport(file: string, target: string): boolean {
   const visible = OUTSIDE[file.split('/', 1)[0]!];
-  if (visible) return visible.some(folder => isBelow(target, folder));
+  if (visible) return visible.some(folder => isBelow(target, folder)) && mayPageImport(file, target);
   return rank(target) <= rank(file.replace(/\.ts$/, ''));
+}
+
+function mayPageImport(file: string, target: string): boolean {
+  const page = pageOf(file);
+  if (!isBelow(target, 'pages') || isBelow(target, page) || isBelow(target, MADE_OF[page] ?? page))
+    return true;
+  const place = SHARED_BY_PAGES.indexOf(page);
+  const seen = place < 0 ? SHARED_BY_PAGES : SHARED_BY_PAGES.slice(0, place);
+  return seen.some(folder => isBelow(target, folder));
+}
+
+/** The overlays of each kind of room are a page. */
+function pageOf(file: string): string {
+  return /^pages\/(overlays\/)?[^/]+/.exec(file)?.[0] ?? file;
 }
 
 /** A file outside the list (pages, service, tests) may not be imported at all. */

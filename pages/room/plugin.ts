@@ -35,6 +35,7 @@ export function startRoomLayer(host = findHost()): RoomLayer {
   };
 }
 
+/** For room pages of the service, whose components know these names; no page of ours installs it. */
 export function roomPagePlugin({ overlays, beforeDestroy, dacet, themes }: RoomLayer) {
   const isInFrame = RoomEnv.isIframe();
   const { info, debug, warn, error, trace } = RoomLogger;

@@ -7,12 +7,12 @@ const ANIMATIONS = {
   'lottie/right/loop.json': () => import('./animations/loop-right.lottie'),
   'lottie/wrong/loop.json': () => import('./animations/loop-wrong.lottie'),
   'lottie/submit/loop.json': () => import('./animations/loop-submit.lottie'),
-  'assets/lottie/lottie-panel/right.json': () => import('../live/animations/right.lottie'),
-  'assets/lottie/lottie-panel/wrong.json': () => import('../live/animations/wrong.lottie'),
-  'assets/lottie/lottie-panel/join.json': () => import('../live/animations/join.lottie'),
-  credit: () => import('../live/animations/credit.lottie'),
-  bunting: () => import('../live/animations/bunting.lottie'),
-  fireworks: () => import('../live/animations/fireworks.lottie'),
+  'assets/lottie/lottie-panel/right.json': () => import('../kit/animations/right.lottie'),
+  'assets/lottie/lottie-panel/wrong.json': () => import('../kit/animations/wrong.lottie'),
+  'assets/lottie/lottie-panel/join.json': () => import('../kit/animations/join.lottie'),
+  credit: () => import('../kit/animations/credit.lottie'),
+  bunting: () => import('../kit/animations/bunting.lottie'),
+  fireworks: () => import('../kit/animations/fireworks.lottie'),
   classover: () => import('./animations/classover.lottie'),
 } satisfies Record<string, Load>;
 

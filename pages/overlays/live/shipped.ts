@@ -1,7 +1,10 @@
 /** The animations and sounds that ship with the page, by name. Animations are fetched when they are first played. */
 import type { VectorAnimation } from '../kit/animation';
 
-const animations = import.meta.glob<VectorAnimation>('./animations/*.lottie.ts', { import: 'default' });
+const animations = {
+  ...import.meta.glob<VectorAnimation>('./animations/*.lottie.ts', { import: 'default' }),
+  ...import.meta.glob<VectorAnimation>('../kit/animations/*.lottie.ts', { import: 'default' }),
+};
 const sounds = import.meta.glob<string>('./sounds/*.mp3', {
   eager: true,
   import: 'default',
@@ -10,7 +13,9 @@ const sounds = import.meta.glob<string>('./sounds/*.mp3', {
 
 export async function shippedAnimation(name: string): Promise<VectorAnimation | undefined> {
   try {
-    return await animations[`./animations/${name}.lottie.ts`]!();
+    const load =
+      animations[`./animations/${name}.lottie.ts`] ?? animations[`../kit/animations/${name}.lottie.ts`];
+    return await load!();
   } catch (error) {
     console.error('Failed to load assets:', name, error);
     return undefined;

@@ -1,4 +1,9 @@
-/** Decides where each overlay is shown, and takes what overlays tell to whoever opened them. */
+/**
+ * Decides where each overlay is shown, and takes what it tells to whoever opened it. Its kind says which view it gets:
+ * - "TransientSingle", nearly all: a view of its own, which ends with it.
+ * - "ResidentSingle", the energy board: one view for the kind, which shrinks and is used again.
+ * - "ResidentMultiple", no kind yet: a part of one view that all these kinds share, which shrinks when it is empty.
+ */
 import type { RoomCommonData } from '../data/common-data';
 import type { RoomHost } from '../kernel/host';
 import { RoomLogger } from '../kernel/logger';
@@ -37,6 +42,7 @@ const log = (...values: unknown[]) => RoomLogger.info('pages', ...values);
 const PAGE = '/common-ui.html';
 
 export class CommonUIHub {
+  /** Room pages know the views by these three names. */
   multipleResidentInstance: CommonUIBV | null = null;
   readonly singleResidentInstance = new Map<CommonUIType, CommonUIBV>();
   singleTransientInstance: CommonUIBV[] = [];

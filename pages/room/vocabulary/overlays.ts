@@ -44,6 +44,7 @@ export const OVERLAY_VIEW_TYPE = 'UIBV';
 /** Under this name the client lists the overlay page that it ships. */
 export const COMMON_UI_MIX_ROOM = 'COMMON_UI_MIX_ROOM';
 
+/** None: all that serves the shared view, here and in the overlay's page, waits until a kind is entered in this list. */
 export const multipleResidentType: readonly CommonUIType[] = [];
 export const residentSingleTypes: readonly CommonUIType[] = ['EnergyShow'];
 export const transientSingleTypes: readonly CommonUIType[] = [
