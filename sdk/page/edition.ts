@@ -66,13 +66,10 @@ const SHARE = {
 /** What the apps are known to read; they may know more. */
 export type WindowLook = Data & Partial<typeof WINDOW>;
 export type Shared = Data & Partial<typeof SHARE>;
-/** The buttons of a window: what "share" hands on, and what is asked before "back" leaves. */
-export type WindowButtons = Data & {
-  shareBtnBgImg?: string;
-  shareData?: Shared;
-  backShowDialog?: number | boolean;
-  dialogData?: Data;
-};
+/** What "share" hands on, and what is asked before "back" leaves. In which form is between the page and its app. */
+export type WindowButtons = Partial<
+  Record<'shareBtnBgImg' | 'shareData' | 'backShowDialog' | 'dialogData', Data[string]>
+>;
 
 const isInPhoneApp = isMobile && userAgent.toLowerCase().indexOf('_vc') > 0;
 
