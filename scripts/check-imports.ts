@@ -56,13 +56,7 @@ const OUTSIDE: Readonly<Record<string, readonly string[]>> = {
 };
 
 /** What pages share, in this order. A page sees all of it, and no other page. */
-const SHARED_BY_PAGES = [
-  'pages/kit',
-  'pages/front-utils',
-  'pages/downloads',
-  'pages/room',
-  'pages/overlays/kit',
-];
+const SHARED_BY_PAGES = ['pages/kit', 'pages/downloads', 'pages/room', 'pages/overlays/kit'];
 /** The older pages are made of those that came after them. */
 const MADE_OF: Readonly<Record<string, string>> = {
   'pages/older-launch': 'pages/launch',
