@@ -2,7 +2,6 @@
 import type { createPlayers } from '../../src/bridge/page/media/players';
 import type { EV2Client } from '../../src/bridge/page/room/ev2-client';
 import type { OfflineLectureRecord } from '../../src/vocabulary/downloaded-lessons';
-import { findHost } from '../room/kernel/host';
 
 /** The stored lesson, and what the client adds for its player. */
 export type HostRecord = Partial<OfflineLectureRecord> & {
@@ -22,9 +21,6 @@ export interface OfflineRoomHost {
   QELPLAYERV2?: PlayerModule;
 }
 
-/** Without a stored lesson the client gives no host object, and the page shows its surface without a lesson. */
-export const EV2ClientHandle = findHost() as unknown as OfflineRoomHost;
-
 export const OfflineExecuteMethod = {
   saveOfflinePlayProgress: 'saveOfflinePlayProgress',
   getDecodeM3U8Path: 'getDecodeM3U8Path',
@@ -32,9 +28,12 @@ export const OfflineExecuteMethod = {
 } as const;
 
 /** Fails where there is no client; what fails in the client is answered with null. */
-export async function executeOfflineMethod(
+export type ExecuteOfflineMethod = (
   method: keyof typeof OfflineExecuteMethod,
   options: object,
-): Promise<unknown> {
-  return EV2ClientHandle.invokeMethod.executeMethod!(method, options);
-}
+) => Promise<unknown>;
+
+export const offlineMethodsOf =
+  ({ invokeMethod }: OfflineRoomHost): ExecuteOfflineMethod =>
+  async (method, options) =>
+    invokeMethod.executeMethod!(method, options);

@@ -1,9 +1,11 @@
 import { createApp } from 'vue';
 import { growWithWindow } from '../kit/grow-with-window';
 import '../kit/theme.css';
+import { findHost } from '../room/kernel/host';
 import { installPageLogging } from '../room/kernel/logger';
+import type { OfflineRoomHost } from './host';
 import RoomApp from './RoomApp.vue';
-import { _dacet } from './room';
+import { createLessonRoom, roomKey } from './room';
 
 const MODULES = [
   'pages',
@@ -17,7 +19,9 @@ const MODULES = [
   'commonData',
 ];
 
-Object.assign(globalThis, { _dacet });
 installPageLogging({ repository: 'local', modules: MODULES, level: 2, timeShow: true });
+// Without a stored lesson the client gives no host object, and the page shows its surface without a lesson.
+const room = createLessonRoom(findHost() as unknown as OfflineRoomHost);
+Object.assign(globalThis, { _dacet: room._dacet });
 growWithWindow();
-createApp(RoomApp).mount('#app');
+createApp(RoomApp).provide(roomKey, room).mount('#app');

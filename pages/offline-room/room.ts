@@ -1,32 +1,54 @@
-/** The one lesson of this page, with all that its components share. Made while the page loads. */
+/** The one lesson of this page, with all that its components share. `main.ts` makes it, and they ask for it. */
+import { type InjectionKey, inject } from 'vue';
 import { Dacet } from '../room/kernel/dacet';
-import { EV2ClientHandle } from './host';
+import { type OfflineRoomHost, offlineMethodsOf } from './host';
 import { createCommonData } from './lesson/common-data';
 import { LayoutConfigReader } from './lesson/layout';
 import { createDialog, createToast, type DialogOptions } from './notices/notices';
 import { PageBus } from './page/bus';
 import { LessonSkin } from './page/skin';
 import { createStore } from './page/store';
+import { createPicture } from './picture/lesson-picture';
+import { LessonFilmPlayer } from './player/room-player';
 
-export const CommonData = createCommonData(EV2ClientHandle.extInfo);
-export const skin = new LessonSkin(CommonData);
-export const layout = new LayoutConfigReader(CommonData.getUiConfig());
-export const RoomStore = createStore();
-export const RoomPageBus = new PageBus();
-/** Whoever leaves the room goes through it: what is to be kept hangs on its hooks. */
-export const _dacet = new Dacet(EV2ClientHandle);
+export function createLessonRoom(host: OfflineRoomHost) {
+  const CommonData = createCommonData(host.extInfo);
+  const executeOfflineMethod = offlineMethodsOf(host);
+  const skin = new LessonSkin(CommonData, executeOfflineMethod);
+  const layout = new LayoutConfigReader(CommonData.getUiConfig());
+  /** The client draws the film in windows of its own below the page; else the page draws it. */
+  const isDrawnByClient = CommonData.pc_video_render_d3d === 1;
+  const RoomPlayer = new LessonFilmPlayer({ host, lesson: CommonData, isDrawnByClient });
+  // A page that is left without a word must not leave a player behind.
+  for (const event of ['beforeunload', 'pagehide']) addEventListener(event, () => RoomPlayer.destroy(true));
+  /** Whoever leaves the room goes through it: what is to be kept hangs on its hooks. */
+  const _dacet = new Dacet(host);
 
-/** The client draws the film in windows of its own below the page; else the page draws it. */
-export const isDrawnByClient = CommonData.pc_video_render_d3d === 1;
+  return {
+    host,
+    executeOfflineMethod,
+    CommonData,
+    skin,
+    layout,
+    isDrawnByClient,
+    RoomPlayer,
+    ...createPicture({ host, lesson: CommonData, layout, isDrawnByClient }),
+    _dacet,
+    RoomStore: createStore(),
+    RoomPageBus: new PageBus(),
+    $toast: createToast,
+    $dialog: (options: DialogOptions) => createDialog({ ...options, skin: skin.getDialogSkin() }),
+    /** The way out of a room that can't go on. The dialog closes also where the client doesn't answer. */
+    exitButton: {
+      text: '退出教室',
+      onClick(close: () => void): void {
+        _dacet.invokeMethod('exitClassRoom');
+        close();
+      },
+    },
+  };
+}
+export type LessonRoom = ReturnType<typeof createLessonRoom>;
 
-export const $toast = createToast;
-export const $dialog = (options: DialogOptions) => createDialog({ ...options, skin: skin.getDialogSkin() });
-
-/** The way out of a room that can't go on. The dialog closes also where the client doesn't answer. */
-export const exitButton = {
-  text: '退出教室',
-  onClick(close: () => void): void {
-    _dacet.invokeMethod('exitClassRoom');
-    close();
-  },
-};
+export const roomKey: InjectionKey<LessonRoom> = Symbol('room');
+export const useRoom = (): LessonRoom => inject(roomKey)!;

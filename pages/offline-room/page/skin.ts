@@ -2,7 +2,7 @@
 import { getByPath } from '../../room/data/by-path';
 import { fileAddress } from '../../room/themes/theme-files';
 import { type SourceType, sourceType } from '../../room/vocabulary/class-data';
-import { executeOfflineMethod, OfflineExecuteMethod } from '../host';
+import { type ExecuteOfflineMethod, OfflineExecuteMethod } from '../host';
 
 const { skinInClass, skinDownload } = sourceType;
 
@@ -26,7 +26,7 @@ export class LessonSkin {
 
   constructor(
     private readonly lesson: { getThemeConfig(): { path?: string } | undefined },
-    private readonly execute = executeOfflineMethod,
+    private readonly execute: ExecuteOfflineMethod,
   ) {}
 
   getThemePath(): string {

@@ -1,48 +1,58 @@
 /** Where the lesson's film is seen: the courseware and the teacher are two parts of one picture. */
-import { EV2ClientHandle } from '../host';
-import { CommonData, isDrawnByClient, layout } from '../room';
+import type { OfflineRoomHost } from '../host';
+import type { createCommonData } from '../lesson/common-data';
+import type { LayoutConfigReader } from '../lesson/layout';
 import { ClipHoles } from './clip-holes';
 import { NativeWindows } from './native-windows';
 import { createYuvRenderer, type YuvRenderer } from './yuv-renderer';
 
-export const ClipHoleManager = new ClipHoles(isDrawnByClient);
-
-const D3DRenderHelper = new NativeWindows({
-  methods: EV2ClientHandle.invokeMethod,
-  isDrawnByClient,
-  holes: ClipHoleManager,
-  colours: {
-    course: layout.getCourseUi()['background-color'],
-    room: layout.getRoomUi()['background-color'],
-  },
-});
+interface Needs {
+  host: OfflineRoomHost;
+  lesson: ReturnType<typeof createCommonData>;
+  layout: LayoutConfigReader;
+  isDrawnByClient: boolean;
+}
 
 const numbersOf = (text = '') => text.split(',').filter(Boolean).map(Number);
 
-/** What the player is told of it. */
-export async function findPicture() {
-  const { lecture_rect, teacher_rect } = CommonData.getScissorInfo();
-  const [lecture, teacher] = [numbersOf(lecture_rect), numbersOf(teacher_rect)];
-  const hasTeacher = layout.getTeacherAvatarUi().display === 'block';
-  console.log('[CourseProgress]', 'Player-scissorInfo', lecture, teacher);
-  if (isDrawnByClient) {
-    return { d3d_config: await D3DRenderHelper.getD3DPosition({ lecture, teacher, hasTeacher }) };
+export function createPicture({ host, lesson, layout, isDrawnByClient }: Needs) {
+  const ClipHoleManager = new ClipHoles(isDrawnByClient);
+  const D3DRenderHelper = new NativeWindows({
+    methods: host.invokeMethod,
+    isDrawnByClient,
+    holes: ClipHoleManager,
+    colours: {
+      course: layout.getCourseUi()['background-color'],
+      room: layout.getRoomUi()['background-color'],
+    },
+  });
+  /** A canvas keeps its renderer: a player that starts anew draws on. */
+  let renderers: YuvRenderer[] = [];
+
+  /** What the player is told of it. */
+  async function findPicture() {
+    const { lecture_rect, teacher_rect } = lesson.getScissorInfo();
+    const [lecture, teacher] = [numbersOf(lecture_rect), numbersOf(teacher_rect)];
+    const hasTeacher = layout.getTeacherAvatarUi().display === 'block';
+    console.log('[CourseProgress]', 'Player-scissorInfo', lecture, teacher);
+    if (isDrawnByClient) {
+      return { d3d_config: await D3DRenderHelper.getD3DPosition({ lecture, teacher, hasTeacher }) };
+    }
+    if (renderers.length === 0) renderers = createRenderers(lecture, hasTeacher ? teacher : undefined);
+    return { renderpool: renderers };
   }
-  return { renderpool: getRenderPool(lecture, hasTeacher ? teacher : undefined) };
+
+  return { ClipHoleManager, findPicture };
 }
 
-/** A canvas keeps its renderer: a player that starts anew draws on. */
-let pool: YuvRenderer[] = [];
-
-function getRenderPool(lecture: number[], teacher: number[] | undefined): YuvRenderer[] {
-  if (pool.length > 0) return pool;
+function createRenderers(lecture: number[], teacher: number[] | undefined): YuvRenderer[] {
+  const dpr = devicePixelRatio;
   try {
-    const dpr = devicePixelRatio;
-    pool = [createYuvRenderer({ $canvas: '#lbp-player', scissor: lecture, dpr })];
-    if (teacher) pool.push(createYuvRenderer({ $canvas: '#teacher-player', scissor: teacher, dpr }));
+    const renderers = [createYuvRenderer({ $canvas: '#lbp-player', scissor: lecture, dpr })];
+    if (teacher) renderers.push(createYuvRenderer({ $canvas: '#teacher-player', scissor: teacher, dpr }));
+    return renderers;
   } catch (error) {
     console.error('[getRenderPool]', error);
-    pool = [];
+    return [];
   }
-  return pool;
 }

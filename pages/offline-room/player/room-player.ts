@@ -1,9 +1,9 @@
 /** The room's one player: the client's media player under its id, for as long as there is one. */
 import type { FrameRenderer } from '../../../src/bridge/page/media/player-engine';
 import type { createPlayers } from '../../../src/bridge/page/media/players';
-import { EV2ClientHandle, type OfflineRoomHost } from '../host';
+import type { OfflineRoomHost } from '../host';
+import type { createCommonData } from '../lesson/common-data';
 import type { D3DRenderConfig, Position } from '../picture/native-windows';
-import { CommonData, isDrawnByClient } from '../room';
 
 type PlayerModule = ReturnType<typeof createPlayers>;
 type MediaPlayer = InstanceType<PlayerModule['QelMediaPlayer']>;
@@ -35,7 +35,7 @@ const PAUSED = 4;
 
 interface Needs {
   host: OfflineRoomHost;
-  lesson: Pick<typeof CommonData, 'new_tuvo_player' | 'WinStuJorn2NewPlayer'>;
+  lesson: Pick<ReturnType<typeof createCommonData>, 'new_tuvo_player' | 'WinStuJorn2NewPlayer'>;
   isDrawnByClient: boolean;
 }
 
@@ -175,12 +175,3 @@ function getMediaPlayer(
   );
   return QelMediaPlayerNew ?? QelMediaPlayer;
 }
-
-export const RoomPlayer = new LessonFilmPlayer({
-  host: EV2ClientHandle,
-  lesson: CommonData,
-  isDrawnByClient,
-});
-
-// A page that is left without a word must not leave a player behind.
-for (const event of ['beforeunload', 'pagehide']) addEventListener(event, () => RoomPlayer.destroy(true));

@@ -1,22 +1,24 @@
-import { EV2ClientHandle, executeOfflineMethod } from '../host';
-import { $dialog, $toast, CommonData, exitButton, RoomPageBus, RoomStore } from '../room';
-import { LessonPlayback, type PlaybackNeeds } from './lesson-playback';
+import type { LessonRoom } from '../room';
+import { LessonPlayback } from './lesson-playback';
 
-/** The room's player, and where it shows the film. */
-export type Film = Pick<PlaybackNeeds, 'player' | 'picture' | 'showPicture'>;
-
-export const createPlayback = (film: Film) =>
+export const createPlayback = (room: LessonRoom) =>
   new LessonPlayback({
-    lesson: CommonData,
-    ...film,
-    bus: RoomPageBus,
-    host: EV2ClientHandle,
-    execute: executeOfflineMethod,
+    lesson: room.CommonData,
+    player: room.RoomPlayer,
+    picture: room.findPicture,
+    showPicture: () => void room.ClipHoleManager.open(),
+    bus: room.RoomPageBus,
+    host: room.host,
+    execute: room.executeOfflineMethod,
     onMissing: () =>
-      $dialog({ title: '温馨提示', msg: '未获取到播放器资源地址，请联系客服', confirmBtn: exitButton }),
+      room.$dialog({
+        title: '温馨提示',
+        msg: '未获取到播放器资源地址，请联系客服',
+        confirmBtn: room.exitButton,
+      }),
     onPreviewFailed() {
-      void RoomStore.dispatch('setShowErrorHandle', true);
-      void EV2ClientHandle.invokeMethod.setRenderD3DException?.();
+      void room.RoomStore.dispatch('setShowErrorHandle', true);
+      void room.host.invokeMethod.setRenderD3DException?.();
     },
-    toast: $toast,
+    toast: room.$toast,
   });
