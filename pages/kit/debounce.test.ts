@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { debounce } from './debounce';
+import { debounce, throttleAction } from './debounce';
 
 test.each([
   ['the first', true, ['0', '1160']],
@@ -11,5 +11,17 @@ test.each([
   for (const at of [0, 300, 560, 1160]) setTimeout(() => click(String(at)), at);
   vi.advanceTimersByTime(3000);
   expect(acted).toEqual(expected);
+  vi.useRealTimers();
+});
+
+test('an action too soon after the last one is refused', async () => {
+  vi.useFakeTimers();
+  const [act, refuse] = [vi.fn(), vi.fn()];
+  const throttled = throttleAction(act, refuse, 500);
+  throttled();
+  throttled();
+  await vi.advanceTimersByTimeAsync(500);
+  throttled();
+  expect([act.mock.calls.length, refuse.mock.calls]).toEqual([2, [[500]]]);
   vi.useRealTimers();
 });

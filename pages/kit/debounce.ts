@@ -1,4 +1,4 @@
-/** Children click twice: an action runs once until the clicks have paused. */
+/** Children click twice, and again: how often an action runs then. */
 import type { ObjectDirective } from 'vue';
 
 const QUIET = 500;
@@ -8,7 +8,7 @@ interface Debounced<Values extends unknown[]> {
   cancel(): void;
 }
 
-/** `immediate`: the first call acts, else the last one does, after the pause. */
+/** Once until the calls have paused. `immediate`: the first one acts, else the last one does, after the pause. */
 export function debounce<Values extends unknown[]>(
   action: (...values: Values) => unknown,
   quiet = QUIET,
@@ -24,6 +24,23 @@ export function debounce<Values extends unknown[]>(
     }, quiet);
   };
   return Object.assign(call, { cancel: () => clearTimeout(timer) });
+}
+
+/** At once, unless it ran less than `interval` (ms) ago: then `refuse` is told, and nothing runs. */
+export function throttleAction<Values extends unknown[]>(
+  action: (...values: Values) => unknown,
+  refuse: (interval: number) => void,
+  interval: number,
+) {
+  let last = Number.NEGATIVE_INFINITY;
+  return (...values: Values): void => {
+    const now = performance.now();
+    if (now - last < interval) refuse(interval);
+    else {
+      last = now;
+      action(...values);
+    }
+  };
 }
 
 type Action = (click: Record<string, never>) => unknown;

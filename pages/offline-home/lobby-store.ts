@@ -1,6 +1,6 @@
 /** What the page's components share: who is signed in, and a few values of its lists. */
 import { parsed } from '../../src/vocabulary/parsed';
-import { PageStore } from '../room/store/page-store';
+import { PageStore } from '../kit/page-store';
 
 const SETTERS = {
   setIsLogin: 'isLogin',

@@ -1,22 +1,5 @@
-/** How often an action may run, whatever the student presses; and how the time of a lesson is written. */
+/** How often the player hears of a seek under way, and how the time of a lesson is written. */
 import { twoDigits } from '../../kit/two-digits';
-
-/** At once, unless it ran less than `interval` (ms) ago: then `refuse` is told, and nothing runs. */
-export function throttleAction<Values extends unknown[]>(
-  action: (...values: Values) => unknown,
-  refuse: (interval: number) => void,
-  interval: number,
-) {
-  let last = Number.NEGATIVE_INFINITY;
-  return (...values: Values): void => {
-    const now = performance.now();
-    if (now - last < interval) refuse(interval);
-    else {
-      last = now;
-      action(...values);
-    }
-  };
-}
 
 /** At once; of those that follow each other within `wait` (ms) the last one too, so that it is never the one that is lost. */
 export function firstAndLast<Values extends unknown[]>(action: (...values: Values) => unknown, wait: number) {

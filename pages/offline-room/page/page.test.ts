@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { parseColor } from './colour';
-import { firstAndLast, formatPlayTime, throttleAction } from './pace';
+import { firstAndLast, formatPlayTime } from './pace';
 import { LessonSkin } from './skin';
 import { createStore } from './store';
 
@@ -32,16 +32,6 @@ test('of many seeks the first and the last are made', async () => {
   await vi.advanceTimersByTimeAsync(1000);
   soon(4);
   expect(seek.mock.calls).toEqual([[1], [3], [4]]);
-});
-
-test('an action too soon after the last one is refused', async () => {
-  const [act, refuse] = [vi.fn(), vi.fn()];
-  const throttled = throttleAction(act, refuse, 500);
-  throttled();
-  throttled();
-  await vi.advanceTimersByTimeAsync(500);
-  throttled();
-  expect([act.mock.calls.length, refuse.mock.calls]).toEqual([2, [[500]]]);
 });
 
 const CONFIG = { courseWareLoadState: { failImg: 'sad' }, common: { headerBgColor: '#123456' } };

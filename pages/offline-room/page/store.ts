@@ -1,4 +1,4 @@
-import { PageStore } from '../../room/store/page-store';
+import { PageStore } from '../../kit/page-store';
 import { hotChatModule, type UiState, uiModule } from '../../room/store/room-store';
 import { type RoomState, rootModule } from '../../room/store/root-state';
 

@@ -1,6 +1,6 @@
 /** The lesson by keyboard: space pauses it, arrows go back and forth, Escape leaves full screen. */
 import { onBeforeUnmount, onMounted } from 'vue';
-import { throttleAction } from '../page/pace';
+import { throttleAction } from '../../kit/debounce';
 import type { LessonPlayback } from './lesson-playback';
 import type { Panel } from './panel';
 import type { Seeking } from './seeking';

@@ -1,9 +1,10 @@
 /** The one store of a classroom page. */
+
+import { PageStore, type StoreModule } from '../../kit/page-store';
 import type { RoomCommonData } from '../data/common-data';
 import { getDefaultDefinition } from '../data/definition';
 import type { RoomHost } from '../kernel/host';
 import { isRoomPage, RoomEnv } from '../kernel/room-env';
-import { PageStore, type StoreModule } from './page-store';
 import { rootModule } from './root-state';
 import { emitStoreChange } from './store-sync';
 import { initialPowerMode } from './switches';

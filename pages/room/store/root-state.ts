@@ -1,6 +1,6 @@
 /** What the pages of a classroom know of the lesson's state, and the actions that change it. */
 import { ISignalResourceInterceptStatus } from '../../../src/vocabulary/courseware';
-import type { StoreModule } from './page-store';
+import type { StoreModule } from '../../kit/page-store';
 
 /** Keys whose action puts its payload in their place, with the action's name and the value to begin with. */
 const REPLACED = {
