@@ -20,27 +20,12 @@ const request = {
 await userSettingManager.initialize();
 console.log('ready');
 for (let round = 0; ; round++) {
-  await new Promise<void>(over => {
-    const { FINISH, ERROR } = ILectureDownloadListStatus;
-    const store = (status: ILectureDownloadListStatus, more = {}) =>
-      cacheOfflineData2LocalData({ ...request, ...more, status });
-    const download = new LectureDownloader(request, {
-      progress: () => {},
-      info: () => {},
-      stop: over,
-      end: end => {
-        store(FINISH, end);
-        localData.flushSync();
-        console.log('whole');
-        over();
-      },
-      error: () => {
-        store(ERROR);
-        over();
-      },
-    });
-    void download.start();
-  });
+  const result = await new LectureDownloader(request, { progress() {}, info() {} }).start();
+  if (result.is === 'whole') {
+    cacheOfflineData2LocalData({ ...request, ...result.file, status: ILectureDownloadListStatus.FINISH });
+    localData.flushSync();
+    console.log('whole');
+  }
   // Long enough to be found whole.
   await sleep(300);
   // Now and then the next one begins with nothing.

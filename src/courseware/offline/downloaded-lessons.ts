@@ -1,7 +1,5 @@
 /** Downloads of the home page: lessons one after the other, and single files beside them. */
 import { mkdir } from 'node:fs/promises';
-import { basename, dirname } from 'node:path';
-import { existenceKind } from '../../base/files/file-system';
 import { freeMegabytes } from '../../base/files/file-utils';
 import { endRemovals, removeFolder } from '../../base/files/whole-folders';
 import { inBackground } from '../../base/log/background';
@@ -9,104 +7,88 @@ import { OfflineLog } from '../../base/log/logger';
 import { appState, STATE } from '../../base/store/state-hub';
 import { messageOf } from '../../base/tools/failures';
 import { Turns } from '../../base/tools/keyed-queue';
-import { type Throttled, throttle } from '../../base/tools/throttle';
-import type { Downloader } from '../../downloads/downloader';
-import { installerNeedsHttps, storedInstaller } from '../../downloads/installer-place';
+import { throttle } from '../../base/tools/throttle';
 import {
-  BusEvent,
-  IInnerDownloadChannel,
   ILectureDownloadCodeNo,
   ILectureDownloadListStatus,
   LectureDownloadType,
-  type LessonInfo,
-  type OfflineLectureRecord,
   type OfflineLectureRequest,
 } from '../../vocabulary';
 import {
   LectureDownloader,
-  type LessonEnd,
   type LessonFailure,
+  type LessonFile,
   type LessonProgress,
   noRoomFor,
   threadsOf,
 } from './lesson-download';
 import {
+  addLesson,
   bringAlong,
-  cacheOfflineData2LocalData,
-  getOfflineDataFromLocalData,
-  isOfflineTransferDone,
+  noteLesson,
   removeOffLineLectureFiles,
   scanLocalOffLineFile,
-  setOfflineTransferDone,
 } from './lesson-store';
 import { DISK_MIN_SIZE, offlinePaths } from './offline-paths';
-import { compatibleSanLiveFiles } from './old-lessons';
-import { type FilePlace, NotesDownload, type NotesRequest, saveFile } from './single-files';
+import { takeOverOldLessons } from './old-lessons';
+import { PageNews, type PageNewsNeeds } from './page-news';
+import { type NotesRequest, SingleFiles } from './single-files';
 
-type Answer = Record<string, unknown>;
-
-export interface DownloadedLessonsNeeds {
-  /** To the home page; nobody hears when it isn't there. */
-  send(channel: string, message: unknown): void;
-  /** Whether the page tries a failed lesson again by itself. */
-  retriesFailed(): unknown;
+export interface DownloadedLessonsNeeds extends PageNewsNeeds {
   /** Folders that an older client had chosen are known. */
   foldersAreKnown(): Promise<void>;
   /** Takes the figures of a finished lesson, and adds those of the computer. */
-  report(figures: Answer): Promise<void>;
+  report(figures: Record<string, unknown>): Promise<void>;
 }
 
-interface Lesson {
-  record: Partial<OfflineLectureRecord>;
+/**
+ * A student's wish for a lesson. Who asks once more has a new one, and the one before has no turn any more. The lesson
+ * itself is in the store alone.
+ *
+ *     PENDING → ING → FINISH, or ERROR
+ *     PENDING, ING, ERROR → USERPAUSE by the student, STOP when the client quits
+ */
+interface Wish {
+  readonly request: OfflineLectureRequest;
   status: ILectureDownloadListStatus;
-}
-interface Run {
-  download: LectureDownloader;
-  startedAt: number;
-  hasPaused: boolean;
 }
 
 const { ING, PENDING, STOP, ERROR, USERPAUSE, FINISH } = ILectureDownloadListStatus;
-const { SUCCESS, UserPause, Failed } = ILectureDownloadCodeNo;
 const STORE_INTERVAL = 2000;
 const MEGABYTE = 1024 * 1024;
+
+const signedIn = () => appState.getState(STATE.USER.UID);
 /** Brothers and sisters may have the same lesson. */
-const keyOf = ({ id, extInfo }: { id?: string; extInfo?: { uid?: unknown } }) => `${extInfo?.uid}_${id}`;
+const keyOf = ({ id, extInfo }: Pick<OfflineLectureRequest, 'id' | 'extInfo'>) => `${extInfo.uid}_${id}`;
 /** The home page knows a lesson by its id alone: that of a student who has signed out would count as the next one's. */
 function isHeard({ extInfo }: OfflineLectureRequest): boolean {
-  const uid = Number(appState.getState(STATE.USER.UID));
+  const uid = Number(signedIn());
   return !uid || !extInfo.uid || Number(extInfo.uid) === uid;
-}
-const rounded = (value: number) => Number(value.toFixed(2));
-
-/** A page names a folder; the file itself only where the client has told it to put an installer. */
-function placeOf(path = ''): FilePlace {
-  if (path && path === storedInstaller()) {
-    return { folder: dirname(path), fileName: basename(path), onlyHttps: installerNeedsHttps() };
-  }
-  return { folder: existenceKind(path) === 'dir' ? path : offlinePaths.getOfflineNormalPath() };
 }
 
 export class DownloadedLessons {
-  private ready: Promise<void>;
+  /** Every request waits for it. */
+  private ready: Promise<unknown>;
   /** Students whose lessons are as the disk has them. */
   private readonly scanned = new Set<string>();
   private readonly queue = new Turns();
-  /** These three by student and lesson. */
-  private readonly lessons = new Map<string, Lesson>();
-  /** The last request for each lesson: earlier ones that still wait have no turn of their own. */
-  private readonly requests = new Map<string, OfflineLectureRequest>();
-  private readonly runs = new Map<string, Run>();
-  private readonly files = new Set<Downloader>();
-  private readonly notes = new NotesDownload();
-  private readonly storeProgress: Throttled<string>;
+  /** The last one for each lesson of each student. */
+  private readonly wishes = new Map<string, Wish>();
+  /** What the queue is at. */
+  private running: { key: string; download: LectureDownloader } | undefined;
+  private readonly page: PageNews;
+  private readonly files: SingleFiles;
+  private readonly storeProgress = throttle(
+    STORE_INTERVAL,
+    ({ wish, news }: { wish: Wish; news: object }) => {
+      // The lesson may have ended since, or be another one's by now.
+      if (wish.status === ING) noteLesson(wish.request, news);
+    },
+  );
 
   constructor(private readonly needs: DownloadedLessonsNeeds) {
-    this.storeProgress = throttle(STORE_INTERVAL, key => {
-      const lesson = this.lessons.get(key);
-      // One that was paused may be deleted by now, and would be back.
-      if (lesson?.status === ING || lesson?.status === PENDING) this.store(lesson.record, lesson.status);
-    });
+    this.page = new PageNews(needs);
+    this.files = new SingleFiles(this.page);
     this.ready = this.init();
   }
 
@@ -117,58 +99,48 @@ export class DownloadedLessons {
 
   async startDownload(asked: OfflineLectureRequest): Promise<void> {
     await this.ready;
-    if (asked.type === LectureDownloadType.NORMAL) return this.downloadNormal(asked);
+    if (asked.type === LectureDownloadType.NORMAL) return this.files.save(asked);
     OfflineLog.info('Starting download ', asked.id);
-    const uid = appState.getState(STATE.USER.UID);
     // A page that tells nothing of the lesson means one of the student who is signed in.
-    const request = { ...asked, extInfo: asked.extInfo ?? { uid } };
-    const stored = getOfflineDataFromLocalData(uid)[request.id];
-    // What is remembered of a lesson that the student has deleted would show the new one as whole.
-    if (!stored) this.lessons.delete(keyOf(request));
-    const extInfo = { ...request.extInfo, ...stored?.extInfo };
-    this.updateIDStatus(PENDING, { ...request, ...stored, extInfo });
-    this.requests.set(keyOf(request), request);
+    const request = { ...asked, extInfo: asked.extInfo ?? { uid: signedIn() } };
+    const wish = { request, status: PENDING };
+    this.wishes.set(keyOf(request), wish);
+    addLesson(request, PENDING);
     inBackground(
       'lesson',
-      this.queue.take('lessons', () => this.startOne(request)),
+      this.queue.take('lessons', () => this.fulfil(wish)),
     );
   }
 
   async stopDownload({ id }: { id: string }): Promise<void> {
     await this.ready;
-    const own = keyOf({ id, extInfo: { uid: appState.getState(STATE.USER.UID) } });
-    const others = [...this.lessons.keys()].filter(key => key.endsWith(`_${id}`));
-    this.handleNowPause(this.lessons.has(own) ? own : (others.at(-1) ?? own));
+    const all = [...this.wishes.values()].filter(({ request }) => String(request.id) === String(id));
+    const own = this.wishes.get(keyOf({ id, extInfo: { uid: signedIn() } }));
+    const wish = own ?? all.at(-1);
+    if (wish) this.pause(wish, USERPAUSE);
   }
 
-  /** Those that are coming, or wait for their turn, are given up first: they, or their folders, would be back. */
+  /** Answers the ids of the lessons that are gone now. One that is asked for again at once waits until then. */
   async remove(uid: string, ids: unknown[]): Promise<unknown[]> {
-    await this.ready;
-    for (const key of ids.map(id => keyOf({ id: String(id), extInfo: { uid } }))) {
-      this.requests.delete(key);
-      if (this.lessons.get(key)?.status === ING) this.handleNowPause(key);
-      await this.runs.get(key)?.download.stop();
-    }
-    return removeOffLineLectureFiles(uid, ids);
+    const removal = this.ready.then(async () => {
+      for (const id of ids) await this.giveUp(keyOf({ id: String(id), extInfo: { uid } }));
+      return removeOffLineLectureFiles(uid, ids);
+    });
+    this.ready = removal.catch(() => {});
+    return removal;
   }
 
   async downloadNotes(request: NotesRequest): Promise<void> {
     await this.ready;
-    const { _nid } = request;
-    await this.notes.start(request, {
-      progress: stats => this.sendProgress({ _nid, ...stats }),
-      end: file => this.sendResult({ _nid, ...file }),
-    });
+    await this.files.saveNotes(request);
   }
 
-  /** When the client quits, or somebody needs the line. */
+  /** When the client quits, or a page needs the line. */
   setAllStop(): void {
-    for (const [key, lesson] of this.lessons) {
-      if (lesson.status === PENDING) lesson.status = STOP;
-      else if (lesson.status === ING) this.handleNowPause(key, STOP);
+    for (const wish of this.wishes.values()) {
+      if (wish.status === PENDING || wish.status === ING) this.pause(wish, STOP);
     }
-    for (const file of this.files) file.stop();
-    this.notes.stop();
+    this.files.stop();
   }
 
   private async init(): Promise<void> {
@@ -183,12 +155,12 @@ export class DownloadedLessons {
     }
     inBackground('lessons deleted earlier', endRemovals(getOfflineVideoPath()));
     await this.scan();
-    if (!isOfflineTransferDone()) inBackground('older lessons', this.takeOverOldLessons());
+    inBackground('older lessons', takeOverOldLessons());
   }
 
   /** Once for each student, before anything is on its way: what a killed run was fetching is not coming any more. */
   private async scan(): Promise<void> {
-    const uid = String(appState.getState(STATE.USER.UID));
+    const uid = String(signedIn());
     if (this.scanned.has(uid)) return;
     this.scanned.add(uid);
     await scanLocalOffLineFile(uid).catch(error =>
@@ -196,184 +168,120 @@ export class DownloadedLessons {
     );
   }
 
-  /** The flag stands when all have moved: a client that is killed meanwhile goes on at its next start. */
-  private async takeOverOldLessons(): Promise<void> {
-    OfflineLog.info('迁移旧数据');
-    try {
-      await compatibleSanLiveFiles();
-      setOfflineTransferDone(true);
-    } catch (error) {
-      setOfflineTransferDone(false);
-      OfflineLog.error('迁移旧数据失败', messageOf(error));
-    }
-  }
-
-  private async startOne(request: OfflineLectureRequest): Promise<void> {
-    const { id } = request;
-    const key = keyOf(request);
-    const leftBehind = await bringAlong(request.extInfo.uid, id);
+  /** The lesson's turn in the queue, which ends with it. */
+  private async fulfil(wish: Wish): Promise<void> {
+    const { request } = wish;
+    const leftBehind = await bringAlong(request.extInfo.uid, request.id);
     // The student may have made room since the last lesson. A drive that has been pulled out isn't full.
     const free = await freeMegabytes(offlinePaths.getOfflineVideoPath(), DISK_MIN_SIZE);
-    const status = this.lessons.get(key)?.status;
-    if (status === STOP || this.requests.get(key) !== request) return;
-    OfflineLog.info(`start queue: ${id}`);
-    if (status === USERPAUSE) {
-      this.fail(request, { ...request, code: UserPause, errmsg: '用户主动停止下载' });
-    } else if (free < DISK_MIN_SIZE) {
-      this.fail(request, { ...noRoomFor(request) });
-    } else {
-      this.updateIDStatus(ING, request);
-      await this.run(request);
-      const isWhole = this.lessons.get(key)?.status === FINISH;
-      if (leftBehind && isWhole) inBackground('lesson in its former folder', removeFolder(leftBehind));
+    if (this.wishes.get(keyOf(request)) !== wish || wish.status === STOP) return;
+    OfflineLog.info(`start queue: ${request.id}`);
+    if (wish.status === USERPAUSE) {
+      const failure = { code: ILectureDownloadCodeNo.UserPause, errmsg: '用户主动停止下载' };
+      return this.tellFailure(request, { ...request, ...failure });
+    }
+    if (free < DISK_MIN_SIZE) return this.fail(wish, noRoomFor(request));
+
+    const startedAt = Date.now();
+    const result = await this.run(wish, leftBehind);
+    switch (result.is) {
+      case 'whole':
+        this.complete(wish, result.file);
+        inBackground('lesson figures', this.report(request, result.file, Date.now() - startedAt));
+        if (leftBehind) inBackground('lesson in its former folder', removeFolder(leftBehind));
+        break;
+      case 'failed':
+        this.fail(wish, result.failure);
+        break;
+      case 'stopped':
+        OfflineLog.info('download stop ', request.id);
+        this.page.stopped(request.id);
     }
   }
 
-  /** Settles when the lesson has ended, failed or stopped. */
-  private run(request: OfflineLectureRequest): Promise<void> {
-    const { id } = request;
-    return new Promise(over => {
-      const download = new LectureDownloader(request, {
-        progress: progress => this.tellProgress(request, progress),
-        info: info => this.keepInfo(request, info),
-        end: end => {
-          this.complete(request, end);
-          over();
-        },
-        error: failure => {
-          this.fail(request, { ...failure });
-          over();
-        },
-        stop: () => {
-          OfflineLog.info('download stop ', id);
-          this.answer('JSAPI_SUB_STOP_RECALL', { code: SUCCESS, id });
-          over();
-        },
-      });
-      this.runs.set(keyOf(request), { download, startedAt: Date.now(), hasPaused: false });
-      inBackground('lesson download', download.start());
+  private async run(wish: Wish, leftBehind: string | undefined) {
+    const { request } = wish;
+    const download = new LectureDownloader(request, {
+      progress: progress => this.tellProgress(wish, progress),
+      info: extInfo => noteLesson(request, { extInfo }),
     });
+    // A lesson that is deleted before its first piece is there may lie in a folder that isn't the chosen one any more.
+    this.change(wish, ING, leftBehind ? request : { ...request, path: download.path });
+    this.running = { key: keyOf(request), download };
+    const result = await download.start();
+    this.running = undefined;
+    return result;
   }
 
-  private tellProgress(request: OfflineLectureRequest, progress: LessonProgress): void {
-    if (isHeard(request)) this.sendProgress({ id: request.id, ...progress });
+  private tellProgress(wish: Wish, progress: LessonProgress): void {
+    const { request } = wish;
+    if (isHeard(request)) this.page.progress({ id: request.id, ...progress });
     const { path, total, current } = progress;
-    const key = keyOf(request);
-    const lesson = this.lessons.get(key);
-    if (lesson) lesson.record = { ...lesson.record, path, total, current };
-    this.storeProgress(key);
+    this.storeProgress({ wish, news: { path, total, current } });
   }
 
-  private keepInfo(request: OfflineLectureRequest, info: Partial<LessonInfo>): void {
-    const status = this.lessons.get(keyOf(request))?.status ?? ING;
-    this.updateIDStatus(status, { ...request, extInfo: { ...request.extInfo, ...info } });
+  private complete(wish: Wish, file: LessonFile): void {
+    const { request } = wish;
+    OfflineLog.info('end downloading', request.id);
+    this.change(wish, FINISH, file);
+    if (isHeard(request)) this.page.done({ id: request.id, errmsg: '下载完成', ...file });
   }
 
-  private complete(request: OfflineLectureRequest, end: LessonEnd): void {
-    const { id } = request;
-    OfflineLog.info('end downloading', id);
-    this.storeProgress.cancel();
-    this.updateIDStatus(FINISH, { ...request, ...end });
-    if (isHeard(request)) this.sendResult({ id, errmsg: '下载完成', ...end });
-    inBackground('lesson figures', this.report(request, end));
+  private fail(wish: Wish, failure: LessonFailure): void {
+    this.change(wish, ERROR, failure);
+    this.tellFailure(wish.request, failure);
   }
 
-  private fail(request: OfflineLectureRequest, failure: LessonFailure & Answer): void {
-    const { id } = request;
-    OfflineLog.error('download error ', id, failure.code, failure.errmsg);
-    this.updateIDStatus(failure.code === UserPause ? USERPAUSE : ERROR, { ...request, ...failure, id });
-    if (isHeard(request)) this.sendResult({ ...failure, id });
+  private tellFailure(request: OfflineLectureRequest, failure: LessonFailure): void {
+    OfflineLog.error('download error ', request.id, failure.code, failure.errmsg);
+    if (isHeard(request)) this.page.done({ ...failure, id: request.id });
   }
 
-  private handleNowPause(key: string, status: ILectureDownloadListStatus = USERPAUSE): void {
-    const lesson = this.lessons.get(key);
-    const run = this.runs.get(key);
-    const record: Lesson['record'] = lesson?.record ?? {};
-    const { id = '' } = record;
-    OfflineLog.info('handleNowPause', key, status);
-    // A lesson that was asked for once more while it comes counts as waiting.
-    if (run && (lesson?.status === ING || lesson?.status === PENDING)) {
-      run.hasPaused = true;
-      void run.download.stop();
-    } else if (lesson?.status === ERROR) {
-      this.answer('JSAPI_SUB_STOP_RECALL', { code: SUCCESS, id });
-    }
-    this.lessons.set(key, { record, status });
-    const isKept = getOfflineDataFromLocalData(record.extInfo?.uid)[id] !== undefined;
-    // A page that is loaded anew reads there what goes on. A lesson that is whole stays so, and a deleted one away.
-    if (isKept && lesson?.status !== FINISH) this.store(record, status);
+  private pause(wish: Wish, status: typeof USERPAUSE | typeof STOP): void {
+    const { request } = wish;
+    OfflineLog.info('pause', request.id, status);
+    // It may also be coming for an earlier wish.
+    if (this.running?.key === keyOf(request)) void this.running.download.stop();
+    else if (wish.status === ERROR) this.page.stopped(request.id);
+    if (wish.status !== FINISH) this.change(wish, status);
   }
 
-  /** What is known of the lesson grows; each step is stored. */
-  private updateIDStatus(status: ILectureDownloadListStatus, news: OfflineLectureRequest): void {
-    const key = keyOf(news);
-    const known = this.lessons.get(key)?.record;
-    const record = { ...known, ...news, extInfo: { ...known?.extInfo, ...news.extInfo } };
-    this.lessons.set(key, { record, status });
-    this.store(record, status);
+  /** Nothing writes to its folder afterwards. */
+  private async giveUp(key: string): Promise<void> {
+    const wish = this.wishes.get(key);
+    this.wishes.delete(key);
+    // As which it stays where its folder can't be deleted.
+    if (wish?.status === PENDING || wish?.status === ING) this.pause(wish, USERPAUSE);
+    if (this.running?.key === key) await this.running.download.stop();
   }
 
-  private store(record: Partial<OfflineLectureRecord>, status: ILectureDownloadListStatus): void {
-    const { id = '', current = 0, total = 0, extInfo = { uid: '' } } = record;
-    cacheOfflineData2LocalData({ ...record, id, extInfo, status, current, total });
+  /** Pages that are loaded anew read in the store what goes on. */
+  private change(wish: Wish, status: ILectureDownloadListStatus, news: object = {}): void {
+    wish.status = status;
+    noteLesson(wish.request, { ...news, status });
   }
 
-  /** Beside the queue, and nowhere recorded. */
-  private downloadNormal({ id, url, path }: OfflineLectureRequest): void {
-    const file = saveFile(
-      { url, ...placeOf(path) },
-      {
-        // Pages show this one in kilobytes a second, that of notes in bytes.
-        progress: stats => this.sendProgress({ id, ...stats, speed: Math.round(stats.speed / 1024) }),
-        end: ({ filePath, totalSize }) => {
-          this.files.delete(file);
-          this.sendResult({ id, path: filePath, total: totalSize, current: totalSize });
-        },
-        error: () => {
-          this.files.delete(file);
-          this.sendResult({ id, code: Failed });
-        },
-      },
-    );
-    this.files.add(file);
-  }
-
-  /** Figures of a lesson that came in one go. */
-  private async report(request: OfflineLectureRequest, { total }: LessonEnd): Promise<void> {
-    const run = this.runs.get(keyOf(request));
+  private async report(
+    request: OfflineLectureRequest,
+    { total }: LessonFile,
+    duration: number,
+  ): Promise<void> {
     const { rust, extInfo } = request;
     if (rust === undefined || rust === null) {
-      OfflineLog.info('lecture_download_metrics 此次任务没有rust参数，不打点');
-    } else if (!run || run.hasPaused) {
-      OfflineLog.info('lecture_download_metrics 此次任务暂停过 不打点', request.id);
-    } else {
-      const costTime = rounded((Date.now() - run.startedAt) / 1000);
-      const totalSize = rounded(total / MEGABYTE);
-      await this.needs.report({
-        lessonId: extInfo.lessonId,
-        name: 'lecture_download_metrics',
-        downloadType: rust ? 'rust' : 'node',
-        avgSpeed: rounded(totalSize / Math.max(costTime, 0.01)),
-        costTime,
-        totalSize,
-        threadNum: threadsOf(request),
-      });
+      return OfflineLog.info('lecture_download_metrics 此次任务没有rust参数，不打点');
     }
-  }
-
-  private sendResult(fields: Answer): void {
-    this.answer('JSAPI_SUB_DONE_RECALL', { code: SUCCESS, ...fields, type: 'done' });
-  }
-
-  private sendProgress(fields: Answer): void {
-    this.answer('JSAPI_SUB_PROGRESS_RECALL', { code: SUCCESS, type: 'progress', speed: 1000, ...fields });
-  }
-
-  private answer(subEvent: keyof typeof IInnerDownloadChannel, data: Answer): void {
-    this.needs.send(BusEvent.IpcLectureDownloadChannel, {
-      event: IInnerDownloadChannel.JSAPI_RECALL,
-      data: { subEvent: IInnerDownloadChannel[subEvent], data },
-      openCdnRetry: this.needs.retriesFailed(),
+    const costTime = rounded(duration / 1000);
+    const totalSize = rounded(total / MEGABYTE);
+    await this.needs.report({
+      lessonId: extInfo.lessonId,
+      name: 'lecture_download_metrics',
+      downloadType: rust ? 'rust' : 'node',
+      avgSpeed: rounded(totalSize / Math.max(costTime, 0.01)),
+      costTime,
+      totalSize,
+      threadNum: threadsOf(request),
     });
   }
 }
+
+const rounded = (value: number) => Number(value.toFixed(2));

@@ -26,7 +26,8 @@ export interface LessonProgress {
   /** Bytes a millisecond. */
   speed: number;
 }
-export interface LessonEnd {
+/** A lesson that is whole. */
+export interface LessonFile {
   code: ILectureDownloadCodeNo;
   path: string;
   total: number;
@@ -36,14 +37,12 @@ export interface LessonFailure {
   code: ILectureDownloadCodeNo;
   errmsg: string;
 }
-/** Each start ends with exactly one of `end`, `error` and `stop`. */
+export type LessonResult =
+  { is: 'whole'; file: LessonFile } | { is: 'failed'; failure: LessonFailure } | { is: 'stopped' };
 export interface LessonListener {
   progress(progress: LessonProgress): void;
-  /** A package beside the film has arrived, or can't be had. Comes before the end. */
-  info(info: Pick<LessonInfo, 'uiConfig' | 'themeConfig'>): void;
-  end(end: LessonEnd): void;
-  error(failure: LessonFailure): void;
-  stop(): void;
+  /** A package beside the film has arrived, or can't be had; or the films of all rooms have. */
+  info(info: Pick<LessonInfo, 'uiConfig' | 'themeConfig' | 'files'>): void;
 }
 
 const { SUCCESS, ProgramError, Failed, DISKError } = ILectureDownloadCodeNo;
@@ -79,6 +78,8 @@ interface Film {
 }
 
 export class LectureDownloader {
+  /** Where its playlist will be. */
+  readonly path: string;
   private readonly folder: string;
   private readonly film: Film;
   /** Of a lesson that was held in several rooms, each with a recording of its own. */
@@ -87,8 +88,10 @@ export class LectureDownloader {
   private transfer: { stop(): void } | undefined;
   /** Settles when nothing writes to the lesson's folder any more. */
   private writing: Promise<unknown> = Promise.resolve();
-  private needStop = false;
+  /** It was told to stop, or has ended: nothing more is fetched or told. */
   private isOver = false;
+  /** Answers whoever has started it. */
+  private end: (result: LessonResult) => void = () => {};
   /** Bytes that are there: of earlier runs, then of this one as well. */
   private found = 0;
   private bytes = 0;
@@ -101,12 +104,20 @@ export class LectureDownloader {
     const { extInfo, id, url } = request;
     this.folder = makeVideoPathByData(extInfo?.uid, id);
     this.film = { url, folder: this.folder, playlist: nameOf(url) };
+    this.path = join(this.folder, this.film.playlist);
     this.rooms = (extInfo?.files ?? []).filter(room => room.url);
     this.progress = throttle(PROGRESS_INTERVAL, progress => this.isOver || listener.progress(progress));
   }
 
-  /** Settles when all is told. Files that are whole stay for the next start. */
-  async start(): Promise<void> {
+  /** Answers how it has ended. Files that are whole stay for the next start. */
+  start(): Promise<LessonResult> {
+    return new Promise(resolve => {
+      this.end = resolve;
+      void this.bring();
+    });
+  }
+
+  private async bring(): Promise<void> {
     try {
       const sides = this.bringSides();
       const film = this.bringFilms();
@@ -114,10 +125,10 @@ export class LectureDownloader {
       const path = await film;
       await sides;
       const size = Math.max(await folderSize(this.folder), this.request.extInfo.fileSize ?? 0);
-      this.finish(() => this.listener.end({ code: SUCCESS, path, total: size, current: size }));
+      this.finish({ is: 'whole', file: { code: SUCCESS, path, total: size, current: size } });
     } catch (error) {
       OfflineLog.error('download error ', this.request.id, messageOf(error));
-      this.finish(() => this.listener.error(this.failureOf(error)));
+      this.finish({ is: 'failed', failure: this.failureOf(error) });
     }
   }
 
@@ -128,14 +139,11 @@ export class LectureDownloader {
   }
 
   private giveUp(): void {
-    if (this.needStop || this.isOver) return;
-    this.needStop = true;
+    if (this.isOver) return;
+    this.isOver = true;
     this.progress.cancel();
     this.transfer?.stop();
-    setTimeout(() => {
-      this.isOver = true;
-      this.listener.stop();
-    }, STOP_TIME);
+    setTimeout(() => this.end({ is: 'stopped' }), STOP_TIME);
   }
 
   private failureOf(error: unknown): LessonFailure {
@@ -143,11 +151,15 @@ export class LectureDownloader {
     return { code: error instanceof LessonError ? error.code : Failed, errmsg: messageOf(error) };
   }
 
-  private finish(tell: () => void): void {
-    if (this.needStop || this.isOver) return;
+  private finish(result: LessonResult): void {
+    if (this.isOver) return;
     this.isOver = true;
     this.progress.cancel();
-    tell();
+    this.end(result);
+  }
+
+  private tell(info: Parameters<LessonListener['info']>[0]): void {
+    if (!this.isOver) this.listener.info(info);
   }
 
   private async makeFolder({ folder, playlist }: Film): Promise<string> {
@@ -168,19 +180,17 @@ export class LectureDownloader {
   private async bringSides(): Promise<void> {
     const { uiConfigData, themeConfigData } = this.request.extInfo;
     const isGiven = (side?: object) => side && Object.keys(side).length > 0;
-    const tell = (info: Parameters<LessonListener['info']>[0]) =>
-      this.needStop || this.isOver || this.listener.info(info);
     await Promise.all([
       isGiven(uiConfigData) &&
-        justDownloadUIConfig(uiConfigData!).then(found => tell({ uiConfig: found ?? {} })),
+        justDownloadUIConfig(uiConfigData!).then(found => this.tell({ uiConfig: found ?? {} })),
       isGiven(themeConfigData) &&
-        justDownloadUITheme(themeConfigData!).then(themeConfig => tell({ themeConfig })),
+        justDownloadUITheme(themeConfigData!).then(themeConfig => this.tell({ themeConfig })),
     ]);
   }
 
   /** Beside the stored one, which stays playable until the lesson is whole again. Empty when it was stopped. */
   private async bringPlaylist({ url, folder, playlist }: Film): Promise<string> {
-    if (this.needStop) return '';
+    if (this.isOver) return '';
     const fileName = `${playlist}.new`;
     const settings = { fileName, override: true, timeout: PLAYLIST_SILENCE };
     const transfer = new Downloader(url, folder, settings);
@@ -207,14 +217,16 @@ export class LectureDownloader {
         room.path = await this.bringFilm({ url, folder: join(film.folder, name), playlist: nameOf(url) });
       }
     }
-    return this.bringFilm(film);
+    const path = await this.bringFilm(film);
+    if (rooms.length > 0) this.tell({ files: this.request.extInfo.files });
+    return path;
   }
 
   /** Answers where its playlist is. */
   private async bringFilm(film: Film): Promise<string> {
     const path = await this.makeFolder(film);
     const playlist = await this.bringPlaylist(film);
-    if (this.needStop) return path;
+    if (this.isOver) return path;
     const files = filesOf(playlist);
     await this.bringSegments(film, files);
     await this.storePlaylist(path, playlist, files);
@@ -237,9 +249,9 @@ export class LectureDownloader {
     this.found += found;
     this.bytes += found;
     OfflineLog.info('download ts file ', entries.length, `${missing.length} files need download`, found);
-    if (missing.length > 0 && !this.needStop) await this.fetchAll(missing);
+    if (missing.length > 0 && !this.isOver) await this.fetchAll(missing);
     for (const entry of missing) {
-      if (this.needStop) return;
+      if (this.isOver) return;
       if ((await this.sizeOfFilm(entry)) === 0) throw new LessonError(Failed, `${entry.fileName} is no film`);
     }
   }
@@ -282,7 +294,7 @@ export class LectureDownloader {
     const fetched = this.bytes - this.found;
     this.progress({
       type: 'progress',
-      path: join(this.folder, this.film.playlist),
+      path: this.path,
       total:
         this.request.extInfo.fileSize ??
         this.rooms.reduce((sum, room) => sum + (Number(room.fileSize) || 0), 0),
@@ -295,7 +307,7 @@ export class LectureDownloader {
   }
 
   private async storePlaylist(path: string, text: string, files: Map<string, string>): Promise<void> {
-    if (this.needStop) return;
+    if (this.isOver) return;
     const local = replaceTSList(text, line => files.get(line) ?? line);
     const content = encodeM3u8({ content: local, filename: basename(path) });
     if (!content) throw unwritable();

@@ -10,13 +10,16 @@ import { rename } from '../../shell/tools/held-files';
 import {
   ILectureDownloadListStatus,
   LectureDownloadType,
+  type LessonInfo,
   LocalDataKey,
   type OfflineLectureRecord,
+  type OfflineLectureRequest,
 } from '../../vocabulary';
 import { offlinePaths } from './offline-paths';
 
 type Lessons = Record<string, OfflineLectureRecord>;
 type Change = Partial<OfflineLectureRecord> & Pick<OfflineLectureRecord, 'id' | 'extInfo'>;
+type News = Partial<Omit<OfflineLectureRecord, 'id' | 'extInfo'>> & { extInfo?: Partial<LessonInfo> };
 
 const { ING, PENDING, STOP, FINISH, USERPAUSE } = ILectureDownloadListStatus;
 
@@ -46,14 +49,33 @@ export const isFilm = (path: string): boolean =>
 
 export const getOfflineDataFromLocalData = (uid: unknown): Lessons => readLessons(uid);
 
+function known({ id, extInfo }: Pick<Change, 'id' | 'extInfo'>): OfflineLectureRecord | undefined {
+  const lessons = readLessons(extInfo.uid);
+  return Object.hasOwn(lessons, id) ? lessons[id] : undefined;
+}
+
+/** A lesson is asked for. What is known of it counts, but for its state. */
+export function addLesson(request: OfflineLectureRequest, status: ILectureDownloadListStatus): void {
+  const before = known(request);
+  const extInfo = { ...request.extInfo, ...before?.extInfo };
+  cacheOfflineData2LocalData({ current: 0, total: 0, ...request, ...before, extInfo, status });
+}
+
+/** News of a lesson that is kept: one that was deleted meanwhile would be back. */
+export function noteLesson(lesson: OfflineLectureRequest, news: News): void {
+  const before = known(lesson);
+  if (!before) return;
+  const extInfo = { ...before.extInfo, ...news.extInfo };
+  cacheOfflineData2LocalData({ ...news, id: lesson.id, extInfo });
+}
+
 /** Lays the record over what is known of the lesson. `extInfo` is replaced whole. */
 export function cacheOfflineData2LocalData(record: Change): void {
   if (record.type === LectureDownloadType.NORMAL) return;
   try {
     const { uid } = record.extInfo;
-    const lessons = readLessons(uid);
-    const known = Object.hasOwn(lessons, record.id) ? lessons[record.id] : undefined;
-    writeLessons(uid, { ...lessons, [record.id]: { ...known, ...record } as OfflineLectureRecord });
+    const merged = { ...known(record), ...record } as OfflineLectureRecord;
+    writeLessons(uid, { ...readLessons(uid), [record.id]: merged });
   } catch (error) {
     OfflineLog.error('cacheOfflineData2LocalData error', error);
   }
@@ -172,10 +194,3 @@ export async function removeOffLineLectureFiles(uid: string, ids: unknown[]): Pr
   writeLessons(uid, Object.fromEntries(kept));
   return removed;
 }
-
-/** Whether the lessons of the older client have moved. */
-export const isOfflineTransferDone = (): boolean =>
-  Boolean(Number(localData.get(LocalDataKey.OFFLINE_TRANSFER_DONE)) || 0);
-
-export const setOfflineTransferDone = (isDone: boolean): void =>
-  localData.set(LocalDataKey.OFFLINE_TRANSFER_DONE, Number(isDone));

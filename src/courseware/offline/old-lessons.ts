@@ -4,12 +4,14 @@ import { mkdir, readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { copyPath, existenceKind, movePath } from '../../base/files/file-system';
 import { OfflineLog } from '../../base/log/logger';
+import { localData } from '../../base/store/local-data';
 import { messageOf } from '../../base/tools/failures';
 import { rm } from '../../shell/tools/held-files';
 import {
   ILectureDownloadListStatus,
   LectureDownloadType,
   type LessonInfo,
+  LocalDataKey,
   type OfflineLectureRecord,
 } from '../../vocabulary';
 import { parsed } from '../../vocabulary/parsed';
@@ -19,6 +21,26 @@ import { OLD_OFFLINE_DATA_PATH } from './offline-paths';
 const DESCRIPTION = 'prop';
 const isPlaylist = (name: string) => name.includes('.m3u8');
 const isFilm = (name: string) => isPlaylist(name) || name.includes('.ts');
+
+/** Whether the lessons of the older client have moved. */
+const isOfflineTransferDone = (): boolean =>
+  Boolean(Number(localData.get(LocalDataKey.OFFLINE_TRANSFER_DONE)) || 0);
+
+const setOfflineTransferDone = (isDone: boolean): void =>
+  localData.set(LocalDataKey.OFFLINE_TRANSFER_DONE, Number(isDone));
+
+/** The flag stands when all have moved: a client that is killed meanwhile goes on at its next start. */
+export async function takeOverOldLessons(): Promise<void> {
+  if (isOfflineTransferDone()) return;
+  OfflineLog.info('迁移旧数据');
+  try {
+    await compatibleSanLiveFiles();
+    setOfflineTransferDone(true);
+  } catch (error) {
+    setOfflineTransferDone(false);
+    OfflineLog.error('迁移旧数据失败', messageOf(error));
+  }
+}
 
 /** What can't be read stays where it is. Fails when a lesson is left that could move at another time. */
 export async function compatibleSanLiveFiles(root = OLD_OFFLINE_DATA_PATH): Promise<void> {

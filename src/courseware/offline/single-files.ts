@@ -1,21 +1,26 @@
-/** Files that a student saves beside the queue of lessons: plain ones, and a lesson's notes. */
+/** Files that a student saves beside the queue of lessons, and that are recorded nowhere: plain ones, and a lesson's notes. */
 
+import { basename, dirname } from 'node:path';
+import { existenceKind } from '../../base/files/file-system';
 import { asPlainName } from '../../base/files/plain-names';
 import { OfflineLog } from '../../base/log/logger';
 import { Downloader } from '../../downloads/downloader';
+import { installerNeedsHttps, storedInstaller } from '../../downloads/installer-place';
 import type { TransferEnd, TransferStats } from '../../downloads/transfer-records';
 import { desktop } from '../../shell';
+import { ILectureDownloadCodeNo, type OfflineLectureRequest } from '../../vocabulary';
 import { offlinePaths } from './offline-paths';
+import type { PageNews } from './page-news';
 
-/** Fails after so long without a byte (ms). */
+/** Fails after so long without a byte. Milliseconds. */
 const SILENCE = 200_000;
 
-export interface FileListener {
+interface FileListener {
   progress(stats: TransferStats): void;
   end(file: TransferEnd): void;
-  error?(): void;
+  error(): void;
 }
-export interface FilePlace {
+interface FilePlace {
   folder: string;
   fileName?: string;
   /** For a program. */
@@ -28,8 +33,66 @@ export interface NotesRequest {
   _nid?: string;
 }
 
+export class SingleFiles {
+  private readonly files = new Set<Downloader>();
+  /** One lesson's at a time. */
+  private notes: Downloader | undefined;
+
+  constructor(private readonly page: PageNews) {}
+
+  save({ id, url, path }: OfflineLectureRequest): void {
+    const file = saveFile(
+      { url, ...placeOf(path) },
+      {
+        // Pages show this one in kilobytes a second, that of notes in bytes.
+        progress: stats => this.page.progress({ id, ...stats, speed: Math.round(stats.speed / 1024) }),
+        end: ({ filePath, totalSize }) => {
+          this.files.delete(file);
+          this.page.done({ id, path: filePath, total: totalSize, current: totalSize });
+        },
+        error: () => {
+          this.files.delete(file);
+          this.page.done({ id, code: ILectureDownloadCodeNo.Failed });
+        },
+      },
+    );
+    this.files.add(file);
+  }
+
+  /** Into a folder that the student picks. */
+  async saveNotes({ url, name, _nid }: NotesRequest): Promise<void> {
+    if (this.notes) return tell('当前正在下载课件中，请稍后再试');
+    const canChoose = desktop.has('open-dialog');
+    const folder = canChoose ? await chosenFolder() : offlinePaths.getOfflineNotesPath();
+    if (!folder) return tell('未找到存储文件夹，请重新选择尝试下载！');
+    if (this.notes) return tell('当前正在下载课件中，请稍后再试');
+    this.notes = saveFile(
+      { url, folder, fileName: name && asPlainName(name) },
+      {
+        progress: stats => this.page.progress({ _nid, ...stats }),
+        end: file => {
+          this.notes = undefined;
+          this.page.done({ _nid, ...file });
+          // Nobody has told the student where they are.
+          if (!canChoose) desktop.showItemInFolder(file.filePath);
+        },
+        error: () => {
+          this.notes = undefined;
+          void tell('下载异常，请稍后尝试！');
+        },
+      },
+    );
+  }
+
+  stop(): void {
+    for (const file of this.files) file.stop();
+    this.notes?.stop();
+    this.notes = undefined;
+  }
+}
+
 /** Begins at once; the answer can stop it. */
-export function saveFile(
+function saveFile(
   { url, folder, fileName, onlyHttps }: FilePlace & { url: string },
   listener: FileListener,
 ): Downloader {
@@ -41,48 +104,16 @@ export function saveFile(
     progressThrottle: 1000,
   });
   file.on('progress', stats => listener.progress(stats));
-  file.start().then(
-    end => end && listener.end(end),
-    () => listener.error?.(),
-  );
+  file.start().then(end => end && listener.end(end), listener.error);
   return file;
 }
 
-/** One lesson's notes at a time, into a folder that the student picks. */
-export class NotesDownload {
-  private running: Downloader | undefined;
-
-  async start({ url, name }: NotesRequest, listener: FileListener): Promise<void> {
-    if (this.running) return tell('当前正在下载课件中，请稍后再试');
-    const canChoose = desktop.has('open-dialog');
-    const folder = canChoose ? await chosenFolder() : offlinePaths.getOfflineNotesPath();
-    if (!folder) return tell('未找到存储文件夹，请重新选择尝试下载！');
-    if (this.running) return tell('当前正在下载课件中，请稍后再试');
-    const free = () => {
-      this.running = undefined;
-    };
-    this.running = saveFile(
-      { url, folder, fileName: name && asPlainName(name) },
-      {
-        progress: stats => listener.progress(stats),
-        end: file => {
-          free();
-          listener.end(file);
-          // Nobody has told the student where they are.
-          if (!canChoose) desktop.showItemInFolder(file.filePath);
-        },
-        error: () => {
-          free();
-          void tell('下载异常，请稍后尝试！');
-        },
-      },
-    );
+/** A page names a folder; the file itself only where the client has told it to put an installer. */
+function placeOf(path = ''): FilePlace {
+  if (path && path === storedInstaller()) {
+    return { folder: dirname(path), fileName: basename(path), onlyHttps: installerNeedsHttps() };
   }
-
-  stop(): void {
-    this.running?.stop();
-    this.running = undefined;
-  }
+  return { folder: existenceKind(path) === 'dir' ? path : offlinePaths.getOfflineNormalPath() };
 }
 
 async function chosenFolder(): Promise<string | undefined> {

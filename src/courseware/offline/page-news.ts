@@ -1,0 +1,37 @@
+/** What the home page hears of its downloads. */
+import { BusEvent, IInnerDownloadChannel, ILectureDownloadCodeNo } from '../../vocabulary';
+
+export interface PageNewsNeeds {
+  /** To the home page; nobody hears when it isn't there. */
+  send(channel: string, message: unknown): void;
+  /** Whether the page tries a failed lesson again by itself. */
+  retriesFailed(): unknown;
+}
+type Fields = Record<string, unknown>;
+
+const { SUCCESS } = ILectureDownloadCodeNo;
+
+export class PageNews {
+  constructor(private readonly needs: PageNewsNeeds) {}
+
+  progress(fields: Fields): void {
+    this.tell('JSAPI_SUB_PROGRESS_RECALL', { code: SUCCESS, type: 'progress', speed: 1000, ...fields });
+  }
+
+  /** Also of one that has failed. */
+  done(fields: Fields): void {
+    this.tell('JSAPI_SUB_DONE_RECALL', { code: SUCCESS, ...fields, type: 'done' });
+  }
+
+  stopped(id: string): void {
+    this.tell('JSAPI_SUB_STOP_RECALL', { code: SUCCESS, id });
+  }
+
+  private tell(subEvent: keyof typeof IInnerDownloadChannel, data: Fields): void {
+    this.needs.send(BusEvent.IpcLectureDownloadChannel, {
+      event: IInnerDownloadChannel.JSAPI_RECALL,
+      data: { subEvent: IInnerDownloadChannel[subEvent], data },
+      openCdnRetry: this.needs.retriesFailed(),
+    });
+  }
+}
