@@ -26,7 +26,7 @@ export function debounce<Values extends unknown[]>(
   return Object.assign(call, { cancel: () => clearTimeout(timer) });
 }
 
-/** At once, unless it ran less than `interval` (ms) ago: then `refuse` is told, and nothing runs. */
+/** At once, unless it ran less than `interval` milliseconds ago: then `refuse` is told, and nothing runs. */
 export function throttleAction<Values extends unknown[]>(
   action: (...values: Values) => unknown,
   refuse: (interval: number) => void,

@@ -1,7 +1,7 @@
 /** The way to the client, and the addresses with which lessons are opened. */
 import { client, clientOrNobody } from '../kit/dacet-client';
 
-/** The first pair of exactly this name; a name without "=" doesn't count. */
+/** The first pair of exactly this name; one without "=" doesn't count. A "+" stays one, unlike in the older pages. */
 export function getUrlParam(name: string, query = location.search): string | null {
   const pair = query
     .slice(1)
@@ -10,7 +10,7 @@ export function getUrlParam(name: string, query = location.search): string | nul
   return pair === undefined ? null : decodeURIComponent(pair.slice(name.length + 1));
 }
 
-/** The page's place as the client writes it; the browser knows it by another. */
+/** The client's own form of this page's address; `location` has another scheme. */
 const ORIGIN = `vedozeroz://${location.host}`;
 const pageAddress = (path: string) => `${ORIGIN}${path}?os=stuwin&env=${getUrlParam('env') || 'prod'}`;
 
@@ -26,7 +26,7 @@ export const config = {
   GO_CLASSROOM_TYPE: { commonLiving: 0, commonPlayback: 1, vuvLiving: 2, vuvPlayBack: 3 },
 } as const;
 
-/** The client opens this page without one, but has it in its name. Playback pages offer eye protection by it. */
+/** The client has its version in its name, not in this page's address. Playback pages offer eye protection by it. */
 const clientsCode = () => /V_elmora_vc\/(\d+)/.exec(navigator.userAgent)?.[1];
 
 /** 0 without one. */

@@ -15,7 +15,7 @@ const { ING, PENDING } = ILectureDownloadListStatus;
 /** An empty list means that there are no lessons only when it has been read. */
 export const reading = ref<'going' | 'done' | 'failed'>('going');
 
-/** A client that doesn't answer by then will not answer (ms). */
+/** A client that doesn't answer by then will not answer. Milliseconds. */
 const ANSWER_LIMIT_MS = 10_000;
 
 /** What an earlier page has asked for is coming without a word to this one. */

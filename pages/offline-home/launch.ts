@@ -6,9 +6,9 @@ import { config } from './config';
 import { checkOnline } from './online-check';
 import { requestFor } from './room-request';
 
-/** Longer than the look for a network takes (ms). */
+/** Longer than the look for a network takes. Milliseconds. */
 const TOAST_LIMIT = 5000;
-/** The room lies over this page by then (ms). */
+/** The room lies over this page by then. Milliseconds. */
 const ROOM_COMES = 1000;
 let isOpening = false;
 

@@ -13,7 +13,7 @@ DacetClient.addEventListener('RetIsNetWorkAlive', (reply: { isAlive?: boolean })
   for (const tell of askers) tell(isOnline);
 });
 
-/** A client that doesn't answer has the student wait no longer than this (ms). */
+/** A client that doesn't answer has the student wait no longer than this. Milliseconds. */
 const ANSWER_LIMIT_MS = 3000;
 
 export function checkOnline(): Promise<boolean> {

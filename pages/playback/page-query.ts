@@ -1,7 +1,7 @@
 /** What the address of an older page says of its lesson. */
 const query = new URLSearchParams(location.search);
 
-/** null without one. */
+/** null without one. A "+" is a space, unlike on the offline home page. */
 export const getUrlParam = (name: string): string | null => query.get(name);
 
 /** 0 without one. */

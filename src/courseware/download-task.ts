@@ -24,7 +24,7 @@ import { getDiskSize } from './disk-space';
 import { CHECK_ZIP_MD5, FILE_SIZE_CHECKER, wrongDigest } from './package-checks';
 
 export interface TaskSettings {
-  /** A request fails after so long without a byte (ms). */
+  /** A request fails after so long without a byte. Milliseconds. */
   timeout: number;
   /** Any file that isn't empty will do. */
   ignoreMD5Check: boolean;
@@ -46,9 +46,9 @@ export interface DownloadTaskError {
 type TaskOutcome = Outcome<ReadyPackage, DownloadTaskError | undefined>;
 
 const REQUESTS_PER_URL = 3;
-/** Another request takes the place of one that brings nothing for so long (ms). */
+/** Another request takes the place of one that brings nothing for so long. Milliseconds. */
 const SILENT_AFTER = 60_000;
-/** A connection that has died says nothing: a new one goes on where it was (ms). */
+/** A connection that has died says nothing: a new one goes on where it was. Milliseconds. */
 const RECONNECT_AFTER = 10_000;
 const RETRY_DELAY = 100;
 /** All other failures are the network's. */

@@ -48,7 +48,7 @@ type LessonPaths = Record<string, PackageFolder>;
 
 const { H5SOURCE, AI, UI_CONFIG, COCOS, CONTAINER_SHULT_GRID } = sourceNameNoMap;
 const HD = 'HD';
-/** Old packages are deleted so long after the start (ms): until then the student needs the disk. */
+/** Old packages are deleted so long after the start: until then the student needs the disk. Milliseconds. */
 const START_IS_OVER = 60_000;
 
 const folder = (...names: string[]) => join(...names) + sep;

@@ -1,4 +1,4 @@
-/** Downloaded lessons: the home page's requests, and answers to it. */
+/** Downloaded lessons: what the home page asks for, and what it hears. */
 
 import { downloadEvent } from '../base/events/event-bus';
 import { globalEventHub, IAppGlobalEventEnumV2 } from '../base/events/lifecycle-hub';
@@ -32,6 +32,7 @@ function createManager(): DownloadedLessons {
   globalEventHub.on(IAppGlobalEventEnumV2.APP_QUIT, () => created.setAllStop());
   // When the system ends the client, this comes first, and takes the download process away: no lesson has failed then.
   globalEventHub.on(IAppGlobalEventEnumV2.APP_WILL_QUIT, () => created.setAllStop());
+  // For pages that need the line for themselves. None of the client's own sends it.
   downloadEvent.on(OFFLINE_EVENT.OFF_NEED_STOP, isNeeded => {
     if (isNeeded) created.setAllStop();
   });

@@ -124,7 +124,11 @@ export interface OfflineLectureRecord extends OfflineLectureRequest {
   total: number;
   code?: ILectureDownloadCodeNo;
   errmsg?: string;
-  /** Percent. */
+  /**
+   * How much was seen of a lesson that has a room of its own, in percent. The second at which the student left it is in
+   * the storage of that room's page (`pages/offline-room/progress/lesson-playback.ts`). Lessons of former years have both
+   * in the list `vod_player_record_list`, which the older pages share.
+   */
   playProgress?: number;
   /** Taken over from an older client. */
   _convert?: boolean;

@@ -1,7 +1,7 @@
 /** How often the player hears of a seek under way, and how the time of a lesson is written. */
 import { twoDigits } from '../../kit/two-digits';
 
-/** At once; of those that follow each other within `wait` (ms) the last one too, so that it is never the one that is lost. */
+/** At once; of those that follow each other within `wait` milliseconds the last one too, so that it is never the one that is lost. */
 export function firstAndLast<Values extends unknown[]>(action: (...values: Values) => unknown, wait: number) {
   let timer: ReturnType<typeof setTimeout> | undefined;
   let waiting: Values | undefined;

@@ -31,7 +31,7 @@ interface Needs {
   colours: { course?: string; room?: string };
 }
 
-/** Until then the page moves to its place (ms). */
+/** Until then the page moves to its place. Milliseconds. */
 const SETTLING = 1000;
 
 export class NativeWindows {

@@ -7,7 +7,7 @@ import type { Seeking } from './seeking';
 
 /** Seconds that one press of an arrow goes. */
 const STEP = 10;
-/** Held longer, it goes nowhere (ms). */
+/** Held longer, it goes nowhere. Milliseconds. */
 const QUICK = 1000;
 const SPACE_PAUSE = 500;
 const ARROWS: Readonly<Record<string, number>> = { ArrowLeft: -STEP, ArrowRight: STEP };

@@ -66,7 +66,7 @@ export class LessonPlayback {
   private readonly positionKey: string;
   /** Until the student is back at his second there is nothing to keep. */
   private isAtHisPlace = false;
-  /** A player that opens the film or has failed stands at no second of it. */
+  /** False while the film opens and after a failure: the player's position means nothing then. */
   private isShowing = false;
   private isRunBeforeOut = false;
   private poll: ReturnType<typeof setTimeout> | undefined;

@@ -15,7 +15,7 @@ import { type SidePackage, sourceNameNoMap, sourceTypeConfig } from '../../vocab
 import { parsed } from '../../vocabulary/parsed';
 
 const { UI_CONFIG, THEME_ROOM } = sourceNameNoMap;
-/** The lesson goes on without a package that takes longer (ms). */
+/** The lesson goes on without a package that takes longer. Milliseconds. */
 const LIMITS = { [UI_CONFIG]: 20_000, [THEME_ROOM]: 15_000 };
 
 interface Place {

@@ -22,6 +22,7 @@ export class SystemHelper {
 
   /** Null where the system does not tell. */
   async knownVolume(): Promise<number | null> {
+    if (!desktop.has('volume')) return null;
     try {
       return (await desktop.volume.isMuted()) ? 0 : await desktop.volume.get();
     } catch (error) {
