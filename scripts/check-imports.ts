@@ -96,11 +96,10 @@ function mayImport(file: string, target: string): boolean {
 
 function mayPageImport(file: string, target: string): boolean {
   const page = pageOf(file);
-  if (!isBelow(target, 'pages') || isBelow(target, page) || isBelow(target, MADE_OF[page] ?? page))
-    return true;
   const place = SHARED_BY_PAGES.indexOf(page);
-  const seen = place < 0 ? SHARED_BY_PAGES : SHARED_BY_PAGES.slice(0, place);
-  return seen.some(folder => isBelow(target, folder));
+  const shared = place < 0 ? SHARED_BY_PAGES : SHARED_BY_PAGES.slice(0, place);
+  const seen = [page, MADE_OF[page] ?? page, ...shared];
+  return !isBelow(target, 'pages') || seen.some(folder => isBelow(target, folder));
 }
 
 /** The overlays of each kind of room are a page. */

@@ -1,4 +1,7 @@
-/** What the page of a running class tells the widgets that it shows. A recording has none of it. */
+/**
+ * What the page of a running class tells the widgets that it shows: `exam`, `marks`, `update` and `widgets` are lent to
+ * pages of the service. A recording has none of it.
+ */
 export interface ClassPage {
   courseId?: number | string;
   lessonId?: number | string;

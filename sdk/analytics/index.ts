@@ -1,6 +1,7 @@
 /**
- * Counts what pages are used for. There is one instance a page: it starts by itself where the page names its project in
- * `__bd_zpID`, and else when the page calls `config` and `init`.
+ * Counts what pages are used for: `tracker` sees what happens on a page, `rules` make records of it, `platform` sends
+ * them, and `testing` shows each step to testers. There is one instance a page: it starts by itself where the page names
+ * its project in `__bd_zpID`, and else when the page calls `config` and `init`.
  */
 import { createCore } from '../page/core';
 import { NEWER } from '../page/edition';

@@ -8,7 +8,7 @@ import { ActionType, createPageEvents } from './page-events';
 import { createRequests } from './requests';
 import { createSound } from './sound';
 
-/** Apps cover a page that loads; one that forgets to say that it is there is shown after this time (ms). */
+/** Apps cover a page that loads; one that forgets to say that it is there is shown after this time. Milliseconds. */
 const LOADING_TIME = 3000;
 
 export function createPageSdk(edition: Edition) {

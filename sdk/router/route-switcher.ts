@@ -4,7 +4,7 @@ import { MAIN_HOST, PAGES, PLATFORM, ROUTE_TABLES } from './settings';
 import { pageKey, pagePath, type Target, type Windows } from './target';
 
 const BETWEEN_FETCHES = 60_000;
-/** A table may be as old as this (ms) when it comes from a cache on the way. */
+/** A table may be as old as this when it comes from a cache on the way. Milliseconds. */
 const FRESHNESS = 100_000;
 
 export interface RouteTarget extends Target {

@@ -18,7 +18,7 @@ export function useStudent() {
   return { student, fault, restore, signIn, signOut };
 }
 
-/** The client's page without a network greets the student by it, and shows her lessons. */
+/** The client's page without a network greets the student by it, and shows his lessons. */
 const remember = (now: Student | null) =>
   localStorage.setItem(
     'win_student_userInfo',

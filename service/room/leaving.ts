@@ -2,7 +2,7 @@
 import { RoomViewEvent } from '../../pages/room/vocabulary/view-events';
 import { leaveRoom, type RoomClient, roomClient } from './hosts';
 
-/** A page that has died never tells that it is done, and nobody waits for it longer than this (ms). */
+/** A page that has died never tells that it is done, and nobody waits for it longer than this. Milliseconds. */
 const PATIENCE = 2000;
 
 export function leaveClass(): void {

@@ -1,6 +1,6 @@
 import { ref } from 'vue';
 
-/** Long enough to be read twice, and longer than the client takes to repeat what still holds (ms). */
+/** Long enough to be read twice, and longer than the client takes to repeat what still holds. Milliseconds. */
 const SHOW_TIME = 16_000;
 
 /** Tells the student something; an empty text takes the last word back. */

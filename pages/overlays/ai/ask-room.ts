@@ -4,7 +4,7 @@ import type { OverlayHost } from './host';
 import { overlayLog } from './logger';
 import { COMMON_UI_ON_ROOM } from './vocabulary';
 
-/** A room page that is silent for so long has gone, or no longer knows the overlay (ms). */
+/** A room page that is silent for so long has gone, or no longer knows the overlay. Milliseconds. */
 const PATIENCE = 3000;
 
 /** A copy that can travel. */

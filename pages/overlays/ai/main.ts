@@ -1,3 +1,4 @@
+/** What lies over an AI class: one root for the view that stays, one for the lesson's catalogue. */
 import { createApp } from 'vue';
 import '../../kit/theme.css';
 import Common from './Common.vue';

@@ -17,7 +17,7 @@ export type OverlayType = Exclude<COMMON_UI_TYPE, 'detect'>;
 export const isOverlayType = (type: unknown): type is OverlayType =>
   typeof type === 'string' && type !== COMMON_UI_TYPE.detect && Object.hasOwn(COMMON_UI_TYPE, type);
 
-/** How long a closing overlay still moves (ms). */
+/** How long a closing overlay still moves. Milliseconds. */
 export const CLOSE_DELAY = { Menu: 200 } as const satisfies Partial<Record<OverlayType, number>>;
 
 /** The one argument of `UIInject`, also as JSON text. `id` and `name` are those of the view that the page lies in. */

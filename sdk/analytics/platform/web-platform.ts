@@ -11,7 +11,7 @@ import { type NativeChannel, NativeLog } from './native-log';
 import { queryOf, sendRequest } from './request';
 import { browserKernel, deviceFamily, networkType, systemVersion } from './user-agent';
 
-/** A configuration host that says nothing keeps no records back for longer (ms). */
+/** A configuration host that says nothing keeps no records back for longer. Milliseconds. */
 const SWITCH_LIMIT = 3000;
 const STORE_PREFIX = '__qm_';
 

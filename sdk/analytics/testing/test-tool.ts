@@ -14,7 +14,7 @@ import { onQuickTaps } from './taps';
 import { Trail } from './trail';
 
 const NATIVE_LIMIT = 1000;
-/** A platform that says nothing leaves no page between its own records and the tester's (ms). */
+/** A platform that says nothing leaves no page between its own records and the tester's. Milliseconds. */
 const PLATFORM_LIMIT = 5000;
 const RUN_LIMIT = 3 * 60 * 60 * 1000;
 /** Without those that are easily mistaken for others. */

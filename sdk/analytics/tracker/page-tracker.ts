@@ -10,7 +10,7 @@ import type { QaTestTool } from '../testing/test-tool';
 import type { Trail } from '../testing/trail';
 import { routeOf } from './route';
 
-/** Between two looks at the watched elements (ms). */
+/** Between two looks at the watched elements. Milliseconds. */
 const LOOK_EVERY = 250;
 
 const keyOf = ({ id, qmQueryIndex }: FoundElement) => `${id}-${qmQueryIndex}`;

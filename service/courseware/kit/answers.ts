@@ -7,7 +7,7 @@ import { reactive } from 'vue';
 import { type Classroom, host } from './container';
 
 const ANSWER_URL = '/liveme/student/interact/answer';
-/** An answer that has not been confirmed by then is sent again (ms). */
+/** An answer that has not been confirmed by then is sent again. Milliseconds. */
 const PATIENCE = 8000;
 const RETRY_DELAY = 3000;
 /** Older questions are not asked again in a lesson. */
