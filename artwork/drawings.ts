@@ -1,5 +1,4 @@
 /** The client's own drawings as SVG text: one bird, and the places it is seen in. */
-
 import { bird, MINT, type Mood, type Palette } from './bird';
 import { letters } from './letters';
 import { coin } from './props';

@@ -1,6 +1,6 @@
 /**
- * What every page of a classroom has: the way to the client, the class's data and the lesson's state. Nothing is made while
- * these files are imported: a page calls `createRoom`, and the classroom's own page `startRoomLayer`.
+ * What every page of a classroom has: the way to the client, the class's data and the lesson's state. Nothing is made
+ * while these files are imported: a page calls `createRoom`, and the classroom's own page `startRoomLayer`.
  */
 import { readCommonData } from './data/common-data';
 import type { RoomHost } from './kernel/host';

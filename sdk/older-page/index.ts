@@ -1,5 +1,4 @@
 /** The page SDK as pages of its first years know it, with a router that fetches the table of the service's routes. */
-
 import { page } from '../native/page';
 import { OLDER } from '../page/edition';
 import { http } from '../page/http';

@@ -94,12 +94,8 @@ export function createCore(edition: Edition) {
     let key: string | undefined;
     const result = outcomeOf(answer, settle => {
       const hear = sameLife(answer, reply => settle(isCore ? judge(reply) : { isGood: true, value: reply }));
-      try {
-        if (isCore) key = postMessageHybrid(action, params, hear);
-        else iframeHybrid(action, params, hear);
-      } catch (error) {
-        settle({ isGood: false, value: error });
-      }
+      if (isCore) key = postMessageHybrid(action, params, hear);
+      else iframeHybrid(action, params, hear);
     });
     return Object.assign(result, {
       _action_name: action,

@@ -1,5 +1,4 @@
 /** What the user agent tells of the app around the page, and of its bridge. */
-
 import { isAndroid, isIPad, isIPhone, isMobile, UNKNOWN_PRODUCT } from '../native/device';
 import { page, userAgent } from '../native/page';
 import { recordOf } from '../native/record-of';

@@ -1,5 +1,4 @@
 /** Requests of a page that no app sends for it. */
-
 import { parsed } from '../../src/vocabulary/parsed';
 import { recordOf } from '../native/record-of';
 

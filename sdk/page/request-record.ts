@@ -1,5 +1,4 @@
 /** Requests that the app sends for the page leave a record in the page, for consoles that developers open there. */
-
 import { page } from '../native/page';
 import { recordOf } from '../native/record-of';
 import type { Data } from '../native/reply';

@@ -29,20 +29,25 @@ export function judge(answer: Answer | undefined): Outcome {
 }
 
 /**
- * The promise of an action, which `ask` settles. The page's answer function hears the same, as often as `ask` tells it; a
- * failure that it heard of is no error of the page, so nobody has to look at the promise too.
+ * The promise of an action, which `ask` settles, or which fails with it. The page's answer function hears the same, as often
+ * as `ask` tells it; a failure that it heard of is no error of the page, so nobody has to look at the promise too.
  */
 export function outcomeOf(
   answer: Handler | undefined,
   ask: (settle: (outcome: Outcome) => void) => void,
 ): Promise<Outcome['value']> {
-  const result = new Promise<Outcome['value']>((resolve, reject) =>
-    ask(({ isGood, value }) => {
+  const result = new Promise<Outcome['value']>((resolve, reject) => {
+    const settle = ({ isGood, value }: Outcome) => {
       if (isGood) resolve(value);
       else reject(value);
       answer?.(value);
-    }),
-  );
+    };
+    try {
+      ask(settle);
+    } catch (error) {
+      settle({ isGood: false, value: error });
+    }
+  });
   if (answer) result.catch(() => {});
   return result;
 }

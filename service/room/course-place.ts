@@ -16,7 +16,7 @@ export async function viewNames(manager: RoomClient['bvManager']): Promise<strin
 }
 
 /** The other views are this page's own and overlays. */
-export const isCourseware = (view: string): boolean => !/^(room|helpCenter|COMMON_UI)/.test(view);
+export const isCourseware = (view: string): boolean => !/^(room|helpCenter|(AI_)?COMMON_UI)/.test(view);
 
 /** Courseware runs in views of its own, which lie on the board for as long as they are open. */
 export function useCoursePlace(

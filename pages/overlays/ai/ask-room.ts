@@ -1,5 +1,4 @@
 /** Questions to the room page, which answers on the same bus. */
-
 import type { OverlayHost } from './host';
 import { overlayLog } from './logger';
 import { COMMON_UI_ON_ROOM } from './vocabulary';

@@ -1,5 +1,4 @@
 /** The view that this page lies in: as large as the window while there is something to see, else of no size at all. */
-
 import type { ViewIdentifier } from '../../../src/vocabulary/contracts/second-generation';
 import { parsed } from '../../../src/vocabulary/parsed';
 import { getFullContentSize, type OverlayHost } from './host';

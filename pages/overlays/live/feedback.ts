@@ -1,5 +1,4 @@
 /** What the student is told of his answer, worked out from the record that the classroom page sends. */
-
 import { clipByDisplayWidth } from '../../room/data/text-width';
 import type { VectorAnimation } from '../../room/themes/theme-files';
 import { getSkinLottie, handlerTipsContent } from '../kit/animation';

@@ -2,7 +2,6 @@
  * The page behind every overlay of a live classroom. The classroom page opens it in a transparent view and hands it
  * what to show through the global function `UIInject`.
  */
-
 import { shallowReactive, watch } from 'vue';
 import { parsed } from '../../../src/vocabulary/parsed';
 import type { RoomHost } from '../../room/kernel/host';

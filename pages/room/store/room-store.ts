@@ -1,5 +1,4 @@
 /** The one store of a classroom page. */
-
 import { PageStore, type StoreModule } from '../../kit/page-store';
 import type { RoomCommonData } from '../data/common-data';
 import { getDefaultDefinition } from '../data/definition';

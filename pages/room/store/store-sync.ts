@@ -1,5 +1,4 @@
 /** Changes of the store that one page tells the others, which then run the same action in their own stores. */
-
 import type { PageStore } from '../../kit/page-store';
 import type { RoomHost } from '../kernel/host';
 import { ON_RETURN_DATA, STORE_CHANGE_EVENTS } from '../vocabulary/view-events';

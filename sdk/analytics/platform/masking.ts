@@ -1,5 +1,4 @@
 /** Telephone numbers of students leave the page scrambled when the service says so. */
-
 import { md5 } from 'js-md5';
 import { parsed } from '../../../src/vocabulary/parsed';
 import { recordOf } from '../../native/record-of';
