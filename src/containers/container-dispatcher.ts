@@ -27,10 +27,10 @@ import { ContainerTaskError } from './lent-view';
 import type { Question } from './question';
 import type { ClassSignal, SignalConsumeConfig } from './signals';
 
-/** The rest of a batch waits no longer for a slow page (ms). */
+/** Milliseconds. The rest of a batch waits no longer for a slow page. */
 const PATIENCE = 2000;
-/** A page that dies sooner than this after its last return would die for ever (ms). */
-const MIN_LIFE = 10_000;
+/** Milliseconds. A page that is lost sooner than this after its last return would be so for ever; a hang shows late. */
+const MIN_LIFE = 40_000;
 
 export interface ContainerHooks {
   beforeSignalHandled?: DispatchHook;
@@ -290,6 +290,7 @@ export class ContainerDispatcher {
     const isHopeless = Date.now() - (config.broughtBackAt ?? 0) < MIN_LIFE;
     if (isHopeless) return question.end('its page dies again and again');
     config.broughtBackAt = Date.now();
+    config.retryCount = 0;
     await question.comeBack();
     // The new view gets its place from the room's page, which hears of it here.
     await executeHook(this.hooks.afterSignalHandled, config);

@@ -17,8 +17,10 @@ import {
   type ContainerView,
 } from './container-config';
 
-/** A page that hasn't even heard by then (ms) that it is to end gets no time to say good-bye. */
+/** Milliseconds. A page that hasn't even heard by then that it is to end gets no time to say good-bye. */
 const HEARING_LIMIT = 2000;
+
+const DEAF = '容器页面没有响应';
 
 /** Where a window puts the view; what is left out stands in the container's configuration. */
 export type Placement = Partial<Omit<ContainerLoad, 'name' | 'sourceType' | 'url'>>;
@@ -43,8 +45,10 @@ export class ContainerTaskError extends Error {
 export class QuestionOver extends Error {}
 
 export interface LentPageListener {
-  /** Its process has ended, or it hangs. */
+  /** Its process has ended, or it doesn't hear what it is asked. */
   lost(why: string): void;
+  /** It hangs, although nobody has asked it anything. */
+  hangs(why: string): void;
   /** Somebody else has ended the view, as the help centre does. */
   takenAway(): void;
   /** The page has loaded anew by itself. Settles when it is again what it was. */
@@ -100,6 +104,7 @@ export class LentView {
     this.unwatch.push(
       this.view.page.on('process-gone', () => this.listener.lost('容器页面进程丢失')),
       this.view.page.on('destroyed', () => this.listener.takenAway()),
+      this.view.page.on('unresponsive', () => inBackground(`hearing of ${name}`, this.checkHearing())),
     );
     for (const { sender, report } of this.earlyReports.splice(0)) this.hear(sender, report);
   }
@@ -138,7 +143,7 @@ else void __CONTAINER_SDK__.triggerHook('${hook}'${text && `, ${text}`});`;
       const finished = isDeaf ? null : await within(asked.promise, CONTAINER_TIMEOUT_TIME);
       if (finished !== null) return finished;
       if (isDeaf || hook === Hooks.LOAD) this.page?.giveUp();
-      if (isDeaf) this.listener.lost('容器页面没有响应');
+      if (isDeaf) this.listener.lost(DEAF);
       const message = `容器任务超时 name=${this.config.containerName} task=${hook}`;
       throw new ContainerTaskError(this.config, hook, message, true);
     } catch (error) {
@@ -147,6 +152,13 @@ else void __CONTAINER_SDK__.triggerHook('${hook}'${text && `, ${text}`});`;
     } finally {
       if (this.asked === asked) this.asked = undefined;
     }
+  }
+
+  /** A busy page has as long for this as for a hook. */
+  private async checkHearing(): Promise<void> {
+    const heard = this.run('0', '心跳').then(() => true);
+    const isDeaf = !(await within(heard, CONTAINER_TIMEOUT_TIME));
+    if (isDeaf && !this.hasEnded) this.listener.hangs(DEAF);
   }
 
   /** Settles when the page has run it; `subject` names the script in the log. */

@@ -23,8 +23,8 @@ import { nextStateMap } from './container-config';
 import { ContainerTaskError, LentView, type Placement, QuestionOver } from './lent-view';
 
 /**
- * When the next question waits for the place in the window, a page has so long (ms) to say good-bye. By then it is known
- * whether it hangs.
+ * Milliseconds that a page has to say good-bye when the next question waits for its place in the window. By then it is
+ * known whether it hangs.
  */
 const FAREWELL = 2500;
 
@@ -72,8 +72,8 @@ export class Question {
   wish: Wish = { over: '' };
   /** Settles when the question can be seen. */
   opened: Promise<Hooks> | undefined;
-  /** The page has died while nothing was asked of it. */
-  onLost = (): void => this.end('its page has died');
+  /** Brings the question back whose page has died, or hangs, while nothing was asked of it. */
+  onLost: (() => void) | undefined;
 
   private stage: Stage = { at: 'away' };
   private awaitedChange: Wish = { over: '' };
@@ -142,6 +142,8 @@ export class Question {
     const catchUp = () => this.catchUp();
     const view = new LentView(this.container.config, {
       lost: why => this.losePage(why),
+      // Where no other page would come, the last picture is better than none.
+      hangs: why => this.onLost && this.turns.length === 0 && this.losePage(why),
       takenAway: () => this.end('its view was taken away'),
       reloaded: () => (this.turns.length > 0 ? catchUp() : this.inTurn(() => this.tries(catchUp))),
     });
@@ -169,7 +171,8 @@ export class Question {
     view?.end(new Error(why));
     if (this.turns.length > 0) return;
     if (this.lastChange?.hook === Hooks.RESET) this.end('it showed nothing');
-    else this.onLost();
+    else if (this.onLost) this.onLost();
+    else this.end('its page has died');
   }
 
   /** An open page may say good-bye; one that is still starting is not waited for. */
@@ -195,6 +198,7 @@ export class Question {
 
   private leave(why: string, state: ContainerState = ContainerState.NONE): void {
     const { view } = this;
+    this.drop(this.missed.splice(0), why);
     this.enter({ at: 'away' }, state, why);
     view?.end(new QuestionOver(why));
   }

@@ -1,4 +1,4 @@
-/** The signals of a class, from the service's servers to whoever listens. Knows no window. */
+/** The signals of a class, from the service's servers to whoever listens. The client comes in here. */
 import { commonData } from '../base/class-data/common-data';
 import { lcsEvent, signalEvent } from '../base/events/event-bus';
 import { netRequest } from '../base/http/net-request';
@@ -27,6 +27,7 @@ import { SocketTrack } from './socket-track';
 import { operatedSignals, roomFacts } from './stored-facts';
 import { UlmoTest } from './ulmo-test';
 
+export { parseDeepData } from './frames';
 export { SignalStore } from './recorded-signals';
 
 const clock: Clock = { ...computerTime, serverNow: () => time._getNowTimeStamp() };
@@ -64,7 +65,7 @@ const forwarder = new UlmoTest(
 function markTime(moment: number): number {
   const { ntpOffset } = time._getNowMediaTime();
   const isUsable = ntpOffset && ntpOffset < 9_999_999;
-  return moment + (isUsable ? ntpOffset : time._getNowTimeStamp() - Date.now());
+  return moment + (isUsable ? ntpOffset : time._getNowTimeStamp() - clock.now());
 }
 
 const marks = new SocketMarkPoint({

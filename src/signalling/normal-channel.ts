@@ -8,7 +8,7 @@ import { FRAME, type ServerFrame } from './protocol';
 
 const options = { channel: SOCKET_CHANNEL.NORMAL };
 
-/** A live line that brings no answer to a pull within this time (ms) will bring none. */
+/** Milliseconds. A live line that has brought no answer to a pull by then will bring none. */
 const ANSWER_LIMIT = 5000;
 
 /**

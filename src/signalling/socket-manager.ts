@@ -83,11 +83,11 @@ export class SocketManager {
   }
 
   private listeners(): ConnectionListeners {
-    const { filter, marks, bus } = this.needs;
+    const { filter, marks, bus, services } = this.needs;
     const hasNotes = Boolean(this.config.enableSocketChannel6);
     const isDown = () => {
       marks.updateLCSStatus(false);
-      const now = Date.now();
+      const now = services.clock.now();
       if (hasNotes) marks.markConnect({ action: ISocketActionEnum.SOCKET_FAILED, st: now, et: now });
     };
     return {

@@ -97,7 +97,7 @@ test('a numbered signal waits for the one before it, which is asked for soon; an
   expect(numbers('NOTE')).toEqual([1, 2]);
 });
 
-test('a signal that the service no longer knows holds up the teacher for seconds only, however much she does', async () => {
+test('a signal that the service no longer knows holds up the teacher for seconds only, however much he does', async () => {
   student = await room.student();
   room.teacher.act({ faults: { unpushed: true, unaware: true } });
   say(0);

@@ -239,7 +239,10 @@ export interface PackageFolder {
   resourceSplitConfig?: boolean;
 }
 
-/** A ready program with its resources, as a container runs it. */
+/**
+ * A ready program with its resources, as a container runs it. Its `path` is registered as a container's `rootPath`, of
+ * which `LentView` makes the address that it asks the window to open.
+ */
 export interface ContainerPackage extends PackageFolder {
   containerName: string;
   resourcePath: string;

@@ -39,7 +39,7 @@ class Lesson {
   readonly class = new PlayedClass();
   /** What the child should see after all that was done. */
   wanted: Screen = {};
-  /** What a question's page needs for each step (ms). */
+  /** Milliseconds that a question's page needs for each step. */
   slowness = 50;
   private readonly screens = new Map<FakePage, Screen>();
   private readonly ears = new Map<FakePage, FakePage['answer']>();
@@ -70,7 +70,8 @@ class Lesson {
       if (hook !== 'DESTROY') this.screens.set(page, { page: at, question: id });
       this.report(page, hook);
     };
-    setTimeout(work, page.url.includes(COURSE) ? 50 : this.slowness);
+    const time = page.url.includes(COURSE) ? 50 : this.slowness;
+    if (time < NEVER) setTimeout(work, time);
   }
 
   private report(page: FakePage, hookName: Hooks): void {
@@ -173,7 +174,11 @@ class Lesson {
   }
   hang(name = QUESTION): void {
     const page = this.viewOf(name);
-    if (page) page.answer = () => new Promise(() => {});
+    if (!page) return;
+    const silence = () => new Promise(() => {});
+    page.answer = silence;
+    this.screens.set(page, {});
+    setTimeout(() => page.answer === silence && page.emit('unresponsive'), 10_000);
   }
   reload(name = QUESTION): void {
     const page = this.viewOf(name);
@@ -196,7 +201,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-/** Each leaves a lesson in which something has gone wrong, and says how soon (ms) the child sees what he should. */
+/** Each leaves a lesson in which something has gone wrong, and says in how many ms the child sees what he should. */
 const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] = [
   [
     'the room closes a question whose page does not get ready',
@@ -309,6 +314,15 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
       lesson.close();
       lesson.ask();
       return 500;
+    },
+  ],
+  [
+    'a question hangs, and nobody asks it anything',
+    async lesson => {
+      lesson.ask();
+      await pass(1000);
+      lesson.hang();
+      return 26_000;
     },
   ],
   [

@@ -56,7 +56,7 @@ interface LessonSource {
 
 const NOTHING: LessonSource = { resourcePackageList: [], idleDownloadList: [] };
 
-/** Nothing follows them for whoever waits. */
+/** The last event of a run is one of these. */
 const ENDS: readonly string[] = [
   IFEDownloadEventType.finish,
   IFEDownloadEventType.downloadError,

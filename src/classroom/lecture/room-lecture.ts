@@ -23,7 +23,7 @@ export interface LectureServices {
   };
 }
 
-/** The room page's own start comes first (ms). */
+/** Milliseconds. The room page's own start comes first. */
 const CONTAINER_START_DELAY = 500;
 
 /** The services of one kind of classroom: what starts and stops, and in which order. */
