@@ -8,7 +8,7 @@ import { apmTool } from '../src/monitoring/senders/apm';
 import { application } from '../src/shell';
 import { excuseEnd } from '../src/update/hot/home-trial';
 import { IAPMToolPointName } from '../src/vocabulary';
-import { webPreferencesConf } from '../src/windows';
+import { webPreferencesConf } from '../src/windows/page-settings';
 import { clearCache } from './cache-cleaner';
 
 /** What starts anew with every signed-in student, in this order. */

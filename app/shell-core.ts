@@ -5,7 +5,7 @@ import { inBackground } from '../src/base/log/background';
 import { APPInitLog } from '../src/base/log/logger';
 import { idleStateCheck } from '../src/base/tools/idle-state';
 import { APP_LOG_PATH, endpoints, studentAppConfig } from '../src/config';
-import { windowAdapter } from '../src/home';
+import { windowAdapter } from '../src/home/home-windows';
 import { sessionHandle, setDefaultTips } from '../src/home/session-cookies';
 import { protocolManager } from '../src/network/schemes/protocol-manager';
 import { application, network } from '../src/shell';

@@ -15,20 +15,20 @@ import {
 } from '../src/containers';
 import { Downloader } from '../src/downloads/downloader';
 import { unpackPackage } from '../src/downloads/package-store';
-import { BVInitBounds, beforeClassBvManager, windowAdapter } from '../src/home';
+import { windowAdapter } from '../src/home/home-windows';
+import { BVInitBounds } from '../src/home/views/before-class-view';
+import { beforeClassBvManager } from '../src/home/views/before-class-view-manager';
 import { network, windows } from '../src/shell';
 import type { ShellPage } from '../src/shell/pages/page';
 import type { Window } from '../src/shell/types';
 import type { DialogOptions, ToastOptions } from '../src/vocabulary/contracts/overlays';
 import type { BrowserViewInfo, ViewIdentifier } from '../src/vocabulary/contracts/second-generation';
-import {
-  BrowserViewManager,
-  type BrowserViewOptions,
-  bridgeScript,
-  loadLocalPage,
-  modal,
-  toast,
-} from '../src/windows';
+import { loadLocalPage } from '../src/windows/address';
+import { bridgeScript } from '../src/windows/bridge-scripts';
+import { modal } from '../src/windows/overlays/dialog';
+import { toast } from '../src/windows/overlays/toast';
+import type { BrowserViewOptions } from '../src/windows/room/browser-view-create';
+import { BrowserViewManager } from '../src/windows/room/browser-view-manager';
 
 interface Room {
   currentWindow: Window;

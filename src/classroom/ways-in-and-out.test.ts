@@ -4,11 +4,12 @@ import { roomControllerEvent } from '../base/events/event-bus';
 import { globalEventHub, IAppGlobalEventEnumV2 } from '../base/events/lifecycle-hub';
 import { appState, STATE } from '../base/store/state-hub';
 import { studentAppConfig } from '../config';
-import { windowAdapter } from '../home';
+import { windowAdapter } from '../home/home-windows';
 import { doubleCloud, localLoadManager } from '../network';
 import { desktop } from '../shell';
 import { CLOSE_WANTED, ExitRoomType, IEntryEnum, IUpdateStatus, RoomType } from '../vocabulary';
-import { modal, toast } from '../windows';
+import { modal } from '../windows/overlays/dialog';
+import { toast } from '../windows/overlays/toast';
 import { appManager, connectClassroom, EV2AppInit } from './index';
 import type { ClassroomNeighbours } from './rooms/neighbours';
 

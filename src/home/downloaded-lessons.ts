@@ -9,7 +9,7 @@ import { apmTool } from '../monitoring/senders/apm';
 import { systemAdapter } from '../monitoring/system/system';
 import { grayControl } from '../settings/gray-control';
 import { OFFLINE_EVENT, OSKAL_KEY } from '../vocabulary';
-import { windowAdapter } from './index';
+import { windowAdapter } from './home-windows';
 
 let manager: DownloadedLessons | undefined;
 

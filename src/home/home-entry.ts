@@ -4,7 +4,8 @@ import { runtimeConfig } from '../config';
 import type { Window } from '../shell/types';
 import { startExerciseBook } from './exercise';
 import { followHomePage } from './home-page';
-import { beforeClassBvManager, windowAdapter } from './index';
+import { windowAdapter } from './home-windows';
+import { beforeClassBvManager } from './views/before-class-view-manager';
 import { CommonBVBIZ } from './views/common-views';
 
 const commonBVBIZ = new CommonBVBIZ(beforeClassBvManager, () => windowAdapter.bwManager);

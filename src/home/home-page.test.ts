@@ -13,7 +13,7 @@ import {
   showLoadFailure,
   takeStorageSnapshot,
 } from './home-page';
-import { windowAdapter } from './index';
+import { windowAdapter } from './home-windows';
 import { beforeClassBvManager } from './views/before-class-view-manager';
 
 vi.mock('../shell', async () => (await import('../../test/support/fake-shell')).fakeShell);

@@ -13,7 +13,7 @@ import { network } from '../shell';
 import type { Page, Unsubscribe, Window } from '../shell/types';
 import { studentsWindows } from '../windows/tool-windows';
 import { getOnlineURL, isErrorPage, isOfflineHome, isStandIn, swapHost } from './home-address';
-import { windowAdapter } from './index';
+import { windowAdapter } from './home-windows';
 import { watchArrival } from './page-arrival';
 import { beforeClassBvManager } from './views/before-class-view-manager';
 import { WayBack } from './way-back';

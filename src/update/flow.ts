@@ -12,7 +12,7 @@ import { appState, STATE } from '../base/store/state-hub';
 import { isMac } from '../base/tools/environment';
 import { messageOf } from '../base/tools/failures';
 import { isObject } from '../base/tools/type-guards';
-import { windowAdapter } from '../home';
+import { windowAdapter } from '../home/home-windows';
 import { apmTool } from '../monitoring/senders/apm';
 import { serve } from '../network/serve-channels';
 import { application, messages } from '../shell';

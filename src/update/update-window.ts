@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { renderProtocol, runtimeConfig, STATIC_PATH } from '../config';
-import { windowAdapter } from '../home';
+import { windowAdapter } from '../home/home-windows';
 import type { Told } from '../vocabulary/contracts/channel';
 import type { UpdatePushes } from '../vocabulary/contracts/update';
 import { bridgeScript } from '../windows/bridge-scripts';

@@ -29,8 +29,8 @@ const FRAMES: Peer = {
 
 let service: Service;
 let shell: Awaited<ReturnType<typeof prepareShell>>;
-let client: typeof import('../../src/windows');
-let windowAdapter: typeof import('../../src/home')['windowAdapter'];
+let bridgeScript: typeof import('../../src/windows/bridge-scripts').bridgeScript;
+let windowAdapter: typeof import('../../src/home/home-windows')['windowAdapter'];
 const loaded: string[] = [];
 
 beforeAll(async () => {
@@ -43,8 +43,8 @@ beforeAll(async () => {
       [`static/${OFFLINE_HOME}`]: '<script>globalThis.found = { ...localStorage }</script>',
     },
   });
-  client = await import('../../src/windows');
-  ({ windowAdapter } = await import('../../src/home'));
+  ({ bridgeScript } = await import('../../src/windows/bridge-scripts'));
+  ({ windowAdapter } = await import('../../src/home/home-windows'));
   vi.spyOn(windowAdapter, 'beforeClassLoadURL').mockImplementation(url => void loaded.push(url));
   const { studentAppConfig } = await import('../../src/config');
   const { protocolManager } = await import('../../src/network');
@@ -69,7 +69,7 @@ afterAll(async () => {
 /** The only window, so that it counts as the home window. */
 function openWindow(script: string): Window {
   for (const window of shell.windows.all()) window.destroy();
-  const bridge = { ...client.bridgeScript(script), nestedFrames: script === 'home' };
+  const bridge = { ...bridgeScript(script), nestedFrames: script === 'home' };
   const window = shell.windows.create({ bridge });
   vi.spyOn(windowAdapter, 'beforeClassMainWindow').mockReturnValue(window);
   return window;

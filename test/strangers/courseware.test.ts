@@ -18,7 +18,7 @@ let shell: Awaited<ReturnType<typeof prepareShell>>;
 let room: MainWindow;
 let appState: typeof import('../../src/base/store/state-hub').appState;
 let localData: typeof import('../../src/base/store/local-data').localData;
-let bridgeScript: typeof import('../../src/windows').bridgeScript;
+let bridgeScript: typeof import('../../src/windows/bridge-scripts').bridgeScript;
 let HttpServer: typeof import('../../src/network').HttpServer;
 let PureSignalManager: typeof import('../../src/signalling/pure-signal-manager').PureSignalManager;
 /** Of the courseware, of another lesson, of pictures, and of what is none of its business. */
@@ -56,7 +56,7 @@ beforeAll(async () => {
   });
   ({ appState } = await import('../../src/base/store/state-hub'));
   ({ localData } = await import('../../src/base/store/local-data'));
-  ({ bridgeScript } = await import('../../src/windows'));
+  ({ bridgeScript } = await import('../../src/windows/bridge-scripts'));
   ({ PureSignalManager } = await import('../../src/signalling/pure-signal-manager'));
   const { setupCommandLine } = await import('../../app/engine-switches');
   const config = await import('../../src/config');

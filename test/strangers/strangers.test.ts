@@ -13,7 +13,7 @@ import { COURSE, HOME, openSchool, type School, SECRET, STRANGER } from './schoo
 
 let school: School;
 let shell: Awaited<ReturnType<typeof prepareShell>>;
-let client: typeof import('../../src/windows');
+let bridgeScript: typeof import('../../src/windows/bridge-scripts').bridgeScript;
 let page: Page;
 /** Written by whoever gets so far. */
 let mark: string;
@@ -34,7 +34,7 @@ beforeAll(async () => {
       'static/own.txt': SECRET,
     },
   });
-  client = await import('../../src/windows');
+  ({ bridgeScript } = await import('../../src/windows/bridge-scripts'));
   const { setupCommandLine } = await import('../../app/engine-switches');
   const { studentAppConfig, STATIC_PATH } = await import('../../src/config');
   const { protocolManager, requestInterceptor } = await import('../../src/network');
@@ -74,7 +74,7 @@ beforeEach(async () => {
 function openWindow(script: string): void {
   for (const window of shell.windows.all()) window.destroy();
   const window = shell.windows.create({
-    bridge: { ...client.bridgeScript(script), nestedFrames: script === 'home' },
+    bridge: { ...bridgeScript(script), nestedFrames: script === 'home' },
   });
   page = window.page;
 }
@@ -279,7 +279,7 @@ test.each<[script: string, what: string, call: () => string]>([
 
 /** In a view over the window's page. Pages of one site reach into each other. */
 async function openStranger(script: string, path: string): Promise<Page> {
-  const view = shell.windows.createView({ bridge: client.bridgeScript(script) });
+  const view = shell.windows.createView({ bridge: bridgeScript(script) });
   shell.windows.all()[0]!.addView(view);
   await view.page.loadURL(STRANGER + path);
   return view.page;

@@ -44,10 +44,11 @@ const ALL = { x: 0, y: 0, width: 400, height: 300 };
 
 let service: Service;
 let shell: Awaited<ReturnType<typeof prepareShell>>;
-let client: typeof import('../../src/windows');
+let views: typeof import('../../src/windows/room/browser-view-manager');
+let modal: typeof import('../../src/windows/overlays/dialog').modal;
 let containers: typeof import('../../src/containers');
 let window: Window;
-let manager: InstanceType<typeof client.BrowserViewManager>;
+let manager: InstanceType<typeof views.BrowserViewManager>;
 
 beforeAll(async () => {
   service = await new Service([COLORS]).start();
@@ -60,7 +61,8 @@ beforeAll(async () => {
         '<!doctype html><script>runDialog = () => { document.body.style.background = "blue"; }</script>',
     },
   });
-  client = await import('../../src/windows');
+  views = await import('../../src/windows/room/browser-view-manager');
+  ({ modal } = await import('../../src/windows/overlays/dialog'));
   containers = await import('../../src/containers');
   const { studentAppConfig } = await import('../../src/config');
   const { protocolManager } = await import('../../src/network');
@@ -78,7 +80,7 @@ beforeEach(async () => {
   window?.destroy();
   window = shell.windows.create({ width: 400, height: 300, minWidth: 100, minHeight: 100, frame: false });
   await window.page.loadURL(`${service.origin}/yellow`);
-  manager = new client.BrowserViewManager(window);
+  manager = new views.BrowserViewManager(window);
 });
 
 async function open(name: string, page = name, site = service.origin): Promise<Page> {
@@ -118,7 +120,7 @@ test('views are stacked, raised, lowered, hidden and ended by name', async () =>
 
 test('a dialog covers all of its window, also when that grows, and whatever is done to the views', async () => {
   const request = { page: window.page, window };
-  const dialog = await client.modal.create(request, { msg: 'Leave?' }, { browserViewManager: manager });
+  const dialog = await modal.create(request, { msg: 'Leave?' }, { browserViewManager: manager });
   window.setSize(800, 600);
   await open('red');
   const top = window.views.at(-1)!;

@@ -5,7 +5,6 @@ import { qelLocalStorage } from '../../base/store/local-storage';
 import { appState, STATE } from '../../base/store/state-hub';
 import { APP_DATA_PATH, APP_USER_LOCAL_TEMP_PATH, NORMAL_SIZE, renderProtocol } from '../../config';
 import { chooseInstallerPath } from '../../downloads/installer-place';
-import { windowAdapter } from '../../home';
 import { exerciseBusiness } from '../../home/exercise';
 import {
   goOffline,
@@ -14,6 +13,7 @@ import {
   showLoadFailure,
   takeStorageSnapshot,
 } from '../../home/home-page';
+import { windowAdapter } from '../../home/home-windows';
 import { handleLogout } from '../../home/sign-in';
 import { healthInstance } from '../../monitoring/reports/reports';
 import { apmTool } from '../../monitoring/senders/apm';
@@ -23,7 +23,7 @@ import type { Page } from '../../shell/types';
 import { startInstaller } from '../../update/installer-by-page';
 import { IAPMToolPointName, OSKAL_KEY } from '../../vocabulary';
 import type { ExerciseBookMethod, StorageEntry } from '../../vocabulary/contracts/first-generation';
-import { hideTintText, showTintText } from '../../windows';
+import { hideTintText, showTintText } from '../../windows/eye-protection';
 import { enterClass } from './class-and-quit';
 import { dir } from './file-primitives';
 import { postForm, uploadPicture } from './http-for-pages';

@@ -1,5 +1,5 @@
 /** What a page has of the window it lies in: it can close it, and hears when it is shown and hidden. */
-import { windowAdapter } from '../../home';
+import { windowAdapter } from '../../home/home-windows';
 import { serve } from '../../network/serve-channels';
 import type { MessageEvent, Messages, Page } from '../../shell/types';
 import type { Told } from '../../vocabulary/contracts/channel';

@@ -1,7 +1,8 @@
 import { inBackground } from '../../base/log/background';
 import { appState, STATE } from '../../base/store/state-hub';
 import { isMac } from '../../base/tools/environment';
-import { DRAWING_LIMIT_MS, whenDrawn, windowAdapter } from '../../home';
+import { windowAdapter } from '../../home/home-windows';
+import { DRAWING_LIMIT_MS, whenDrawn } from '../../home/page-arrival';
 import { performanceInstance } from '../../monitoring/reports/reports';
 import { localLoadManager } from '../../network';
 import type { Window } from '../../shell/types';

@@ -32,17 +32,12 @@ import {
   VERSION,
 } from '../../vocabulary';
 import type { EmitExtInfo, ViewIdentifier } from '../../vocabulary/contracts/second-generation';
-import {
-  _isTips_,
-  BrowserViewManager,
-  type BrowserViewOptions,
-  bridgeScript,
-  type EyeMode,
-  loadLocalPage,
-  setMenu,
-} from '../../windows';
-import { pageOptions } from '../../windows/bridge-scripts';
+import { _isTips_, loadLocalPage } from '../../windows/address';
+import { bridgeScript, pageOptions } from '../../windows/bridge-scripts';
 import { closeMode, openMode } from '../../windows/eye-protection';
+import { setMenu } from '../../windows/mac';
+import type { BrowserViewOptions, EyeMode } from '../../windows/room/browser-view-create';
+import { BrowserViewManager } from '../../windows/room/browser-view-manager';
 import { toggleWholeScreen } from '../../windows/whole-screen';
 
 /** The page that sends, and what an answer to it is marked with. */

@@ -5,7 +5,7 @@ import { messages, windows } from '../../shell';
 import type { Page, Window } from '../../shell/types';
 import { IpcRenderUIDialogEvent } from '../../vocabulary';
 import { type DialogOptions, dialogMessages } from '../../vocabulary/contracts/overlays';
-import { modal } from '../../windows';
+import { modal } from '../../windows/overlays/dialog';
 
 /** How often to look whether the question is still one (ms). */
 const LOOK_AGAIN = 500;

@@ -1,8 +1,8 @@
 import { inBackground } from '../../base/log/background';
 import { GoClassRoomLog } from '../../base/log/logger';
-import { windowAdapter } from '../../home';
+import { windowAdapter } from '../../home/home-windows';
 import { desktop } from '../../shell';
-import { toast } from '../../windows';
+import { toast } from '../../windows/overlays/toast';
 import { showHome } from './home-return';
 
 const READING_TIME = 4000;

@@ -2,7 +2,7 @@ import { inBackground } from '../../base/log/background';
 import { EV2AppInitLog } from '../../base/log/logger';
 import { appState, STATE } from '../../base/store/state-hub';
 import { sleep } from '../../base/tools/tasks';
-import { DRAWING_LIMIT_MS, showsSomething } from '../../home';
+import { DRAWING_LIMIT_MS, showsSomething } from '../../home/page-arrival';
 import type { Page, Window } from '../../shell/types';
 import { roomLaunch, SPLASH_LIMIT } from './launch-splash';
 import { isReplaced, type MainWindow } from './main-window';

@@ -19,7 +19,7 @@ import type {
   ScreenShotRequest,
   V2HandleResult,
 } from '../../../vocabulary/contracts/second-generation';
-import { getScreenShot, SaveImg } from '../../../windows';
+import { getScreenShot, SaveImg } from '../../../windows/page-capture';
 import { openTarget } from '../desktop-actions';
 import { dir } from '../file-primitives';
 import { listAssets, readForPage } from '../files-for-pages';

@@ -1,5 +1,6 @@
 import type { overlayRequests } from '../../../vocabulary/contracts/overlays';
-import { modal, toast } from '../../../windows';
+import { modal } from '../../../windows/overlays/dialog';
+import { toast } from '../../../windows/overlays/toast';
 import type { RoomCall, RoomHandlers } from './room-call';
 
 /** Dialogs and toasts. Their ids are told as they are; 0 means that nothing is shown. */

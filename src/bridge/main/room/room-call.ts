@@ -4,7 +4,7 @@ import { mayReach } from '../../../network/rights';
 import type { MessageEvent, Page, Window } from '../../../shell/types';
 import type { Channel, Channels, Given, Gotten } from '../../../vocabulary/contracts/channel';
 import type { V2HandleResult, ViewIdentifier } from '../../../vocabulary/contracts/second-generation';
-import type { BrowserViewManager } from '../../../windows';
+import type { BrowserViewManager } from '../../../windows/room/browser-view-manager';
 
 export class RoomCall {
   constructor(
