@@ -11,23 +11,27 @@ const options = { channel: SOCKET_CHANNEL.NORMAL };
 /** Milliseconds. A live line that has brought no answer to a pull by then will bring none. */
 const ANSWER_LIMIT = 5000;
 
+/** A question for messages that the server hasn't answered yet. */
+interface Pull {
+  at: number;
+  /** More has come up since, so its answer isn't all. */
+  isOvertaken: boolean;
+  /**
+   * Pushed since. Delivered at once they would lead pages from the newest message back to older ones, and move the place
+   * in the stream past those: after a break nobody would ask for them.
+   */
+  early: ServerFrame[];
+}
+
 /**
  * The messages of a class. The client names its place in their stream, the version, and gets what came after it with
  * the version to name next; so whatever was missed comes with the next pull.
  */
 export class NormalChannel {
   msgVer = 0;
-  /** When the pull was sent that is unanswered. */
-  private askedAt: number | undefined;
+  private pull: Pull | undefined;
   /** A server may leave pulls without an answer; until the line is a new one, nothing waits for them then. */
   private answersPulls = true;
-  /** More has come up since the pull, so its answer isn't all. */
-  private isOvertaken = false;
-  /**
-   * Pushed since the pull. Delivered at once they would lead pages from the newest message back to older ones, and move
-   * the place in the stream past those: after a break nobody would ask for them.
-   */
-  private early: ServerFrame[] = [];
   /** The last answer: a copy of it answers no other pull. */
   private answered = '';
   /** Something newer than the last answer was pushed before the pull: an empty answer can only be a copy. */
@@ -48,17 +52,18 @@ export class NormalChannel {
   /** On a new socket, which owes no answers. */
   startAnew(): void {
     this.answersPulls = true;
-    this.forgetPull();
+    this.pull = undefined;
+    this.owesMessages = false;
     this.socketPull();
   }
 
   /** One question at a time: what comes up meanwhile is asked for after the answer. */
   socketPull(): void {
-    if (this.isWaiting) {
-      this.isOvertaken = true;
+    if (this.awaited) {
+      this.awaited.isOvertaken = true;
       return;
     }
-    this.askedAt = this.time();
+    this.pull = { at: this.time(), isOvertaken: false, early: [] };
     this.line.sendSocket({ sig_no: FRAME.PULLMESSAGE, data: { cur_ver_id: this.msgVer } });
   }
 
@@ -72,8 +77,8 @@ export class NormalChannel {
     }
     this.answered = answer;
     const held = this.msgVer;
-    const { isOvertaken, early } = this;
-    this.forgetPull();
+    const { isOvertaken = false, early = [] } = this.pull ?? {};
+    this.pull = undefined;
     this.keepVersion(frame.cur_ver_id);
     this.owesMessages = early.some(({ cur_ver_id }) => Number(cur_ver_id) > this.msgVer);
     // A server that has more but names no new place would be asked the same for ever.
@@ -85,34 +90,27 @@ export class NormalChannel {
   }
 
   onPushed(frame: ServerFrame): void {
-    if (this.isWaiting) {
-      this.isOvertaken = true;
-      this.early.push(frame);
+    if (this.awaited) {
+      this.awaited.isOvertaken = true;
+      this.awaited.early.push(frame);
       return;
     }
-    if (this.askedAt === undefined) this.keepVersion(frame.cur_ver_id);
+    if (!this.pull) this.keepVersion(frame.cur_ver_id);
     this.deliver(frame);
   }
 
   checkAnswer(): void {
-    if (!this.isWaiting || this.time() - this.askedAt! < ANSWER_LIMIT) return;
+    const { awaited } = this;
+    if (!awaited || this.time() - awaited.at < ANSWER_LIMIT) return;
     SocketServiceLog.info('5信道拉取无应答');
     this.answersPulls = false;
-    const { early } = this;
-    this.forgetPull();
-    this.socketPull();
-    for (const frame of early) this.deliver(frame);
-  }
-
-  private get isWaiting(): boolean {
-    return this.askedAt !== undefined && this.answersPulls;
-  }
-
-  private forgetPull(): void {
-    this.askedAt = undefined;
-    this.isOvertaken = false;
-    this.early = [];
     this.owesMessages = false;
+    this.socketPull();
+    for (const frame of awaited.early) this.deliver(frame);
+  }
+
+  private get awaited(): Pull | undefined {
+    return this.answersPulls ? this.pull : undefined;
   }
 
   /** Whether the service has answered. */

@@ -1,8 +1,7 @@
 /**
  *    waiting ──► connecting ──► open
- *     ▲  ▲            │           │
- *     │  └────────────┘           │
- *     └───────────────────────────┘ an error, silence, a closed socket, other servers
+ *       ▲             │          │
+ *       └─────────────┴──────────┘ an error, silence, a closed socket, other servers
  *
  * `disconnect` and a signature that has expired lead from everywhere to "ended".
  */
