@@ -22,7 +22,7 @@ const PAPER: ExamPaper = {
 };
 
 it('counts questions only, and finds their answers by their place', () => {
-  const entries = examEntries(PAPER, true);
+  const entries = examEntries(PAPER.subject, PAPER.userOperation?.examList);
   expect(entries.map(({ number, title }) => [number, title])).toEqual([
     [0, 'a'],
     ...[1, 2, 3].map(at => [at, `第${at}个空`]),
@@ -43,7 +43,8 @@ it('counts questions only, and finds their answers by their place', () => {
 });
 
 it('shows afterwards what was right and what is in the book', () => {
-  const [, first, second] = examEntries(PAPER, false);
+  const { answerCardResult, collectionList } = PAPER.testResult!;
+  const [, first, second] = examEntries(PAPER.subject, answerCardResult, collectionList);
   expect(first).toMatchObject({ selectedOption: ['D'], isCorrect: true, isCollect: false });
   expect(second).toMatchObject({ selectedOption: [], isCorrect: false, isCollect: true });
 });

@@ -1,5 +1,5 @@
-/** An exam's questions as the student sees them: one after the other, with her earlier answers. */
-import type { ExamPaper, ExamQuestion } from './paper';
+/** An exam's questions as the student sees them: one after the other, with his earlier answers. */
+import type { EarlierAnswer, ExamQuestion, ExamResult } from './paper';
 
 export const MULTIPLE_CHOICE = 2;
 /** A text with gaps, each of which is a question. */
@@ -21,7 +21,7 @@ export interface ExamQuestionEntry {
   isCorrect: boolean;
   isCollect: boolean;
   analysis: string;
-  /** What it is good for. */
+  /** The names of what it teaches. */
   point: string;
 }
 
@@ -48,11 +48,12 @@ function entryOf(question: ExamQuestion, isLittle: 0 | 1 = 0): ExamQuestionEntry
   };
 }
 
-/** Answers belong to questions by their place. */
-export function examEntries(paper: ExamPaper, isInClass: boolean): ExamQuestionEntry[] {
-  const { subject, userOperation, testResult } = paper;
-  const answers = (isInClass ? userOperation?.examList : testResult?.answerCardResult) ?? [];
-  const collected = isInClass ? [] : (testResult?.collectionList ?? []);
+/** Answers, and what is in the student's book, belong to questions by their place. */
+export function examEntries(
+  subject: readonly ExamQuestion[],
+  answers: readonly EarlierAnswer[] = [],
+  collected: ExamResult['collectionList'] = [],
+): ExamQuestionEntry[] {
   let number = 0;
   const numbered = (question: ExamQuestion, isLittle: 0 | 1 = 0): ExamQuestionEntry => {
     const { userAnswer, isSign, correct } = answers[number] ?? {};

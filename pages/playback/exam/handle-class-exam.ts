@@ -1,4 +1,4 @@
-/** Brings the student to where she is in the exam: before it, in the middle, or behind it. */
+/** Brings the student to where he is in the exam: before it, in the middle, or behind it. */
 import { answerOf, type ClassApi, classPage } from '../class-page';
 import { GLOBAL_BUS } from '../page-bus';
 import { showExamButton } from './exam-button';
@@ -59,7 +59,7 @@ export function handleClassExamInfo(info: ExamInfo): void {
   if (status !== 0) showExamButton();
   const showStart = () => GLOBAL_BUS.emit('classExamShow', { status: 0, data: info });
   if (status === 1 && userStatus === 2) showStart();
-  // Without her paper she is back before the exam, where she can ask for it again.
+  // Without his paper the student is back before the exam, where he can ask for it again.
   if (status === 1 && userStatus === 0) {
     fetchClassExamData(data => GLOBAL_BUS.emit('classExamShow', { status: 1, data }), showStart);
   }

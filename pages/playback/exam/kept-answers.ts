@@ -1,10 +1,10 @@
-/** Answers that the service has not taken stay in the page's storage, for the next time that the student opens her paper. */
+/** Answers that the service has not taken stay in the page's storage, for the next time that the student opens his paper. */
 import { classPage } from '../class-page';
 import type { EarlierAnswer, ExamPaper } from './paper';
 
 const keyOf = (paper: ExamPaper) => `exam_answers_${classPage.myUid}_${paper.subjectInfomation?.examid}`;
 
-/** As they are told to the service. */
+/** `answers` is the text that the service is told. */
 export const keepAnswers = (paper: ExamPaper, answers: string): void =>
   localStorage.setItem(keyOf(paper), answers);
 export const forgetAnswers = (paper: ExamPaper): void => localStorage.removeItem(keyOf(paper));

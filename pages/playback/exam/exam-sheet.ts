@@ -1,0 +1,155 @@
+/** The paper of a running exam: the student answers it, hands it in or leaves it, or the teacher collects it. */
+import { computed, onBeforeUnmount, reactive, ref } from 'vue';
+import { Dialogv2 } from '../../kit/page-dialog';
+import { beacon } from '../beacon';
+import { answerOf, type ClassApi, classPage } from '../class-page';
+import { choose } from '../lesson/live-exercise';
+import { GLOBAL_BUS } from '../page-bus';
+import { Toast } from '../widgets/toast';
+import {
+  type ExamQuestionEntry,
+  examAnswers,
+  examEntries,
+  MULTIPLE_CHOICE,
+  questionsOf,
+} from './exam-entries';
+import { forgetAnswers, keepAnswers } from './kept-answers';
+import { type ExamPaper, type ExamResult, resultOf } from './paper';
+
+interface Needs {
+  paper: ExamPaper;
+  api: ClassApi;
+  /** The page's element over which questions are asked. */
+  container: string;
+  handedIn(result: ExamResult): void;
+  /** The exam goes out of sight. */
+  hide(): void;
+  /** The question whether to leave is over. */
+  leavingAnswered(): void;
+}
+
+const COLLECTED_SHOWN = 6000;
+
+export const tellOfExam = (name: string) => beacon({ name, lessonId: classPage.lessonId, testtype: 1 });
+
+export function useExamSheet({ paper, api, container, handedIn, hide, leavingAnswered }: Needs) {
+  const entries = reactive(examEntries(paper.subject, paper.userOperation?.examList));
+  const examId = paper.subjectInfomation?.examid;
+  const state = ref<'open' | 'refused' | 'collected'>('open');
+  const unanswered = computed(
+    () => questionsOf(entries).filter(({ selectedOption }) => selectedOption.length === 0).length,
+  );
+
+  function pick(entry: ExamQuestionEntry, letter: string): void {
+    const letters = (entry.question?.questionoptions ?? []).map(({ select }) => select).sort();
+    entry.selectedOption = choose(entry.selectedOption, letter, letters, entry.topicType === MULTIPLE_CHOICE);
+  }
+  function mark(entry: ExamQuestionEntry): void {
+    entry.isSign = !entry.isSign;
+    tellOfExam(
+      entry.isSign ? 'CLASSROOM_TEST_ANSWER_MARK_BUTTON' : 'CLASSROOM_TEST_ANSWER_CANCEL_MARK_BUTTON',
+    );
+  }
+
+  const openedAt = performance.now();
+  /** What the service is told. It is also kept on this computer until the service has taken it. */
+  function noteAnswers(): string {
+    const spent = Math.round((performance.now() - openedAt) / 1000);
+    const longTime = (Number(paper.userOperation?.longTime) || 0) + spent;
+    const told = JSON.stringify({ longTime, examlist: examAnswers(entries) });
+    keepAnswers(paper, told);
+    return told;
+  }
+
+  /** Only the last try can fail: the teacher may collect the paper while it is on its way. */
+  let tries = 0;
+  async function submit(): Promise<void> {
+    tries += 1;
+    const own = tries;
+    tellOfExam('CLASSROOM_TEST_ENTRY_RESULT');
+    const { lessonId, courseId } = classPage;
+    const data = { lessonId, courseId, examId, answerInfo: noteAnswers(), type: 1 };
+    try {
+      handedIn(resultOf(await answerOf(api, { url: 'submitTestPaper', type: 'post', data })));
+      forgetAnswers(paper);
+    } catch (error) {
+      console.warn('[exam]', 'not handed in', error);
+      if (own !== tries) return;
+      if (state.value === 'collected') {
+        Toast.hide();
+        failureDialog.show();
+      } else state.value = 'refused';
+    }
+  }
+
+  function handIn(): void {
+    submitDialog.hide();
+    state.value = 'open';
+    void submit();
+  }
+
+  function collect(): void {
+    const { LESSON_STATUS_DATA: lesson } = classPage;
+    if (lesson) lesson.examInfo.status = 2;
+    state.value = 'collected';
+    handInCollected();
+  }
+  function handInCollected(): void {
+    failureDialog.hide();
+    // The class page's place for the film.
+    const place = document.querySelector('#videoBox');
+    Toast.show({ content: '老师收卷中', container: place, duration: COLLECTED_SHOWN });
+    void submit();
+  }
+
+  /** The answers are there when he comes back. */
+  function leave(): void {
+    hide();
+    leavingAnswered();
+    const data = { examId, lessonId: classPage.lessonId, synData: noteAnswers() };
+    answerOf(api, { url: 'syncClassExam', type: 'post', data }).then(
+      () => forgetAnswers(paper),
+      error => console.warn('[exam]', 'not kept', error),
+    );
+    tellOfExam('CLASSROOM_TEST_ANSWER_EXIT_BUTTON');
+  }
+
+  const subContent = '不用担心，作答情况会被保留哦～';
+  const exitDialog = new Dialogv2({
+    ...{ container, subContent, type: 2 },
+    mainContent: () => (unanswered.value > 0 ? '确定要直接退出吗？' : '所有题目均已答完，仍要退出吗？'),
+    onBtn: [
+      { text: '取消', fn: leavingAnswered },
+      { text: '确认', fn: leave },
+    ],
+    closeCallback: leavingAnswered,
+  });
+  const submitDialog: Dialogv2 = new Dialogv2({
+    ...{ container, subContent },
+    mainContent: () =>
+      unanswered.value > 0 ? `还有${unanswered.value}道题未作答，确认提交试卷吗？` : '确认要提交整个试卷吗？',
+    onBtn: [
+      { text: '取消', fn: () => submitDialog.hide() },
+      { text: '确定', fn: handIn },
+    ],
+  });
+  const failureDialog: Dialogv2 = new Dialogv2({
+    container,
+    mainContent: '网络状态不佳，提交失败',
+    onBtn: [
+      { text: '退出测试', fn: hide },
+      { text: '重新提交', fn: handInCollected },
+    ],
+    closeCallback: hide,
+  });
+
+  GLOBAL_BUS.on('classExamSubmit', collect);
+  onBeforeUnmount(() => {
+    // With the sheet goes the place to say that a try, still on its way, has failed.
+    tries = 0;
+    GLOBAL_BUS.off('classExamSubmit', collect);
+    for (const dialog of [exitDialog, submitDialog, failureDialog]) dialog.hide();
+    if (state.value === 'collected') Toast.hide();
+  });
+  return { entries, state, pick, mark, exitDialog, submitDialog };
+}
