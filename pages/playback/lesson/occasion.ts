@@ -1,0 +1,60 @@
+/** A question is asked in class, and comes back where its recording is played: all that differs between the two. */
+import { beacon } from '../beacon';
+import { type ClassApi, classPage } from '../class-page';
+import { clientLog } from '../client-log';
+import { getUrlParam } from '../page-query';
+import type { RoomKind } from '../widgets/toast';
+import type { LiveExerciseData } from './live-exercise';
+
+export interface Occasion {
+  /** A right answer is paid, and a wrong one goes into the student's book. */
+  counts: boolean;
+  /** Pixels above the lower edge, where pages have their controls: of the card, and of what is left of it when small. */
+  bottom: { card: number; pill: number };
+  toast: RoomKind;
+  shown?(exercise: LiveExerciseData): void;
+  /** An answer that isn't accepted can be given again. */
+  submit(exercise: LiveExerciseData, answer: string, accepted: () => void): void;
+}
+
+export function tellOfCard(name: string, { tid = '' }: LiveExerciseData): void {
+  beacon({ name, uid: localStorage.getItem('qel_uid'), lesson_id: getUrlParam('lessonId'), tid });
+}
+
+export const recording: Occasion = {
+  counts: false,
+  bottom: { card: 100, pill: 90 },
+  toast: 2,
+  submit(exercise, _answer, accepted) {
+    tellOfCard('KELT_HUIFANG_SUBMIT_BUTTON_CLICKED', exercise);
+    accepted();
+  },
+};
+
+export const liveClass = (api?: ClassApi): Occasion => ({
+  counts: true,
+  bottom: { card: 40, pill: 20 },
+  toast: 1,
+  shown({ exerciseId = '' }) {
+    const { courseId, lessonId, classId, myUid: uid, clientID, timeOffset = 0 } = classPage;
+    const page = { courseId, lessonId, classId, uid, vcname: getUrlParam('versionName') };
+    const browser = clientID ? { browser: 'stuwin' } : {};
+    beacon({ type: 'kelt-live-exercise-show', ...page, exerciseId, ...browser });
+    const ctime = Date.now() + timeOffset;
+    clientLog({
+      pid: 'ravik',
+      event: 'questioncard',
+      data: { lessonid: lessonId, exerciseid: exerciseId, ctime },
+    });
+  },
+  submit({ exerciseId = '', examId }, answer, accepted) {
+    const { courseId, lessonId, classId } = classPage;
+    const exerciseList = [{ exerciseId: String(exerciseId), result: [...answer].join(',') }];
+    api?.({
+      url: 'submitExercise',
+      type: 'post',
+      data: { courseId, lessonId, classId, purpose: 1, examId, exerciseList },
+      success: reply => !reply?.errNo && accepted(),
+    });
+  },
+});
