@@ -1,9 +1,9 @@
-/** Tells the service of something that a student did, by asking for a picture. Nobody waits for it. */
+/** Tells the service at once of something that a student did, by asking for a picture. Nobody waits for it. */
 import { NOTICE_HOST } from './deployment';
 
 const ENVIRONMENT = /^(test|qatest)/.test(location.hostname) ? 'TEST_ENV' : 'PROD_ENV';
 
-/** What a record says itself counts more. */
+/** Fields that each record has, unless it brings its own. */
 const commonFields = () => ({
   type: 'custom',
   source: 'stuwin',

@@ -17,7 +17,7 @@ export interface ClassPage {
   /** The exam of this lesson. */
   examId?: string;
   LESSON_STATUS_DATA?: { examInfo: ExamProgress };
-  /** Goes on when the student is signed in here alone. */
+  /** Calls back if the student is signed in nowhere else. */
   checkSingleLogin?(whenAllowed: () => void): void;
 }
 export const classPage = globalThis as ClassPage;
@@ -60,7 +60,7 @@ export interface ClassApi {
   (request: AwaitedRequest): Promise<{ data: ClassAnswer }>;
 }
 
-/** A page that never answers is given up (ms). */
+/** Milliseconds until an answer of the class page is given up. */
 const ANSWER_LIMIT = 10_000;
 
 /** What the service answers; whatever else happens is a failure. */

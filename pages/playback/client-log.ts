@@ -1,4 +1,4 @@
-/** Records that the client keeps in its own log. */
+/** Writes a record to the client's log. What the service is to hear at once is a `beacon`. */
 import { createNaClModule, type PlugInElement } from './plug-ins/plug-in';
 
 interface LogRecord {

@@ -12,7 +12,7 @@ export const IMAGE_HOSTS = {
   /** The number ends the host's first name. */
   numbered: (number: string) => VITE_IMAGE_HOST.replace('.', `${number}.`),
 };
-/** Takes what pages tell of themselves; asked by the scheme of the page. */
+/** Where beacons go. Without a scheme: the page's own is used. */
 export const NOTICE_HOST = VITE_NOTICE_HOST;
-/** Tells the service's publishing that it is a client who asks for a newer one. */
+/** By this token the service's publishing knows that a client asks for a newer one. */
 export const PUBLISH_TOKEN = VITE_PUBLISH_TOKEN;

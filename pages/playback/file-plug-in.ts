@@ -11,7 +11,7 @@ type Parameters = Record<string, unknown>;
 export class FilePlugIn {
   private element: PlugInElement | undefined;
   private readonly listeners = new Map<string, (answer: never) => void>();
-  /** By the answer that they wait for, first the one who has asked first. */
+  /** Who waits for which answer, in the order of their questions. */
   private readonly askers = new Map<string, ((answer: never) => void)[]>();
 
   constructor(private readonly embed: EmbedPlugIn) {}

@@ -1,10 +1,18 @@
 /** The client, as the older pages call it. */
 import { clientOrNobody, type DacetHost } from '../kit/dacet-client';
-import { consoleLine } from './console-line';
 
 export const DacetClient = clientOrNobody('DacetClient is undefined');
 
-/** The same, and the page's console tells of each call and event. */
+/** Values are written as texts, which stay readable in the client's log. */
+function consoleLine(...values: unknown[]): void {
+  try {
+    console.log(values.map(value => `${JSON.stringify(value)}, `).join(''));
+  } catch (error) {
+    console.log(error);
+  }
+}
+
+/** `DacetClient`, and the page's console tells of each call and event. */
 export const faultDacet: Pick<DacetHost, 'invokeMethod' | 'addEventListener'> = {
   invokeMethod(name, ...args) {
     consoleLine('invokeMethod', [name, ...args]);

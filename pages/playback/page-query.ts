@@ -4,5 +4,5 @@ const query = new URLSearchParams(location.search);
 /** null without one. A "+" is a space, unlike on the offline home page. */
 export const getUrlParam = (name: string): string | null => query.get(name);
 
-/** 0 without one. */
+/** The client's version; 0 when the address lacks it. */
 export const VERSION_CODE = Number(getUrlParam('versionCode'));

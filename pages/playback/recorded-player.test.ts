@@ -115,7 +115,7 @@ test.each<[string, [second: number, type: string][], string[]]>([
   expect(watched).toEqual(spans);
 });
 
-test('only the page with a place for the teacher tells where she is; leaving is told after the last beat', () => {
+test('only the page with a place for the teacher tells where he is; leaving is told after the last note', () => {
   const start = { url: '/a.m3u8', pos: 0, urlList: '[]' };
   const plain = playerPage();
   plain.create();

@@ -10,7 +10,7 @@ export interface PlayerEvents {
   timeUpdate?(seconds: number): void;
   buffering?(): void;
   playStop?(): void;
-  /** What lay between could not be read. */
+  /** The film between these seconds could not be read. */
   skipped?(from: number, to: number): void;
   networkError?(): void;
   /** A record whose code isn't 0 is a failure; with the code 10001 only one that has the same. */
@@ -20,7 +20,7 @@ export interface PlayerEvents {
 }
 
 export interface PlayerOptions {
-  /** "tss": the teacher has a place of her own. */
+  /** "tss": the teacher has a place of his own. */
   type?: 'default' | 'tss';
   streamEl?: HTMLElement;
   headEl?: HTMLElement;
@@ -45,7 +45,7 @@ interface Needs {
 
 type Parameters = Record<string, unknown> & { type?: string; code?: number };
 
-/** Seconds: the first ones of a recording show nothing yet. */
+/** Jumps lead no nearer to the beginning (seconds): a recording shows nothing there yet. */
 const FIRST_SECOND = 15;
 const BUFFERING_LIMIT = 5000;
 const STALL_LIMIT = 60_000;
@@ -135,7 +135,7 @@ export class PpapiRecordPlayer {
     this.needs.host.invokeMethod('Explorer', path);
   }
 
-  /** False before there is a player. */
+  /** Answers false before there is a player. */
   private send(method: string, parameters: object = {}, callback?: string): unknown {
     if (!this.element) return false;
     return this.element.postMessage(request(method, parameters, callback));

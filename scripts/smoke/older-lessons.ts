@@ -10,7 +10,7 @@ import { HOME_PAGE, OFFLINE_HOME, type Road, type Step, storedFiles } from './ro
 export const olderLessonSteps: Step[] = [
   ["last spring's lesson plays, with its chat on its second", playLesson],
   ['the question of then comes back, and is answered', answerQuestion],
-  ['she leaves, and comes back to the same second', comeBack],
+  ['he leaves, and comes back to the same second', comeBack],
   ['a lesson in three parts goes on in its next room', changeRoom],
   ['where nobody answers the lesson plays on, and says what is missing', playWithoutAnswers],
   ['they are downloaded, also a whole course at once', downloadOlderLessons],
@@ -83,7 +83,7 @@ async function comeBack(road: Road) {
   const second = Number(await client.run(id, SECOND));
   await leave(road, id);
   await isHome(road);
-  await waitFor('the note how long she has watched', 5000, () => isNoted(road));
+  await waitFor('the note how long he has watched', 5000, () => isNoted(road));
   const again = await openOlderLesson(road, 1, ONE_PART);
   const found = Number(await client.until(again, `document.querySelector('video')?.videoWidth && ${SECOND}`));
   assert(Math.abs(found - second) < 4, `left at ${second}, found at ${found}`);

@@ -11,11 +11,11 @@ import { HOME_PAGE, type Road, requested, type Step } from './road';
 export const olderWidgetSteps: Step[] = [
   ['the teacher of an older class asks a question, and pays for the answer', answerQuestion],
   ['an older class holds an exam: answered, marked, left and handed in', answerExam],
-  ['afterwards she reads what was right', readExam],
+  ['afterwards he reads what was right', readExam],
   ['the teacher collects a paper that is not finished', collectExam],
   ['an exam whose service fails says so, and can be tried again', failExam],
   ['an older class reads aloud, tells of other courses, and can be marked', lookBesides],
-  ['she marks a moment of an older lesson, and finds it again', markMoment],
+  ['he marks a moment of an older lesson, and finds it again', markMoment],
   ['marks whose service fails say so, and the lesson plays on', failMarks],
 ];
 
@@ -88,7 +88,7 @@ async function answerExam(road: Road) {
     0,
   );
 
-  // She leaves the paper, and the class, and finds her answers again.
+  // He leaves the paper, and the class, and finds his answers again.
   await client.click(id, '.class-exam .close');
   await client.until(id, says('确定要直接退出吗？'));
   await client.click(id, '.in-exam [role=dialog] footer button:last-child');

@@ -19,15 +19,15 @@ interface Minute {
 }
 export type AskForChat = (playTime: number) => Promise<ApiAnswer<{ dataList?: Minute[] } | undefined>>;
 
-/** What stays in sight while nobody knows what was written next. */
+/** So many messages stay in sight while the next ones aren't known. */
 const KEPT = 10;
 /** A service that doesn't answer is asked again after a while (ms). */
 const PAUSE = 10_000;
-/** A player that plays on may leave out seconds, more so at a higher speed; further on the student has sought. */
+/** Seconds between two reports of a player that plays on, also at a higher speed. More than that is a jump. */
 const LONGEST_STEP = 3;
 const minuteOf = (second: number) => Math.floor(second / 60);
 
-/** Whatever a service answers, the lesson plays on. */
+/** Only messages that can be shown, whatever the service has answered. */
 function messagesOf({ msgList = [] }: Minute): ChatMessage[] {
   if (!Array.isArray(msgList)) throw new Error('no list of messages');
   return msgList.filter(message => typeof message?.content === 'string');

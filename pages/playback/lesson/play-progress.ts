@@ -13,7 +13,7 @@ export class PlayProgress {
 
   private idOf = (liveRoomId: number) => `${this.lessonId}${liveRoomId}`;
 
-  /** 0 for who hasn't come further than the beginning. */
+  /** Answers the second at which the student left; 0 for the beginning. */
   enter(liveRoomId: number): number {
     const id = this.idOf(liveRoomId);
     const others = Object.keys(this.cacheList).filter(key => key !== id);
@@ -27,7 +27,7 @@ export class PlayProgress {
     if (second > BEGINNING) setLocalItem(KEY, this.cacheList);
   }
 
-  /** The next time the recording begins at its beginning. */
+  /** Forgets the second: the next time the recording plays from its beginning. */
   finish(liveRoomId: number): void {
     const id = this.idOf(liveRoomId);
     const stored = getLocalItem(KEY);

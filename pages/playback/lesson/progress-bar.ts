@@ -6,7 +6,7 @@ import type { PlaybackExercise } from './exercises';
 const HALF_KNOB = 5;
 const END = 10;
 
-/** Of a place in pixels from the bar's beginning; nothing past its end. */
+/** The second at `place`, in pixels from the bar's beginning; nothing past its end. */
 export function secondAt(place: number, width: number, length: number): number | undefined {
   const offset = Math.max(0, place - HALF_KNOB);
   return offset <= width - END ? Math.ceil((offset * length) / width) : undefined;
@@ -24,6 +24,6 @@ export function marksOf(exercises: readonly PlaybackExercise[]): PlaybackExercis
   return marks;
 }
 
-/** Minutes and seconds; an hour has sixty minutes here. */
+/** "75:00": minutes and seconds, also from an hour on. */
 export const formatTime = (seconds: number): string =>
   `${twoDigits(seconds / 60)}:${twoDigits(seconds % 60)}`;

@@ -33,7 +33,7 @@ export const SPEEDS = ['2.0X', '1.5X', '1.0X', '0.8X'] as const;
 export type Speed = (typeof SPEEDS)[number];
 
 const VOLUME = 'VOLUM_SIZE';
-/** A stop so many seconds before the end is none. */
+/** Seconds before the end: a player that stops earlier has not finished. */
 const NEAR_END = 3;
 const BETWEEN_REFRESHES = 500;
 
@@ -46,12 +46,12 @@ export class VodPlayerPage {
   readonly state = reactive({
     isLoading: true,
     isPlay: false,
-    /** It has ended or failed: whoever wants to go on starts the player anew. */
+    /** The player has ended or failed: to go on it is started anew. */
     isPlayerStop: false,
     isShowStopToast: false,
     isShowReloadVideo: false,
     failedDesc: '',
-    /** Empty: there is nothing to try. */
+    /** Empty when trying again can't help. */
     failedBtn: '',
     /** The questions of the lesson are there. */
     isShowExercise: true,
@@ -77,7 +77,7 @@ export class VodPlayerPage {
     this.lastRoomKey = `${lessonId}last`;
   }
 
-  /** The places are where the picture goes. */
+  /** `places` are where the picture goes. */
   init(places: Pick<PlayerOptions, 'type' | 'streamEl' | 'headEl'>): void {
     const { record, address, player } = this.needs;
     player.createPlayer({ ...places, events: this.events });
@@ -194,7 +194,7 @@ export class VodPlayerPage {
       if (code === false ? said !== 0 : said === code) this.showFailure(this.isOnline);
     },
     getPicData: () => this.needs.whenPictureSaved(),
-    // The student's marks of a lesson read it.
+    // Pages that mark moments read it.
     getUtcTime: seconds => localStorage.setItem('signTime', String(seconds)),
   };
 

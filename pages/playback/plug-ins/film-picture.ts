@@ -35,7 +35,7 @@ export function showVideo(element: HTMLElement, video: HTMLVideoElement, part: P
   element.replaceChildren(frame);
 }
 
-/** Ends with the video: without new frames nothing is copied. */
+/** Copies each new frame, and therefore ends with the video. */
 export function copyPart(element: HTMLElement, video: HTMLVideoElement, part: Part): void {
   const canvas = document.createElement('canvas');
   Object.assign(canvas.style, { width: '100%', height: '100%', objectFit: 'contain', display: 'block' });

@@ -28,7 +28,7 @@ interface Message {
   callback: string;
 }
 
-/** Of a recording that doesn't open, and of one that breaks off. */
+/** Codes of a recording that doesn't open, and of one that breaks off. */
 const NOT_OPENED = 1;
 const BROKEN_OFF = 10_001;
 

@@ -15,7 +15,7 @@ function stop(): void {
   timers.clear();
 }
 
-/** Without it nothing of this module goes on. */
+/** When the element has gone, all that moves around coins ends. */
 function find(target: Element | string): Element | null {
   const found = typeof target === 'string' ? document.querySelector(target) : target;
   if (!found) {

@@ -38,7 +38,7 @@ const LOST_AGAIN = 60_000;
  */
 export function goClassRoomV1(address: string): void {
   HttpServer.serverRestart();
-  // It would count as another room.
+  // The launch window would count as another room.
   endLaunchWindow();
   const open = studentsWindows();
   GoClassRoomLog.info('checkActiveWindow : ', open.length);
@@ -179,7 +179,7 @@ function reportLoss(window: Window, { reason }: ProcessGoneDetails): void {
   });
 }
 
-/** The next performance report carries it. */
+/** `text` goes with the next performance report. */
 function noteAnomaly(text: string): void {
   GoClassRoomLog.info(text);
   appState.setState(STATE.APP.APM_EE, text);
