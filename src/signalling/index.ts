@@ -1,4 +1,4 @@
-/** The signals of a class, from the service's servers to whoever listens. The client comes in here. */
+/** What brings the client the signals of its classes: one object of each kind, joined to the rest of the client. */
 import { commonData } from '../base/class-data/common-data';
 import { lcsEvent, signalEvent } from '../base/events/event-bus';
 import { netRequest } from '../base/http/net-request';
@@ -26,9 +26,6 @@ import { SocketMarkPoint } from './socket-mark-point';
 import { SocketTrack } from './socket-track';
 import { operatedSignals, roomFacts } from './stored-facts';
 import { UlmoTest } from './ulmo-test';
-
-export { parseDeepData } from './frames';
-export { SignalStore } from './recorded-signals';
 
 const clock: Clock = { ...computerTime, serverNow: () => time._getNowTimeStamp() };
 

@@ -14,7 +14,7 @@ import {
 import { isPermanent } from '../../courseware/source-rules';
 import { countDispatchLog, signInstance } from '../../monitoring/reports/reports';
 import type { Page } from '../../shell/types';
-import { parseDeepData } from '../../signalling';
+import { parseDeepData } from '../../signalling/frames';
 import {
   type ClassSignal,
   CloseType,

@@ -5,7 +5,7 @@ import { SignalManagerLog } from '../../base/log/logger';
 import { isMac } from '../../base/tools/environment';
 import type { ContainerTaskError } from '../../containers';
 import type { Transferable, Unsubscribe } from '../../shell/types';
-import { SignalStore } from '../../signalling';
+import { SignalStore } from '../../signalling/recorded-signals';
 import {
   AISignalPlayerIpcEvent,
   type ClassSignal,
