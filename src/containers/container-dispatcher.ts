@@ -322,9 +322,10 @@ export class ContainerDispatcher {
           statuses.set(sourceType, false);
           return;
         }
-        await handleRetryContainer(async () => {
+        await handleRetryContainer(async bail => {
           const started = await this.startPermanent(container);
           statuses.set(sourceType, started);
+          if (!this.register.hasRegistered(containerName)) bail('the class has ended');
           return started;
         }, attempts);
       }),
