@@ -27,7 +27,7 @@ import { removeOldInstaller } from '../src/update/installer-by-page';
 import { CrashType } from '../src/vocabulary';
 import { shellCore } from './shell-core';
 
-/** Shorter than the limit of a step, which has to learn the outcome (ms). */
+/** Shorter than the limit of a step, which has to learn the outcome. Milliseconds. */
 const NETWORK_LIMIT = 10_000;
 
 export interface Step {

@@ -8,7 +8,7 @@ import { showFatalError } from './fatal-error';
 import { shellCore } from './shell-core';
 import { initialize, load } from './start-up';
 
-/** By then the browser's process is on its way, and the client has little to do (ms). */
+/** By then the browser's process is on its way, and the client has little to do. Milliseconds. */
 const BROWSER_STARTS = 50;
 
 // The store, the logs and the browser's profile hold the student's session: other users of the computer can't read them.

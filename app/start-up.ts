@@ -14,7 +14,7 @@ import { dataService } from './data-service';
 import { shellCore } from './shell-core';
 import { signInServices } from './wiring';
 
-/** Courseware and downloads wait until the first windows have had their turn (ms). */
+/** Courseware and downloads wait until the first windows have had their turn. Milliseconds. */
 const SUBMODULES_DELAY = 1000;
 
 /** What comes before everything else, also in a second start of the client: configuration and logs. */

@@ -14,7 +14,7 @@ import { scenes } from './scenes';
 // Microphone, loudspeaker and camera are there on every computer.
 application.appendSwitch('use-fake-device-for-media-stream');
 
-/** How long a page may take to draw two frames, and what moves to come to rest (ms). */
+/** How long a page may take to draw two frames, and what moves to come to rest. Milliseconds. */
 const FRAMES_LIMIT = 1000;
 const MOVEMENT_LIMIT = 5000;
 /** What sways in its place may go so far meanwhile (px). */

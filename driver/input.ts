@@ -90,7 +90,7 @@ export async function until<T>(
   }
 }
 
-/** Before a page's first picture the engine drops input. One that has nothing to show is not waited for longer (ms). */
+/** Before a page's first picture the engine drops input. One with nothing to show isn't waited for longer. Milliseconds. */
 const FIRST_PICTURE = 2000;
 
 /** What was changed a moment ago is on the screen, where the engine looks for what is hit. */

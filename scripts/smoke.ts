@@ -26,7 +26,7 @@ import { startStandIn } from './stand-in';
 const onDisplay = process.argv.includes('--desktop');
 const out = fileURLToPath(new URL(`../out/${onDisplay ? 'smoke-desktop' : 'smoke'}`, import.meta.url));
 const WIDTH = 58;
-/** No step takes longer, unless the client hangs (ms). */
+/** No step takes longer, unless the client hangs. Milliseconds. */
 const LONGEST_STEP = 180_000 * PATIENCE;
 const [first, last] = [placeOf('--from', 0), placeOf('--until', steps.length - 1)];
 

@@ -17,7 +17,7 @@ export const practiceSteps: Step[] = [
 const [warmUp, words] = practices as [(typeof practices)[0], (typeof practices)[0]];
 /** The game engine's package, by its source type. */
 const GAME = '/352_';
-/** After growing to its size a view takes a moment to be drawn (ms). */
+/** After growing to its size a view takes a moment to be drawn. Milliseconds. */
 const DRAWING = 400;
 
 const game = ({ client }: Road) => client.page(GAME, 30_000);

@@ -14,5 +14,5 @@ export const cdnStats = {
 /** A host with one of these marks is a backup domain. */
 export const backupDomainReg = /-[123]\./;
 
-/** Limit of one probe (ms). */
+/** Limit of one probe. Milliseconds. */
 export const timeout = 5000;

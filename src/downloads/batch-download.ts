@@ -14,11 +14,11 @@ export interface BatchEntry {
 }
 
 export interface BatchDownloadConfig {
-  /** A file fails after so long without a byte (ms). */
+  /** A file fails after so long without a byte. Milliseconds. */
   timeout: number;
   /** The first failure ends all. */
   whenErrorStop: boolean;
-  /** Least time between two progress reports of the whole list (ms). */
+  /** Least time between two progress reports of the whole list. Milliseconds. */
   throttle: number;
   parallel: number;
 }

@@ -17,11 +17,11 @@ export interface FileDownloadOptions {
   fileName?: string;
   /** Replaces a file of that name; otherwise the new one gets a number. */
   override?: boolean;
-  /** Fails after so long without a byte (ms). */
+  /** Fails after so long without a byte. Milliseconds. */
   timeout?: number;
-  /** Asks anew for the rest after so long without a byte (ms), until the timeout is over. */
+  /** Asks anew for the rest after so many milliseconds without a byte, until the timeout is over. */
   reconnectAfter?: number;
-  /** Least time between two progress events (ms). */
+  /** Least time between two progress events. Milliseconds. */
   progressThrottle?: number;
   headers?: Record<string, string>;
   /** MD5 that the file must have. With it, what an earlier download has left is used. */

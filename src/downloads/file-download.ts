@@ -28,7 +28,7 @@ export interface SingleDownloadOptions {
   /** Without one the response names the file, or else the address. */
   filename?: string;
   override?: boolean;
-  /** Fails after so long without a byte (ms). */
+  /** Fails after so long without a byte. Milliseconds. */
   timeout?: number;
   onStarted?(url: string, job: Downloader): void;
   onProgress?(progress: TransferProgress, job: Downloader): void;

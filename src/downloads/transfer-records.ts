@@ -13,7 +13,7 @@ export interface TransferRequest {
   headers?: Record<string, string>;
   /** Whatever is on the way, a redirection too, has to come over https: for files that will be run. */
   onlyHttps?: boolean;
-  /** Fails when nothing arrives for so long (ms). */
+  /** Fails when nothing arrives for so long. Milliseconds. */
   silence?: number;
   /** Milliseconds between two progress reports. */
   progressInterval?: number;

@@ -31,7 +31,7 @@ const NOTE = {
 };
 const TOO_MANY = 2;
 
-/** By then a client that works shows at least why the home page can't be had (ms). */
+/** By then a client that works shows at least why the home page can't be had. Milliseconds. */
 const WATCHED = 30_000;
 
 /** Here the client finds its judge, in the process that both share. */

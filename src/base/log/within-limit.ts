@@ -1,7 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { APPInitLog } from './logger';
 
-/** No single service may hold up the start or a sign-in for longer (ms). */
+/** No single service may hold up the start or a sign-in for longer. Milliseconds. */
 const LIMIT = 15_000;
 
 /**

@@ -8,7 +8,7 @@ import { application, desktop } from '../../shell';
 import type { ProcessMetric } from '../../shell/types';
 
 const INTERVAL_MS = 2000;
-/** A file larger than this is begun anew when the next run starts (bytes). */
+/** A file larger than this is begun anew when the next run starts. Bytes. */
 const MAX_FILE_SIZE = 20 * 1024 * 1024;
 /** Longer lists of processes are counted, not printed. */
 const PRINTED_PROCESSES = 10;

@@ -9,7 +9,7 @@ import type { Page, Window } from '../../shell/types';
 
 /** A page may have nothing to say by itself while nobody is signed in. */
 const CALL = `DacetClient.invokeMethod('TESTMETHOD')`;
-/** What a busy computer needs for that (ms). */
+/** What a busy computer needs for that. Milliseconds. */
 const CALL_LIMIT = 5000;
 
 /** A silent one was there for long enough to call. */

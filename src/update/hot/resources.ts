@@ -49,7 +49,7 @@ export interface HotUpdateResult {
   fileName?: string;
   /** Whatever was under way failed for want of room on the disk. */
   isDiskFull?: boolean;
-  /** Added by the helper: how long the new archive took to its place (ms), and what was logged meanwhile. */
+  /** Added by the helper: how long the new archive took to its place, in milliseconds, and what was logged meanwhile. */
   replaceTime?: number;
   winLogList?: LogEntry[];
 }
