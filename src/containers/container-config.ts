@@ -91,7 +91,7 @@ export interface ContainerConfig {
   resourcePath?: string;
   resourceSplit?: number;
   isAIClass?: number;
-  /** For what a load does not say itself. */
+  /** Place and size of its view, where a load names none. */
   location: Rectangle;
   zIndex?: number;
   urlSearch?: { query?: Record<string, unknown> };

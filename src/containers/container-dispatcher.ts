@@ -39,7 +39,7 @@ export interface ContainerHooks {
   errorSignalHandled?: DispatchHook<ContainerTaskError>;
 }
 
-/** In what the home window, the live classroom and the AI classroom differ. */
+/** The differences between the home window, the live classroom and the AI classroom. */
 export interface DispatcherOptions {
   /** How often a start or update that fails is tried again. */
   retries?: number;
@@ -248,14 +248,14 @@ export class ContainerDispatcher {
       try {
         return await attempt();
       } catch (error) {
-        // Nobody waits between this look and the next attempt: what ends the question ends the trying.
+        // A question that has ended is tried no more. Nothing can end it between this look and the next attempt.
         if (!(error instanceof ContainerTaskError) || wish.over) throw error;
         attempt = this.nextTry(config, question, error) ?? work;
       }
     }
   }
 
-  /** What to do instead of the same again, if anything. */
+  /** The next try, where that is something else than the same again. */
   private nextTry(config: SignalConsumeConfig, question: Question, failure: ContainerTaskError) {
     const { name, task, message } = failure;
     const { retryCount = 0, consumeId } = config;

@@ -13,9 +13,9 @@ export class Container {
   readonly type = ContainerType.WEBVIEW;
   readonly containerName: string;
   readonly sourceType: number;
-  /** Also one that has ended, until the next is asked. */
+  /** The last that was asked, also when it has ended. */
   question: Question;
-  /** The one before may still be saying good-bye. */
+  /** The question before, which may still be saying good-bye. */
   private lastQuestion: Question | undefined;
   private recovered = pending();
   private readonly stateHandlerMap = new Map<ContainerState, StateHandler[]>();

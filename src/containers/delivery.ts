@@ -7,7 +7,7 @@ import type { ClassSignal, SignalConsumeConfig } from './signals';
 
 type Params = Record<string, unknown>;
 
-/** One of these reaches the container, by the kind of operation. */
+/** What a signal or command brings, by the kind of operation: the container gets one of these. */
 export interface Delivery {
   signal: unknown;
   start: Params;

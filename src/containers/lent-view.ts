@@ -99,7 +99,7 @@ export class LentView {
     const hookFinished = ({ page }: { page: Page }, report: HookReport) => this.hear(page, report);
     this.unwatch.push(serve(messages, containerMessages, { hookFinished }));
     this.view = await hostWindow.load({ ...this.place(placement), name, sourceType, url });
-    // One that comes when nobody wants it any more goes back.
+    // A view that comes when nobody wants it any more goes back.
     if (this.hasEnded) return this.giveBack();
     this.unwatch.push(
       this.view.page.on('process-gone', () => this.listener.lost('容器页面进程丢失')),
@@ -154,7 +154,7 @@ else void __CONTAINER_SDK__.triggerHook('${hook}'${text && `, ${text}`});`;
     }
   }
 
-  /** A busy page has as long for this as for a hook. */
+  /** Asks a page that runs no scripts just now. It may only be busy, so it has as long for this as for a hook. */
   private async checkHearing(): Promise<void> {
     const heard = this.run('0', '心跳').then(() => true);
     const isDeaf = !(await within(heard, CONTAINER_TIMEOUT_TIME));
@@ -182,7 +182,7 @@ else void __CONTAINER_SDK__.triggerHook('${hook}'${text && `, ${text}`});`;
     const hook = asked?.hook;
     const { LOAD, BOOTSTRAP, DESTROY } = Hooks;
     if (finished === LOAD && hook !== LOAD && hook !== DESTROY) {
-      // Some report twice that they have loaded; they would get their parameters twice.
+      // Some pages report twice that they have loaded; they would get their parameters twice.
       if (hook === BOOTSTRAP) return;
       const back = this.listener.reloaded();
       inBackground(`return of ${this.config.containerName}`, back);
@@ -214,7 +214,7 @@ else void __CONTAINER_SDK__.triggerHook('${hook}'${text && `, ${text}`});`;
     this.giveBack();
   }
 
-  /** Also a view that the window has made and not yet handed over. */
+  /** Gives the view back, also one that the window has made and not yet handed over. */
   private giveBack(): void {
     const { containerName, hostWindow } = this.config;
     if (!this.view) {

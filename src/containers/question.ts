@@ -190,7 +190,7 @@ export class Question {
     return Hooks.DESTROY;
   }
 
-  /** At once. */
+  /** Ends it at once, without a good-bye. */
   end(why: string, state?: ContainerState): void {
     this.interrupt(why);
     this.leave(why, state);
@@ -205,7 +205,7 @@ export class Question {
 
   // --- what its page is asked for
 
-  /** Noted when it begins: a page that dies of it comes back with it. */
+  /** A change is noted when it begins: a page that dies of it comes back with it. */
   change(hook: 'UPDATE' | 'RESET', params?: Params): Promise<Hooks> {
     this.lastChange = { hook, params };
     this.heard = [];
@@ -232,7 +232,7 @@ export class Question {
     const { view } = this;
     if (!view) throw new ContainerTaskError(this.container.config, hook, '容器实例不存在');
     const [at, during] = DURING[hook];
-    // After a failure it is where it was.
+    // A question whose hook fails is where it was.
     let [next, state] = [this.stage, during as ContainerState];
     const stage: Stage = { at, view };
     this.enter(stage, during);
@@ -251,7 +251,7 @@ export class Question {
 
   // --- what comes while the page is busy
 
-  /** Works one after the other, and leaves out what the question has outlived meanwhile. */
+  /** Does one thing after the other, and leaves out what the question has outlived meanwhile. */
   async inTurn<T>(work: () => Promise<T>): Promise<T> {
     const { wish } = this;
     const before = this.turns.at(-1);
@@ -290,7 +290,7 @@ export class Question {
     }
   }
 
-  /** Active at once: what has waited reaches the page before the page has answered. */
+  /** A page that resumes gets what has waited at once, before it has answered. */
   resume(): Promise<Hooks> {
     return this.inTurn(() => {
       const resumed = this.trigger(Hooks.RESUME);

@@ -14,7 +14,7 @@ export interface SignalConsumeConfig {
   signal: Partial<ClassSignal>;
   consumeId?: string;
   consumeResult?: boolean;
-  /** The one that it came for. */
+  /** The question that it came for. */
   question?: Question;
   /** How often its page was tried again. */
   retryCount?: number;

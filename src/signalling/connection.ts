@@ -83,7 +83,7 @@ export interface ConnectionParameters {
   lessonId?: string | number;
   liveRoomId?: string | number;
   streamId?: string;
-  /** The sequenced channel. */
+  /** Notes come, too. */
   enableChannel6?: boolean;
   enablePongCheck?: boolean;
   enableAts?: boolean;

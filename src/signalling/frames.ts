@@ -50,7 +50,7 @@ export function parseDeepData(value: unknown): unknown {
     : record;
 }
 
-/** Entries of the sequenced channel as signals, each with its number; those without a readable signal are left out. */
+/** The signals of notes, each with its number; those that can't be read are left out. */
 export function noteSignals(entries: NoteEntry[]): ClassSignal[] {
   return entries.flatMap(({ msg_data, signal_id }) => {
     const signal = parseDeepData(msg_data);

@@ -83,7 +83,7 @@ const marks = new SocketMarkPoint({
 /** The connection that a room page may have for itself, outside a class. */
 export const realTimeClient = new RealTimeClient({
   services,
-  // What it has heard the class has to hear all the same.
+  // Not the class's own filter: that would take for a copy what only this connection has brought.
   filter: new SignalFilter(operatedSignals, text => signalNotices.tell(text)),
   trace,
   liveRoomId: () => commonData.getLiveRoomId(),

@@ -8,7 +8,7 @@ import { handleIgnoreSignal, type IgnoreRule } from './ignore-rules';
 import type { SignalStore } from './recorded-signals';
 import type { SignalWindow } from './signal-window';
 
-/** Of a page that doesn't know yet it may be null: as 0 that would play the lesson from its beginning. */
+/** The video's position. Pages that don't know it yet say null: as 0 that would play the lesson from its beginning. */
 const positionIn = (data: unknown) => Number.parseFloat(String(data));
 
 interface RecordedLesson {

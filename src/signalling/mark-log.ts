@@ -34,7 +34,7 @@ export class MarkLog {
   private sending: Promise<void> = Promise.resolve();
   /** The rooms' places in the service's tree, by folder. */
   private readonly nodes = new Map<string, string>();
-  /** They come last: the collector may never take one of them, and all others all the same. */
+  /** Logs that the collector has refused go last: it may never take one of them, and all others all the same. */
   private readonly refused = new Set<string>();
   private lastFolder = 0;
 

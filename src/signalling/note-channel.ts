@@ -16,7 +16,7 @@ const OFFLINE = 'net::ERR_INTERNET_DISCONNECTED';
 const EMPTY_ANSWERS = 2;
 
 /**
- * The numbered signals of a class. They are handed on in the order of their numbers and each of them once; where one
+ * The notes of a class: signals with numbers. They are handed on in the order of these and each of them once; where one
  * is missing, those after it wait until the service has been asked.
  */
 export class NoteChannel {
@@ -25,7 +25,7 @@ export class NoteChannel {
   /** Came in and wait to be handed on, by number; a number may come without a signal. */
   private readonly waiting = new Map<number, ClassSignal | undefined>();
   private readonly handedOn = new RecentKeys();
-  /** Until it is known how far the class is: whoever asked now would get all of it. */
+  /** Nothing is asked for until it is known how far the class is: all of it would come. */
   isHeld = false;
   private emptyAnswers = 0;
   private pullNoteTime = 0;
@@ -52,7 +52,7 @@ export class NoteChannel {
   onRemedy60005Message(frame: ServerFrame): void {
     SocketServiceLog.debug('on60005: sig_id=', frame.signal_id, ' data=', frame);
     const [entry] = noteEntries([frame]);
-    // It comes with the first pull.
+    // What is pushed meanwhile comes with the first pull.
     if (!entry || this.isHeld) return;
     if (String(frame.streamid) !== String(this.lcsChannelId)) {
       for (const signal of noteSignals([entry])) dropped('NoteChannel', signal, "another stream's", 'debug');
@@ -109,7 +109,7 @@ export class NoteChannel {
     this.poll.stop();
   }
 
-  /** What shows a late student the class as it stands. Some of it may come again with the next pull. */
+  /** Hands on what shows a late student the class as it stands. Some of it may come again with the next pull. */
   restore(signals: ClassSignal[]): void {
     for (const signal of signals) this.isNew(signal);
     this.CBOnNoteMsg(signals, 'recovery');

@@ -20,7 +20,7 @@ const keyOf = ({ time_produce, sig_uid, sig_id }: ClassSignal) => `${time_produc
 const timeOf = ({ time_produce }: ClassSignal) => Number(time_produce) || 0;
 
 /**
- * Holds the numbered signals until the teacher's video, which reaches the student later than they do, has come to the
+ * Holds the notes of a class until the teacher's video, which reaches the student later than they do, has come to the
  * moment at which they were made.
  */
 export class NOTESignalPlayer {

@@ -29,7 +29,7 @@ export type DisConnectType = ValueOf<typeof DisConnectType>;
 export const FAILSTATE = { SIGN: 1, PULL: 2 } as const;
 export type FAILSTATE = ValueOf<typeof FAILSTATE>;
 
-/** How a poll of the sequenced channel over HTTP went. */
+/** How a poll for notes over HTTP went. */
 export const AjaxCountType = { SUCCESS: 'success', ERROR: 'error', DISCONNECTED: 'disconnected' } as const;
 export type AjaxCountType = ValueOf<typeof AjaxCountType>;
 
@@ -46,7 +46,7 @@ export const FRAME = {
   SERVESTATE: 50005,
   /** Messages that come without a pull. */
   SERVERPUSH: 50006,
-  /** The same three for the sequenced channel: pull, its answer, a single signal. */
+  /** The same three for notes: pull, its answer, a single one. */
   COMPENSTATEPULLMESSAGE: 60003,
   COMPENSTATEDATAMESSAGE: 60004,
   COMPENSTATEMESSAGE: 60005,
@@ -101,18 +101,18 @@ export interface Intervals {
   checkInterval: number;
   /** Between two pulls of messages. */
   ackSyncInterval: number;
-  /** The same three for the sequenced channel. */
+  /** The same three for notes. */
   notePingInterval: number;
   notePongTimeout: number;
   ackNoteSyncInterval: number;
-  /** The least time between two pulls of the sequenced channel. */
+  /** The least time between two pulls of notes. */
   waitNotetime: number;
   /** Between two polls over HTTP while there is no socket. */
   scsNoteInterval: number;
 }
 
 export interface ScsConfig {
-  /** The stream of the sequenced channel. */
+  /** The stream of the class's notes. */
   lcsChannelId: string;
   longConnSign: LongConnSign;
 }
@@ -122,7 +122,7 @@ export interface RoomConnection extends ScsConfig {
   liveRoomId: string | number;
 }
 
-/** A signal on the sequenced channel; `msg_data` is its JSON text. */
+/** A note as it travels; `msg_data` is its signal as JSON text. */
 export interface NoteEntry {
   signal_id: number | string;
   msg_data?: unknown;

@@ -33,8 +33,8 @@ interface SignalsQuery {
 }
 
 /**
- * Puts a student who enters late into the class as it stands: fetches the signals of what is open just now. The numbered
- * signals wait for it, all others don't.
+ * Puts a student who enters late into the class as it stands: fetches the signals of what is open just now. Notes wait
+ * for it, messages don't.
  */
 export class Recovery {
   private finishLast = false;

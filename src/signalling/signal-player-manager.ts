@@ -59,7 +59,7 @@ export class SignalPlayerManager {
     signals.on(SP_EVENT.SP_ON_MESSAGE, this.route);
   }
 
-  /** The class's containers are there: numbered signals may begin. */
+  /** The class's containers are there: notes may begin. */
   _whenPermanentInitDone(): void {
     this.note?.init();
   }

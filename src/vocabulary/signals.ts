@@ -54,7 +54,7 @@ export const SignalManagerIpcEvent = {
 } as const;
 export type SignalManagerIpcEvent = ValueOf<typeof SignalManagerIpcEvent>;
 
-/** How a signal reaches the client: the connection, its sequenced channel, or a recorded file. */
+/** How a signal reaches the client: messages and notes over the connection, or a recorded file. */
 export const SOCKET_CHANNEL = named('NORMAL', 'NOTE', 'LOCAL');
 export type SOCKET_CHANNEL = ValueOf<typeof SOCKET_CHANNEL>;
 
@@ -74,7 +74,7 @@ export type LCS_EVENT = ValueOf<typeof LCS_EVENT>;
 export const SP_EVENT = named('SP_INIT', 'SP_ON_MESSAGE', 'SP_ON_FINISHED', 'SP_DEV_SEND');
 export type SP_EVENT = ValueOf<typeof SP_EVENT>;
 
-/** Steps of the signal players, and how far ahead of the media time the sequenced channel plays (ms). */
+/** Steps of the signal players, and how far ahead of the media time notes play; in milliseconds. */
 export const LOCAL_PLAY_STEP = 100;
 export const NOTE_PLAY_STEP = 200;
 export const NOTE_PLAY_TIME_SPACE = 500;
@@ -86,7 +86,7 @@ export interface ClassSignal {
   /** The sender's own id. */
   sig_uid?: string;
   msg_id?: string | number;
-  /** Its number on the sequenced channel. */
+  /** A note's number. */
   sig_id?: number;
   packId?: number;
   trace_id?: string | number;

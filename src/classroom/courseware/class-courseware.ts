@@ -50,7 +50,7 @@ export interface OptimizeConfig {
 interface LessonSource {
   curResourceId?: number | string;
   resourcePackageList: PlacedPackage[];
-  /** Not needed before class. */
+  /** Packages that aren't needed before class. */
   idleDownloadList: PlacedPackage[];
 }
 
@@ -141,7 +141,7 @@ export class ClassCourseware {
     });
   }
 
-  /** For a signal that waits: everything else stands back. */
+  /** Fetches the package of a question whose signal waits: everything else stands back. */
   runLectureSingleDownload(tid: number, cb: PackageRunReceiver): void {
     this.stopDownload();
     const item = this.queryTidSource(tid);

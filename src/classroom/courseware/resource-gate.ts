@@ -37,7 +37,7 @@ export const TidResourceErrorEnum = {
 } as const;
 
 const DISK_FULL: readonly string[] = [DownloadErrorEnum.DISKError, DownloadErrorEnum.UnzipDiskError];
-/** These begin or change a question; the others go to a container that has what it needs. */
+/** Signals that begin or change a question; the others go to a container that has what it needs. */
 const NEEDS_PACKAGE: readonly number[] = [ContainerSignalType.Update, ContainerSignalType.Bootstrap];
 
 interface Held extends WaitingSignal {
@@ -106,7 +106,7 @@ export class TidResourceDownload {
     });
   }
 
-  /** For the page only: the package goes on, and its signal still gets its answer. */
+  /** Tells the page that nothing waits any more. The package goes on, and its signal still gets its answer. */
   private stop(): void {
     const held = this.nowTid === undefined ? undefined : this.tidMap.get(this.nowTid);
     if (!held || held.hasDone) return;

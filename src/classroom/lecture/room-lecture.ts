@@ -68,7 +68,7 @@ export class RoomLecture {
     this.services.signals._whenPermanentInitDone(status);
   }
 
-  /** One that fails to stop keeps none of the others running. */
+  /** Stops them all: one that fails to stop keeps none of the others running. */
   _close(): void {
     GoClassRoomLog.info(`${this.name} close`);
     clearTimeout(this.containerStart);
