@@ -65,6 +65,7 @@ export class NOTESignalPlayer {
     this.isRunning = false;
     this.timer.stop();
     this.stopListening();
+    for (const signal of this.held.values()) dropped('NOTESignalPlayer', signal, 'its moment never came');
     this.held.clear();
   }
 
