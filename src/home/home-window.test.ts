@@ -38,8 +38,8 @@ test('the home window takes the place of the launch window when its page is ther
   home.bootstrap();
   expect(homeWindow().isVisible()).toBe(false);
   homeWindow().page.emit('did-finish-load');
-  expect(homeWindow().isVisible()).toBe(true);
   expect(await openWindows()).toEqual([homeWindow()]);
+  expect(homeWindow().isVisible()).toBe(true);
   expect(made.quits).toBe(0);
 });
 
@@ -52,12 +52,12 @@ test('a page that never finishes loading is shown after five seconds', async () 
   expect(await openWindows()).toHaveLength(1);
 });
 
-test('the last picture of a first page holds nobody up, and the page is greeted once', () => {
+test('the last picture of a first page holds nobody up, and the page is greeted once', async () => {
   home.bootstrap();
   const { page } = homeWindow();
   page.emit('did-navigate', page.url);
   page.emit('dom-ready');
-  vi.advanceTimersByTime(3000);
+  await vi.advanceTimersByTimeAsync(3000);
   expect(homeWindow().isVisible()).toBe(true);
   expect(appState.getState(STATE.HOME.IS_BEFORE_CLASS_FINISH_LOAD)).toBe(true);
   const greetings = page.scripts.length;

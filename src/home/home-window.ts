@@ -26,11 +26,12 @@ import {
 } from './home-address';
 import { injectDragText, injectNetworkText, injectPPApiText, injectResetHash } from './home-scripts';
 import { neighbours } from './neighbours';
-import { whenDrawn } from './page-arrival';
+import { whenDrawn, whenFilled } from './page-arrival';
 import { beforeClassBvManager } from './views/before-class-view-manager';
 
 const SHOW_ANYWAY_AFTER = 5000;
 const DRAWING_LIMIT_MS = 500;
+const FILLING_LIMIT_MS = 1000;
 const FULL_SCREEN_DELAY = 100;
 const UPGRADE_NOTICE_DELAY = 1000;
 /** Nothing waits longer for the last picture of a page that can be read. */
@@ -259,7 +260,13 @@ export class BeforeClassWindow extends WindowController {
     BeforeClassLog.info(`[课前页]页面打开时长：${time / 1000}秒`);
     this.noticeCheckAppUpgrade();
     logEvent.emitAsync('MainWindowReady');
-    this.showWindow();
+    const { page } = this.current;
+    // Until then the launch window's picture is the better one.
+    const filled = whenFilled(page, FILLING_LIMIT_MS);
+    inBackground(
+      'first look at the home page',
+      filled.then(() => page.isDestroyed || this.showWindow()),
+    );
   }
 
   /** While an update is offered the window stays hidden; the launch window goes either way. */

@@ -82,12 +82,24 @@ export const showsSomething = (page: Page) =>
     BUSY_LIMIT_MS,
   );
 
-const DRAWN = 'new Promise(done => requestAnimationFrame(() => requestAnimationFrame(() => done())))';
+const NEXT_PICTURE = 'new Promise(done => requestAnimationFrame(() => requestAnimationFrame(() => done())))';
 
 /** Settles when the page's next picture is on the screen, or after `limit` milliseconds. */
 export async function whenDrawn(page: Page, limit: number): Promise<void> {
   await within(
-    page.executeJavaScript(DRAWN).catch(() => {}),
+    page.executeJavaScript(NEXT_PICTURE).catch(() => {}),
+    limit,
+  );
+}
+
+/** The same for a picture with something to look at: pages draw their frame before they know what goes into it. */
+export async function whenFilled(page: Page, limit: number): Promise<void> {
+  const filled = `(async () => {
+    for (const end = performance.now() + ${limit}; performance.now() < end; await ${NEXT_PICTURE})
+      if (${SHOWS_SOMETHING}) return ${NEXT_PICTURE};
+  })()`;
+  await within(
+    page.executeJavaScript(filled).catch(() => {}),
     limit,
   );
 }

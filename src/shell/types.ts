@@ -347,9 +347,13 @@ export interface Window extends Events<WindowEvents> {
   readonly page: Page;
   readonly isDestroyed: boolean;
 
+  /** The first time it comes into sight with its page's first picture, or after two seconds without one. */
   show(): void;
   showInactive(): void;
-  /** Settles when the system has done what was asked: until then the student may see nothing of the window. */
+  /**
+   * Settles when the system has done what was asked: until then the student may see nothing of the window. One that is
+   * hidden has its size then, and its page can be loaded for it.
+   */
   whenShown(): Promise<void>;
   hide(): void;
   isVisible(): boolean;

@@ -19,8 +19,8 @@ export class X11Desktop {
   /** By the windows that have them. */
   private readonly icons = new Map<number, Buffer>();
   /**
-   * The browser shows a new window, with an address for its title, before the shell can hide it. Task bars leave it out
-   * that first time: the window manager forgets the wish when it is hidden.
+   * New windows of the browser, which shows them before the shell can say where they belong. The window manager is kept
+   * from them until then: it would bring them into sight, and list them with an address for a name.
    */
   private readonly newcomers = new Set<number>();
 
@@ -53,12 +53,16 @@ export class X11Desktop {
 
   /** The window whose title ends so; 0 when there is none. */
   async find(titleEnd: string): Promise<number> {
-    const list = await this.read(this.root, '_NET_CLIENT_LIST');
-    for (let at = 0; at < list.length; at += 4) {
-      const window = list.readUInt32LE(at);
+    for (const window of [...this.newcomers, ...(await this.listed())]) {
       if ((await this.read(window, '_NET_WM_NAME')).toString().endsWith(titleEnd)) return window;
     }
     return 0;
+  }
+
+  /** The windows that the window manager knows, among them those that came before the shell could watch. */
+  private async listed(): Promise<number[]> {
+    const list = await this.read(this.root, '_NET_CLIENT_LIST');
+    return Array.from({ length: list.length / 4 }, (_, at) => list.readUInt32LE(at * 4));
   }
 
   async setFrame(window: number, on: boolean): Promise<void> {
@@ -87,9 +91,10 @@ export class X11Desktop {
       this.client.ChangeWindowAttributes(window, { eventMask: TELLS.itsChanges });
       // It may have its class by now, and be on the screen.
       await this.meet(window);
-    } else if (name === 'DestroyNotify') this.icons.delete(window);
-    else if (name === 'MapNotify' && this.newcomers.delete(window)) await this.keepOffTaskBar(window);
-    else if (name === 'PropertyNotify' && atom === WM_CLASS) await this.meet(window);
+    } else if (name === 'DestroyNotify') {
+      this.icons.delete(window);
+      this.newcomers.delete(window);
+    } else if (name === 'PropertyNotify' && atom === WM_CLASS) await this.meet(window);
     else if (name === 'PropertyNotify' && atom === (await this.atom('_NET_WM_ICON'))) {
       await this.keepIcon(window);
     }
@@ -99,15 +104,12 @@ export class X11Desktop {
     const name = (await this.read(window, 'WM_CLASS')).toString();
     if (name.startsWith(HOST_NAME)) {
       this.newcomers.add(window);
-      await this.keepOffTaskBar(window);
+      this.client.ChangeWindowAttributes(window, { overrideRedirect: 1 });
     } else if (name) this.client.ChangeWindowAttributes(window, { eventMask: TELLS.nothing });
   }
 
-  private keepOffTaskBar(window: number): Promise<void> {
-    return this.setState(window, 'SKIP_TASKBAR', true);
-  }
-
   setShown(window: number, on: boolean): void {
+    if (this.newcomers.delete(window)) this.client.ChangeWindowAttributes(window, { overrideRedirect: 0 });
     if (on) this.client.MapWindow(window);
     else this.client.UnmapWindow(window);
   }

@@ -20,7 +20,10 @@ declare module 'x11' {
       done: Callback<{ data: Buffer }>,
     ): void;
     ChangeProperty(mode: 0, window: number, name: number, type: number, format: 32, data: Buffer): void;
-    ChangeWindowAttributes(window: number, values: { backgroundPixmap?: number; eventMask?: number }): void;
+    ChangeWindowAttributes(
+      window: number,
+      values: { backgroundPixmap?: number; eventMask?: number; overrideRedirect?: 0 | 1 },
+    ): void;
     MapWindow(window: number): void;
     UnmapWindow(window: number): void;
     SendEvent(window: number, propagate: 0 | 1, mask: number, event: Buffer): void;

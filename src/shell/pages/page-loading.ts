@@ -222,6 +222,7 @@ export class PageLoading implements LoadListener {
       if (frameId !== own) return;
       if (name === 'DOMContentLoaded') this.tracker.domReady(loaderId);
       if (name === 'load') this.tracker.finished(loaderId);
+      if (name === 'firstContentfulPaint') this.page.tellPicture();
     });
     on('Page.frameStoppedLoading', ({ frameId }) => {
       if (frameId === own) this.tracker.stopped();

@@ -83,6 +83,11 @@ export class ShellPage extends Events<PageEvents> implements Page {
   isDestroyed = false;
   hasCrashed = false;
   private processEnded = () => {};
+  tellPicture = () => {};
+  /** Settles when one of its documents has drawn a text or a picture for the first time. */
+  readonly firstPicture = new Promise<void>(resolve => {
+    this.tellPicture = resolve;
+  });
   /** The conversation with the page's own process; none before its first document. */
   session: EngineSession | null = null;
   readonly scripts: PageScripts;

@@ -8,7 +8,8 @@ import type { HostNews } from './host-page';
 
 interface Wanted {
   bounds: Rectangle;
-  mode: WindowMode | 'hidden';
+  /** "unseen": has not been on the screen yet, and is about to be. */
+  mode: WindowMode | 'hidden' | 'unseen';
   /** Maximised or full screen, also while it is minimised or hidden. */
   isSpread: boolean;
 }
@@ -33,6 +34,8 @@ const SETTLE_LIMIT = 500;
 const PAGE_TIME = 100;
 const RETURN_ATTEMPTS = 10;
 const MOST_DOUBTS = 10;
+/** No screen reaches so far. */
+const BEYOND_SCREENS = { x: -10_000, y: -10_000 };
 /** A page that is only slow has caught up by then. */
 const DOUBTS_OF_SLOW_PAGE = 4;
 
@@ -44,8 +47,8 @@ export class WindowPlacer {
   private lastWork: Promise<void> = Promise.resolve();
   /** Minimised and not seen back since, or its page does not take its size. */
   private mustBeSeen = false;
-  private hasBegun = false;
   private fillsScreen = false;
+  private isBeyondScreens = false;
   /** How often in a row page and engine did not agree. */
   private doubts = 0;
   /** The engine's own bar and border; a frameless window is reckoned without them. */
@@ -85,29 +88,39 @@ export class WindowPlacer {
   }
 
   private async carryOut(host: Host, { bounds, mode, isSpread }: Wanted): Promise<void> {
-    const isHidden = mode === 'hidden';
-    // The engine's window comes with a frame and a size of its own: it takes those of the client out of sight.
-    if (!this.hasBegun && !isHidden) await host.native.setShown(false);
-    this.hasBegun = true;
-    if (host.mode === 'normal' && isSpread && !isHidden) {
+    const isOut = mode === 'hidden' || mode === 'unseen';
+    if (host.mode === 'normal' && isSpread && !isOut) {
       const spreading = this.makeReadyToSpread(host, bounds);
       inBackground(spreading);
       // It is shown whatever the engine says.
       await spreading.catch(() => {});
     }
-    const isDone = (await host.native.setShown(!isHidden)) || this.isHeadless;
+    const isDone = (await host.native.setShown(!isOut)) || this.isHeadless;
+    if (mode === 'unseen' && !isDone) return this.keepBeyondScreens(host, bounds, isSpread);
     // Where a window cannot be hidden it is minimised instead.
-    const next = isHidden ? (isDone ? 'normal' : 'minimized') : mode;
+    const next = isOut ? (isDone ? 'normal' : 'minimized') : mode;
     this.mustBeSeen ||= next === 'minimized' || host.mode === 'minimized';
     await this.bringTo(host, next, bounds);
-    if (isSpread && isHidden && !host.native.isShown) await this.fillScreen(host);
+    this.isBeyondScreens = false;
+    if (isSpread && isOut && !host.native.isShown) await this.fillScreen(host);
     if (this.mustBeSeen && next !== 'minimized') await this.seeItBack(host, next, bounds);
+  }
+
+  /** Where a window cannot be hidden, its first picture is drawn there: the page of a minimised one draws nothing. */
+  private async keepBeyondScreens(host: Host, bounds: Rectangle, isSpread: boolean): Promise<void> {
+    const { width, height } = isSpread ? await this.screen() : this.toOuter(bounds);
+    this.mustBeSeen ||= host.mode === 'minimized';
+    await this.setMode(host, 'normal');
+    await this.setBounds(host, { ...BEYOND_SCREENS, width, height });
+    this.isBeyondScreens = true;
   }
 
   /** One that takes the whole screen takes that on which it stands. */
   private async makeReadyToSpread(host: Host, bounds: Rectangle): Promise<void> {
     const isOutOfSight = !host.native.isShown;
     if (isOutOfSight && this.fillsScreen) return;
+    // Its page has the size of the screen already.
+    if (this.isBeyondScreens) return this.fillScreen(host);
     await this.setBounds(host, this.toOuter(bounds));
     if (isOutOfSight) await this.fillScreen(host);
   }

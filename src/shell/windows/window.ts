@@ -1,10 +1,12 @@
 import { readFileSync } from 'node:fs';
 import { extname } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { Events, type Unsubscribe } from '../../vocabulary/emitter';
 import { PRODUCT } from '../engine/product';
 import type { X11State } from '../engine/x11-desktop';
 import type { ShellPage } from '../pages/page';
 import { inBackground } from '../tools/in-background';
+import { within } from '../tools/time-limit';
 import type { Picture, Point, Rectangle, Size, View, Window, WindowEvents, WindowOptions } from '../types';
 import { bearable, clampSize, type SizeLimits, sameRectangle, smallerOf } from './geometry';
 import type { Host, WindowMode } from './host';
@@ -30,6 +32,8 @@ export interface WindowOwner {
 
 /** How long a closing window waits for the last work of those who were asked. */
 const CLOSE_LIMIT_MS = 1000;
+/** How long a window that is to be shown waits for its page's first picture. */
+const PICTURE_LIMIT_MS = 2000;
 const DEFAULT_SIZE = { width: 800, height: 600 };
 
 export class ShellWindow extends Events<WindowEvents> implements Window {
@@ -39,6 +43,11 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   /** Path of a picture. */
   private icon: string;
   private isShown: boolean;
+  /** Begins when it is first shown, and ends when it may be seen. */
+  private revealing: Promise<void> | null = null;
+  private isRevealed: boolean;
+  /** It has the place that was asked for, or the middle of its screen. */
+  private readonly settled: Promise<void>;
   private mode: WindowMode = 'normal';
   /** Where it goes back to from being minimised. */
   private modeBefore: WindowMode = 'normal';
@@ -84,6 +93,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     this.bounds = this.normal;
     this.content = size;
     this.isShown = options.show ?? true;
+    this.isRevealed = owner.isHeadless;
     this.isResizable = options.resizable ?? true;
     this.isMovable = options.movable ?? true;
     this.title = options.title ?? PRODUCT;
@@ -95,7 +105,9 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     const hasPlace = options.x !== undefined || options.y !== undefined;
     // One that is to be seen is put in its place once.
     if (hasPlace || !this.isShown) this.place();
-    inBackground(this.settleOnScreen(hasPlace));
+    this.settled = this.settleOnScreen(hasPlace);
+    inBackground(this.settled);
+    if (this.isShown && !this.isRevealed) this.revealing = this.reveal();
     this.forwardPageEvents();
     this.followFocus(this.page);
   }
@@ -166,14 +178,33 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   // --- state
 
   private place(): void {
+    // The engine's window may serve another one by now.
+    if (this.isDestroyed) return;
     const { normal: bounds, isSpread } = this;
-    this.placer.want({ bounds, mode: this.isShown ? this.mode : 'hidden', isSpread });
+    const hidden = this.isRevealed ? 'hidden' : 'unseen';
+    this.placer.want({ bounds, mode: this.isInSight ? this.mode : hidden, isSpread });
+  }
+
+  private get isInSight(): boolean {
+    return this.isShown && this.isRevealed;
+  }
+
+  /** An empty window would flash: it comes into sight with its page's first picture. */
+  private async reveal(): Promise<void> {
+    const { page } = this;
+    // Whoever opens a window gives it its page in the same breath.
+    await nextTurn();
+    const picture = page.url ? within(page.firstPicture, PICTURE_LIMIT_MS) : undefined;
+    await Promise.all([this.settled.catch(() => {}), picture]);
+    this.isRevealed = true;
+    this.place();
   }
 
   private setShown(on: boolean): void {
     if (on === this.isShown || this.isDestroyed) return;
     this.isShown = on;
-    this.place();
+    if (on && !this.isRevealed) this.revealing ??= this.reveal();
+    else this.place();
     this.announce(on ? 'show' : 'hide');
   }
 
@@ -222,7 +253,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   }
 
   private take({ mode, content, bounds }: ObservedWindow): void {
-    if (this.isDestroyed || !this.isShown) return;
+    if (this.isDestroyed || !this.isInSight) return;
     if (mode !== this.mode) this.isFilledByPage = mode === 'fullscreen';
     this.enter(mode);
     this.setContentSize(content);
@@ -270,8 +301,9 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     this.focus();
   }
 
-  whenShown(): Promise<void> {
-    return this.placer.whenDone();
+  async whenShown(): Promise<void> {
+    await this.revealing;
+    await this.placer.whenDone();
   }
 
   showInactive(): void {
@@ -387,7 +419,6 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
       if (hasPlace || this.normal.x !== x || this.normal.y !== y) this.setBounds({});
       else this.centerIn(screen);
     } finally {
-      // Until it is placed it is out of sight.
       if (!hasPlace) this.place();
     }
   }
