@@ -51,15 +51,12 @@ function startVersion(folder: string, script: string): void {
     run(join(folder, script));
   } catch (error) {
     console.error('the client does not load:', error);
-    // A file may have been damaged on the disk since it was laid out. The next start lays it out again.
+    // A file may have been damaged on the disk since it was laid out: the next start lays it out again.
     const isDamaged = removeDamaged(folder);
-    endTrial(isDamaged ? 'excused' : 'failed');
-    const before = lastLaidOut(programs, folder);
-    goBack(
-      before ?? endWith(reasonOf(error, isDamaged ? 'broken' : 'damaged')),
-      script,
-      `it does not load: ${error}`,
-    );
+    const refusal = refusalIn(error);
+    endTrial(isDamaged || refusal ? 'excused' : 'failed');
+    const before = lastLaidOut(programs, folder) ?? endWith(refusal ?? (isDamaged ? 'broken' : 'damaged'));
+    goBack(before, script, `it does not load: ${error}`);
   }
 }
 
@@ -70,7 +67,7 @@ function goBack(folder: string, script: string, reason: string): void {
     run(join(withOwnConfig(folder), script));
   } catch (error) {
     console.error('nor does the version before:', error);
-    endWith(reasonOf(error));
+    endWith(refusalIn(error) ?? 'damaged');
   }
 }
 
@@ -91,7 +88,7 @@ function prepareClient(): string {
     return folder;
   } catch (error) {
     console.error('archive and configuration are not both of use:', error);
-    return withOwnConfig(folder ?? lastLaidOut(programs) ?? endWith(reasonOf(error)));
+    return withOwnConfig(folder ?? lastLaidOut(programs) ?? endWith(refusalIn(error) ?? 'damaged'));
   }
 }
 
@@ -102,8 +99,9 @@ function withOwnConfig(folder: string): string {
   return folder;
 }
 
-function reasonOf(error: unknown, otherwise: Reason = 'damaged'): Reason {
-  return REASONS[(error as NodeJS.ErrnoException).code ?? ''] ?? otherwise;
+/** Why the system lets no version start. */
+function refusalIn(error: unknown): Reason | undefined {
+  return REASONS[(error as NodeJS.ErrnoException).code ?? ''];
 }
 
 /** The student learns why nothing starts. */

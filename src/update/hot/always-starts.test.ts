@@ -253,6 +253,17 @@ test('a service that is down takes the new version from nobody', async () => {
   expect(await starts(4)).toEqual(['7 7', '7 7', '7 7', '7 7']);
 });
 
+test('a new version whose files another program holds starts as soon as that lets go', async () => {
+  rmSync(env.LOCALAPPDATA, { recursive: true, force: true });
+  expect(await start()).toBe(OLD);
+  const held = `if (process.env.IS_HELD) throw Object.assign(new Error('held'), { code: 'EBUSY' });`;
+  await putInPlace(clientOf(8, held + GOOD_START));
+  env.IS_HELD = '1';
+  expect(await starts(3)).toEqual([OLD, OLD, OLD]);
+  delete env.IS_HELD;
+  expect(await start()).toBe('8 8');
+});
+
 test('an installer gives the version that it brings another chance', async () => {
   rmSync(env.LOCALAPPDATA, { recursive: true, force: true });
   expect(await start()).toBe(OLD);
