@@ -10,14 +10,6 @@ export const isRoomAsking = ref(false);
 /** Then the room is clear where the lesson lies below it: a child who sees an empty board believes it lost. */
 export const isLessonBelow = ref(false);
 
-export async function viewNames(manager: RoomClient['bvManager']): Promise<string[]> {
-  const { data } = (await manager.getBrowserViews()) as { data?: Map<number, string> };
-  return [...(data?.values() ?? [])];
-}
-
-/** The other views are this page's own and overlays. */
-export const isCourseware = (view: string): boolean => !/^(room|helpCenter|(AI_)?COMMON_UI)/.test(view);
-
 /** Courseware runs in views of its own, which lie on the board for as long as they are open. */
 export function useCoursePlace(
   client: RoomClient | undefined,

@@ -10,7 +10,6 @@ import type { PageDialogOptions } from '../../src/bridge/page/room/native-ui';
 import type { OverlaySignal } from '../class/overlay-signals';
 import { ask } from '../home/service';
 import type { RoomFacts } from '../room-facts';
-import { isCourseware, viewNames } from './course-place';
 import type { RoomClient } from './hosts';
 
 const ON = 1;
@@ -82,7 +81,8 @@ export function useLiveOverlays(
 
   /** The courseware lies in views of its own. */
   async function reloadCourseware(): Promise<void> {
-    const courseware = (await viewNames(bvManager)).filter(isCourseware);
+    const { data } = (await bvManager.getBrowserViews()) as { data?: Map<number, string> };
+    const courseware = [...(data?.values() ?? [])].filter(name => !/^(room|helpCenter|COMMON_UI)/.test(name));
     for (const name of courseware) void bvManager.executeJavaScript({ name, code: 'location.reload()' });
     overlays.toast('课件已经刷新');
   }
