@@ -293,7 +293,7 @@ test('another class takes the place of the open one, also one that opens without
 /** The wishes to close the window come so many milliseconds after each other; the page is asked for the nth time. */
 test.each<[what: string, page: (nth: number) => unknown, wishes: number[], isOpen: boolean]>([
   ['asks the student itself', () => false, [0], true],
-  ['… who holds the key', nth => nth > 1, [0, 500, 500, 500], true],
+  ['… who holds the key', nth => nth > 1, [0, 300, 300, 300], true],
   ['… who closes it again while he is asked', nth => nth > 1, [0, 3000], false],
   ['… who stays each time, by slips of the hand', () => false, [0, 1500, 1500, 1500], true],
   ['has nothing to ask', () => true, [0], false],

@@ -5,8 +5,8 @@ import { CLOSE_WANTED } from '../../vocabulary';
 
 /** A page that doesn't answer keeps nobody in its room (ms). */
 const ANSWER_LIMIT = 1000;
-/** Wishes that follow each other so soon are one: a double click, or Alt+F4 held down (ms). */
-const ONE_WISH = 1000;
+/** So soon nobody has read a question: he clicks twice, or holds Alt+F4 down (ms). */
+const READING_TIME = 1000;
 
 const MAY_CLOSE = `document.dispatchEvent(new Event('${CLOSE_WANTED}', { cancelable: true }))`;
 
@@ -16,12 +16,12 @@ const MAY_CLOSE = `document.dispatchEvent(new Event('${CLOSE_WANTED}', { cancela
  * window with the question before him and means it.
  */
 export function askBeforeClosing(window: Window, pageToAsk: () => Page): void {
-  let lastWish = Number.NEGATIVE_INFINITY;
+  let askedAt = Number.NEGATIVE_INFINITY;
   window.on('close-wanted', question => {
     question.prevent();
-    const isRepeated = performance.now() - lastWish < ONE_WISH;
-    lastWish = performance.now();
-    if (!isRepeated) inBackground('question before a room closes', closeUnlessKept(window, pageToAsk()));
+    if (performance.now() - askedAt < READING_TIME) return;
+    askedAt = performance.now();
+    inBackground('question before a room closes', closeUnlessKept(window, pageToAsk()));
   });
 }
 
