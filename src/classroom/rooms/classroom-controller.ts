@@ -13,8 +13,8 @@ import { neighbours } from './neighbours';
 import { openRoom } from './open-room';
 import { refuse, showBrokenRequest } from './refusals';
 import type { RoomOptions } from './room-request';
-import { coverUntilThere, reveal } from './room-reveal';
-import { openRoomWindow } from './room-window';
+import { coverUntilThere, reveal, showWithPage, takeGround } from './room-reveal';
+import { layOut, openRoomWindow } from './room-window';
 import { mixRoomDataInit } from './second-generation';
 import { lectureActionBus } from './update-channel';
 
@@ -114,13 +114,15 @@ class ClassroomController {
     roomControllerEvent.on('render-process-gone', onPageGone);
   }
 
-  /** The next class covers the open room before that is left: the student sees that he is led on, and not his desktop. */
+  /** The next class covers the open room before that is left, in its colour: the student never sees his desktop. */
   async switchRoom(options: RoomOptions): Promise<void> {
     const { current } = openRoom;
     const next = this.prepare(options);
     if (next && current) {
       current.isLedOn = true;
-      coverUntilThere(next);
+      await takeGround(current, next);
+      layOut(next);
+      showWithPage(next, { cover: () => coverUntilThere(next), show: () => {} });
       await within(next.whenShown(), NEXT_ROOM_LIMIT);
     }
     await current?.leave();

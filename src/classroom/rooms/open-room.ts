@@ -14,7 +14,11 @@ export class Room {
   /** What its page gave when it asked to leave: the home page gets it back. */
   wish: unknown;
 
-  constructor(readonly window: Window) {}
+  constructor(
+    readonly window: Window,
+    /** What he sees of the room, with the button by which he leaves. */
+    readonly page: () => Page,
+  ) {}
 
   /** Closes its window, and settles when that has gone. */
   async leave(): Promise<void> {
@@ -43,11 +47,10 @@ class OpenRoom extends Events<RoomNews> {
     return this.current !== undefined;
   }
 
-  /** `pageToAsk` has the button by which the student leaves. */
-  enter(window: Window, pageToAsk: () => Page = () => window.page): void {
-    const room = new Room(window);
+  enter(window: Window, page: () => Page = () => window.page): void {
+    const room = new Room(window, page);
     this.current = room;
-    askBeforeClosing(window, pageToAsk);
+    askBeforeClosing(window, page);
     window.on('close', () => {
       room.isLeft = true;
       this.emit('closing', room);

@@ -3,10 +3,11 @@ import { EV2AppInitLog } from '../../base/log/logger';
 import { appState, STATE } from '../../base/store/state-hub';
 import { sleep } from '../../base/tools/tasks';
 import { DRAWING_LIMIT_MS, showsSomething } from '../../home/page-arrival';
+import { within } from '../../shell/tools/time-limit';
 import type { Page, Window } from '../../shell/types';
 import { roomLaunch, SPLASH_LIMIT } from './launch-splash';
 import { isReplaced, type MainWindow } from './main-window';
-import { openRoom } from './open-room';
+import { openRoom, type Room } from './open-room';
 import { ask } from './question';
 import { layOut } from './room-window';
 
@@ -14,6 +15,9 @@ import { layOut } from './room-window';
 const SOON = 700;
 /** Where the splash ends, the student may choose not to wait any longer (ms). */
 const PATIENCE = SOON + SPLASH_LIMIT;
+
+/** The next room doesn't wait longer for a page that is busy (ms). */
+const GROUND_LIMIT = 200;
 
 const IS_ERROR_PAGE = `performance.getEntriesByType('navigation')[0]?.responseStatus >= 400`;
 
@@ -72,6 +76,24 @@ export function offerWayOut(window: Window, page = window.page): void {
 export function coverUntilThere(window: Window): void {
   roomLaunch.launch({ remoteWin: window });
   layOut(window);
+}
+
+/** The colour that lies behind all that a page shows. */
+const GROUND = `(() => {
+  for (let one = document.elementFromPoint(innerWidth / 2, 1); one; one = one.parentElement) {
+    const { backgroundColor } = getComputedStyle(one);
+    if (backgroundColor.startsWith('rgb(')) return backgroundColor;
+  }
+})()`;
+
+/** Between two dark rooms a bright window would be a flash. */
+export async function takeGround({ page }: Room, next: Window): Promise<void> {
+  const asked = page().executeJavaScript<string | undefined>(GROUND);
+  const color = await within(
+    asked.catch(() => undefined),
+    GROUND_LIMIT,
+  );
+  if (color && !next.isDestroyed) next.setBackgroundColor(color);
 }
 
 function logArrival(): void {
