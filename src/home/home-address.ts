@@ -51,7 +51,7 @@ export function swapHost(address: string): string {
 
 export const isErrorPage = (url: string): boolean => url.startsWith(renderProtocol.programError);
 
-/** Its address tells behind "#" which of its views is shown. */
+/** The offline home page, whichever of its views is shown: behind "#" its address tells that. */
 export const isOfflineHome = (url: string): boolean =>
   url.split('#', 1)[0] === runtimeConfig.appOfflineMainHome;
 

@@ -20,7 +20,7 @@ import { WayBack } from './way-back';
 
 const LOAD_FAILED = '页面加载失败';
 const ANSWER_LIMIT_MS = 10_000;
-/** A page whose process is lost again within this time will not do better the next time. */
+/** A home page that dies twice within this time isn't loaded a third time. */
 const LOST_AGAIN_MS = 60_000;
 /** The window's own process may go with the page's, and takes the page's next load along. */
 const SAME_LOSS_MS = 2000;
@@ -61,7 +61,7 @@ export function followHomePage(window: Window): void {
 
 const shownAddress = () => windowAdapter.beforeClassMainWindow()?.page.url ?? '';
 
-/** Before the first page has loaded, the other window is the launch window. */
+/** Any second window is a classroom's, but for the launch window before the first page has loaded. */
 const isClassroomOpen = () =>
   appState.getState(STATE.HOME.IS_BEFORE_CLASS_FINISH_LOAD) && studentsWindows().length > 1;
 
@@ -94,7 +94,7 @@ function showOfflinePage(page: Page): void {
   windowAdapter.beforeClassLoadURL(runtimeConfig.appOfflineMainHome);
 }
 
-/** Where the host answers, and its page is no good all the same, only the student can know when to try again. */
+/** Shows the error page. Where a host answers, but with a page that is no good, the student says when to try again. */
 function showErrorPage(hostAnswers: boolean): void {
   isGivenUp = hostAnswers;
   windowAdapter.beforeClassLoadURL(renderProtocol.programError);
@@ -106,7 +106,7 @@ export function offlineStorage(): string {
   Object.keys(localStorage).map(key => ({ key, val: localStorage.getItem(key) })))`;
 }
 
-/** Of the service's home page alone: the client's own pages have a copy of the last snapshot, or nothing. */
+/** Copies what the service's home page has stored; the client's own pages have a copy of that, or nothing. */
 export function takeStorageSnapshot(page: Page): void {
   if (isStandIn(page.url)) return;
   page.executeJavaScript(offlineStorage()).catch(error => IpcLog.error('v1', 'qelLocalStorage', error));

@@ -34,7 +34,7 @@ const DRAWING_LIMIT_MS = 500;
 const FILLING_LIMIT_MS = 1000;
 const FULL_SCREEN_DELAY = 100;
 const UPGRADE_NOTICE_DELAY = 1000;
-/** Nothing waits longer for the last picture of a page that can be read. */
+/** The home window doesn't wait longer for the last pictures of a page that can be read. */
 const PICTURES_LIMIT_MS = 3000;
 
 /** The two generations of the window manager give the same window another host object. */
@@ -49,7 +49,7 @@ export class BeforeClassWindow extends WindowController {
   netWorkStatus = false;
   /** A room stands in its place, which the home page may still be loading under. */
   isReplaced = false;
-  /** Of the last start that brought a launch link, until the home page has come with it: the network may be away. */
+  /** Arguments of the last start with a launch link, until the home page has come with it: the network may be away. */
   private launchArguments: readonly string[] = [];
   private picturesTimer: NodeJS.Timeout | undefined;
   private isDoneWithPage = false;
@@ -227,7 +227,7 @@ export class BeforeClassWindow extends WindowController {
     this.BeforeClassReady();
   }
 
-  /** Once for each document: when it has finished, or when only pictures are missing for a while. */
+  /** Runs once for each document: when it has finished, or when only pictures are missing for a while. */
   private onLoaded(window: Window): void {
     if (this.isDoneWithPage) return;
     this.isDoneWithPage = true;
@@ -284,7 +284,7 @@ export class BeforeClassWindow extends WindowController {
     inBackground('end of the launch window', this.replaceLaunchWindow(window));
   }
 
-  /** Not before there is something to see in its place. */
+  /** Ends the launch window, but not before there is something to see in its place. */
   private async replaceLaunchWindow({ page }: Window): Promise<void> {
     await whenDrawn(page, DRAWING_LIMIT_MS);
     endLaunchWindow();

@@ -6,7 +6,7 @@ import { isErrorPage, isStandIn } from './home-address';
 
 /** The window is shown after five seconds at the latest; nobody looks at an empty one for much longer. */
 const ANSWER_LIMIT_MS = 10_000;
-/** Its scripts may still be on their way over a slow line, or wait for the service's first answer. */
+/** The page's scripts may still be on their way over a slow line, or wait for the service's first answer. */
 const LOADING_LIMIT_MS = 20_000;
 /** Scripts draw a page right after it has loaded. */
 export const DRAWING_LIMIT_MS = 3000;

@@ -23,7 +23,7 @@ export type SignInArgs = [
   user: [telephone?: string, uid?: string | number, cookie?: string],
 ];
 
-/** Rises with each sign-in and with whatever ends one, so that a sign-in on its way knows that it has been overtaken. */
+/** The number of the latest sign-in or sign-out: a sign-in on its way knows by it that it has been overtaken. */
 let latest = 0;
 
 globalEventHub.on(IAppGlobalEventEnumV2.APP_BEFORE_QUIT, () => {
@@ -72,7 +72,7 @@ export async function handleLogin(
   await withinLimit('snapshot of the page storage', () => page.executeJavaScript(snapshot), undefined);
 }
 
-/** Until the student's own rules and switches arrive, the last ones hold. */
+/** Fetches the student's own rules and switches; until they arrive the last ones hold. */
 async function fetchSettings(uid: string | number): Promise<void> {
   await Promise.all([
     withinLimit('rules', () => doubleCloud.updateBeforeClassRules(), undefined, RULES_LIMIT_MS),
@@ -89,13 +89,13 @@ function rememberUser(uid: string | number): void {
   reportAs(uid);
 }
 
-/** Whose points and requests those of the main process are from now on. */
+/** From now on the main process reports and asks in this student's name. */
 function reportAs(uid: string | number): void {
   apmTool._updateCommonArgs({ uid });
   appState.setState(STATE.APP.APP_INFO, { ...appState.getState(STATE.APP.APP_INFO), uid });
 }
 
-/** Nothing of the session stays in the main process, so that the same student can sign in again. */
+/** Forgets the whole session, so that the same student can sign in again. */
 export function handleLogout(): void {
   latest++;
   for (const key of [STATE.USER.UID, STATE.USER.HAS_LOGIN])

@@ -4,10 +4,10 @@ import { appState, STATE } from '../../base/store/state-hub';
 import type { RoomOptions, RoomUrlArguments } from '../rooms/room-request';
 import type { ClassPreData, RoomKind } from './room-kinds';
 
-/** Data that comes later is of no use: the room's page will have asked for its courseware itself (ms). */
+/** Data that comes later is of no use: the room's page will have asked for its courseware itself. Milliseconds. */
 const TIME_LIMIT = 15_000;
 
-/** Nothing when the service can't be asked or gives no answer. */
+/** Asks the service what a lesson needs; answers nothing when it can't be asked or gives no answer. */
 export async function requestPreData(
   { label, dataUrl, queryOf }: RoomKind,
   options: RoomOptions,

@@ -9,7 +9,7 @@ import { shouldEnablePreDownload } from './enable-rules';
 import { CoursewareOnTheWay, type PageListener } from './on-the-way';
 import { aiRoom, mixRoom, type RoomKind } from './room-kinds';
 
-/** What has come within this time before the page asks is still good (ms). */
+/** A download that ended within this time before the page asks is still good. Milliseconds. */
 const PRE_DOWNLOAD_INTERVAL = 30_000;
 
 /** Compares what the page needs with what has been fetched ahead. */
@@ -111,5 +111,5 @@ export class GoToRoom<Courseware = unknown> {
   }
 }
 
-/** By the name of the road that leads to the class. */
+/** The courseware of both kinds of class, by the name of the road that leads there. */
 export const preload = { mix: new GoToRoom(mixRoom), ai: new GoToRoom(aiRoom) };

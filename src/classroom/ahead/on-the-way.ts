@@ -76,7 +76,7 @@ export class CoursewareOnTheWay {
     if (this.run === run) this.run = undefined;
   }
 
-  /** Its transfer is ended by whoever starts the next. */
+  /** Forgets the run; its transfer is ended by whoever starts the next. */
   stopDownload(): void {
     if (!this.run?.isRunning) return;
     this.log(`停止下载任务 lessonId=${this.run.lessonId} courseId=${this.run.courseId}`);
@@ -84,7 +84,7 @@ export class CoursewareOnTheWay {
     this.run = undefined;
   }
 
-  /** What the last run has brought may be gone when the page asks. */
+  /** Makes the last run's result an old one: what it has brought may be gone when the page asks. */
   expire(): void {
     if (this.run) this.run.finishedAt = 0;
   }

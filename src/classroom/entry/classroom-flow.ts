@@ -28,7 +28,7 @@ export class ClassroomV2 {
     commonData.setEnterRoomPageConfig(pageConfig);
   }
 
-  /** To the page of a step, or of the step after `from`. */
+  /** Leads to the page of a step, or of the step after `from`. */
   async _pageSwitch(from: string, to: string, config: PageLooks, target?: PageTarget): Promise<void> {
     const { flow, pageConfig } = commonData.getEnterRoomConfig() as {
       flow: string[];

@@ -14,7 +14,7 @@ import { showHome } from '../rooms/home-return';
 import { openRoom, type Room } from '../rooms/open-room';
 import type { ExitRoomRequest, Stages } from './stage-machine';
 
-/** Nobody who leaves waits longer for his home page to come up (ms). */
+/** The room closes when the home page isn't in sight by then. Milliseconds. */
 const HOME_LIMIT = 1000;
 
 type Handler = (options: never, stages: Stages) => unknown;
@@ -73,7 +73,7 @@ export class ExitRoomEntry {
     await room.leave();
   }
 
-  /** Whoever closes the room's window. */
+  /** The room's window closes, whoever closes it. */
   private closing({ window, isLedOn, wish }: Room, stages: Stages): void {
     globalEventHub.emit(IAppGlobalEventEnumV2.APP_BEFORE_CLASSEXIT);
     if (!isLedOn) showHome();

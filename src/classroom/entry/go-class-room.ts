@@ -36,16 +36,16 @@ import {
 import { _isOpenD3D } from './native-video';
 import type { Stages } from './stage-machine';
 
-/** No service keeps a student waiting before his class for longer (ms). */
+/** No service keeps a student waiting before his class for longer. Milliseconds. */
 const PATIENCE = 5000;
 /** As performance reports tell it. */
 const OLDER_GENERATION = 10;
 
 /** Every request to enter a room passes here: what is open is left, the request is checked, the room is opened. */
 export class GoClassRoomEntry {
-  /** What the student has asked for last and is on his way to. */
+  /** The room that the student has asked for last and is on his way to. */
   private awaited: string | undefined;
-  /** To the class that an update stood in the way of: whoever skips the update needs no second click. */
+  /** The way to a class that an update stood in the way of: whoever skips the update needs no second click. */
   private goOn: (() => Promise<void>) | undefined;
   private hasSkippedUpdate = false;
 

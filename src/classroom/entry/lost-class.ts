@@ -5,9 +5,9 @@ import { sleep } from '../../base/tools/tasks';
 import { LocalDataKey } from '../../vocabulary';
 import { studentsWindows } from '../../windows/tool-windows';
 
-/** Whoever comes back later has done something else meanwhile (ms). */
+/** A lost class is forgotten after this: the student has done something else meanwhile. Milliseconds. */
 const WORTH_RETURNING = 5 * 60_000;
-/** The launch window goes when the home page is there; longer than this the student doesn't wait without a click (ms). */
+/** The way back waits so long for the launch window to go, which it does when the home page is there. Milliseconds. */
 const HOME_LIMIT = 15_000;
 const LOOK_AGAIN = 100;
 
@@ -24,7 +24,7 @@ export const lostClass = {
     localData.set(LocalDataKey.LOST_CLASS, { request, uid: currentUid(), at: Date.now() });
   },
 
-  /** What this student has asked for to enter it. */
+  /** The request by which this student had entered the class. */
   read(): unknown[] | undefined {
     const lost = localData.get(LocalDataKey.LOST_CLASS) as LostClass | undefined;
     const isRecent = lost && Math.abs(Date.now() - lost.at) < WORTH_RETURNING;

@@ -13,7 +13,7 @@ import { isHomeAlone, lostClass } from './lost-class';
 
 const Event = IAppGlobalEventEnumV2;
 
-/** A second request to go to class must come later than this after the accepted one (ms). */
+/** A second request to go to class must come later than this after the accepted one. Milliseconds. */
 const GO_CLASS_INTERVAL = 5000;
 
 interface Moment {

@@ -1,7 +1,7 @@
 import { inBackground } from '../../base/log/background';
 import { loggerHelper } from '../../monitoring/uploads/log-archives';
 
-/** By then the last lines of the class are in the log. */
+/** The class's last lines are in the log by then. Milliseconds. */
 const DELAY = 2000;
 
 export function uploadClassLog(): void {

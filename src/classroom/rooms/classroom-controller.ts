@@ -18,10 +18,10 @@ import { layOut, openRoomWindow } from './room-window';
 import { mixRoomDataInit } from './second-generation';
 import { lectureActionBus } from './update-channel';
 
-/** The old class is left without the next one's window after this time (ms). */
+/** The old class is left without the next one's window after this time. Milliseconds. */
 const NEXT_ROOM_LIMIT = 3000;
 
-/** Without one of these there is no class to go on with. */
+/** The pages without which a class can't go on. */
 const VITAL_PAGES: readonly string[] = [
   MainWindowOptions.NAME,
   BrowserViewNameAlias.ROOM,
@@ -30,7 +30,7 @@ const VITAL_PAGES: readonly string[] = [
 
 /** The window in which live and AI lessons run. There is one at most. */
 class ClassroomController {
-  /** Kept after its class until the next one opens. */
+  /** The latest class's window, kept after the class until the next one opens. */
   mainManager: MainWindow | null = null;
   /** Opened while the service is still asked whether the class may be entered. */
   private prepared: MainWindow | undefined;
@@ -63,7 +63,7 @@ class ClassroomController {
     return this.prepared?.currentWindow;
   }
 
-  /** There is no class after all. */
+  /** Ends the prepared window: there is no class after all. */
   async giveUp(): Promise<void> {
     const { prepared } = this;
     this.prepared = undefined;

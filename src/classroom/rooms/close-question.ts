@@ -3,9 +3,9 @@ import { within } from '../../shell/tools/time-limit';
 import type { Page, Window } from '../../shell/types';
 import { CLOSE_WANTED } from '../../vocabulary';
 
-/** A page that doesn't answer keeps nobody in its room (ms). */
+/** The room closes when its page hasn't answered by then: one that hangs keeps nobody. Milliseconds. */
 const ANSWER_LIMIT = 1000;
-/** So soon nobody has read a question: he clicks twice, or holds Alt+F4 down (ms). */
+/** Further wishes within this time are the same one: a double click, or Alt+F4 held down. Milliseconds. */
 const READING_TIME = 1000;
 
 const MAY_CLOSE = `document.dispatchEvent(new Event('${CLOSE_WANTED}', { cancelable: true }))`;

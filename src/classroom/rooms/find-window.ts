@@ -1,7 +1,7 @@
 import { windows } from '../../shell';
 import type { Window } from '../../shell/types';
 
-/** By its id, or by a text in its page's address: pages in frames know no id of their window. */
+/** Finds a window by its id, or by a text in its page's address: pages in frames know no id of their window. */
 export function findWindow(reference: unknown): Window | undefined {
   const all = windows.all();
   const byId = all.find(({ id }) => id === Number(reference));

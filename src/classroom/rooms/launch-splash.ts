@@ -3,7 +3,7 @@ import { windows } from '../../shell';
 import type { View, Window } from '../../shell/types';
 
 export const SPLASH_LIMIT = 5000;
-/** The text: a number selects the usual splash. */
+/** The business type with a splash of its own. As a number it selects the usual one. */
 const FENMAR = '3';
 
 export interface SplashOptions {

@@ -46,7 +46,7 @@ export type BusListener = (eventName: string, data: Transferable, source: Messag
 /** A view's name, or a record; an empty record means every view. */
 export type BusTarget = string | { targetId?: number; targetName?: string };
 
-/** A page that hangs keeps nobody in class (ms). */
+/** Pages have so long to save what they must when their window closes. Milliseconds. */
 const LAST_WORK_LIMIT = 500;
 export const isReplaced = (error: unknown) => error instanceof ShellError && error.code === LOAD_ABORTED;
 
@@ -61,7 +61,7 @@ export class MainWindow {
   /** All that its pages were told since it opened: several ask, and the window grows between question and answer. */
   private readonly toldSizes = new Set<string>();
 
-  /** Nothing when it can't be made. */
+  /** Answers the new window, or nothing when it can't be made. */
   createWindow(options: WindowOptions, script = 'bw'): Window | undefined {
     report(FlowHookId.CREATE);
     try {
@@ -152,7 +152,7 @@ export class MainWindow {
     }
   }
 
-  /** What a page does on hearing that its window closes, such as saving how far the student has come, is awaited. */
+  /** Waits for what pages do on hearing that their window closes, such as saving how far the student has come. */
   private async endPages(page: Page): Promise<void> {
     report(FlowHookId.DESTORY);
     BwmLog.info('退出直播教室_开始');
@@ -179,7 +179,7 @@ export class MainWindow {
     }
   }
 
-  /** At once, and without the questions of closing. */
+  /** Ends the window at once, and without the questions of closing. */
   async destory(): Promise<void> {
     try {
       this.listeners = [];
@@ -224,7 +224,7 @@ export class MainWindow {
     };
   }
 
-  /** From a page to the services, each of which begins at once; none waits for another or fails for it. */
+  /** Hands a page's message to the services. Each begins at once; none waits for another or fails for it. */
   send2MainProcess(eventName: string, data: Transferable, source: MessageSource): void {
     for (const listener of this.listeners) {
       const heard = (async () => listener(eventName, data, source))();
@@ -232,7 +232,7 @@ export class MainWindow {
     }
   }
 
-  /** To the views. An answer finds the window's own page too, when that has asked. */
+  /** Sends to the views. An answer finds the window's own page too, when that has asked. */
   send2RenderProcess(eventName: string, data: Transferable, target: BusTarget = {}): void {
     const { targetId, targetName } = typeof target === 'string' ? { targetName: target } : target;
     const one = targetId ? { targetId } : { targetName };
@@ -243,12 +243,12 @@ export class MainWindow {
     } else void this.browserViewManager?.send2BrowserViewMessage(eventName, data, source, one);
   }
 
-  /** To the window's own page. */
+  /** Sends to the window's own page. */
   send2BWRenderProcess(eventName: string, data: Transferable, extra?: Transferable): void {
     this.currentWindow?.page.send(eventName, data, extra);
   }
 
-  /** To the room's page; dropped while there is none. */
+  /** Sends to the room's page; dropped while there is none. */
   send2RoomRenderer(channel: string, data: Transferable): void {
     this.browserViews[BrowserViewNameAlias.ROOM]?.bv.page.send(channel, data);
   }
@@ -283,7 +283,7 @@ export class MainWindow {
     return (await this.browserViewManager?.destroyBrowserView(view)) ?? false;
   }
 
-  /** Kept for the views that are still to come. */
+  /** Eye protection for all views, also for those that are still to come. */
   eyeMode(options = this.eyeModeOptions): void {
     this.eyeModeOptions = options;
     this.browserViewManager?.eyeMode(options);

@@ -15,12 +15,12 @@ import { openPage } from './room-reveal';
 import { layOut, openRoomWindow } from './room-window';
 import { mixRoomDataInit } from './second-generation';
 
-/** The page has painted by then. */
+/** The splash goes so long after the page has loaded, which has painted by then. Milliseconds. */
 const SPLASH_AFTER_LOAD = 1000;
 
 /** The room in which a downloaded lesson is played again. */
 export class RoomManager {
-  /** At every sign-in. */
+  /** Called at every sign-in. */
   _bootstrap(): void {
     const isNew = grayControl.queryGrayConfig(OSKAL_KEY.PC_ZOZODAD_REFACTOR);
     GoClassRoomLog.info('v2进教室方案:', isNew ? '新版' : '旧版');

@@ -27,9 +27,9 @@ import { openRoom } from './open-room';
 import { refuse } from './refusals';
 import { offerWayOut, openPage, showWithPage } from './room-reveal';
 
-/** The engine leaves full screen after it has told so. */
+/** The engine leaves full screen so long after it has told so. Milliseconds. */
 const FULL_SCREEN_ENDS = 50;
-/** A page that is lost again within this time will not do better the next time. */
+/** A room's page that dies twice within this time isn't loaded a third time. Milliseconds. */
 const LOST_AGAIN = 60_000;
 
 /**

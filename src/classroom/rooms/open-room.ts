@@ -3,20 +3,20 @@ import { Events } from '../../vocabulary/emitter';
 import { askBeforeClosing } from './close-question';
 
 /**
- * A room from its opening until its window has gone. Whoever begins to leave it keeps it: by the time he goes on, another
- * one may be open.
+ * A room from its opening until its window has gone. Whoever begins to leave it holds on to it: by the time he goes on,
+ * another one may be open.
  */
 export class Room {
   /** Another room takes its place: the home page stays out of sight. */
   isLedOn = false;
   /** The student is somewhere else already; the window may still end its pages. */
   isLeft = false;
-  /** What its page gave when it asked to leave: the home page gets it back. */
+  /** What the room's page gave when it asked to leave: the home page gets it back. */
   wish: unknown;
 
   constructor(
     readonly window: Window,
-    /** What he sees of the room, with the button by which he leaves. */
+    /** The page that the student sees, with the button by which he leaves. */
     readonly page: () => Page,
   ) {}
 
@@ -30,7 +30,7 @@ export class Room {
 }
 
 interface RoomNews {
-  /** Its window begins to close, whoever closes it. */
+  /** The room's window begins to close, whoever closes it. */
   closing: [room: Room];
   /** A page without which there is no class has died. */
   lost: [];

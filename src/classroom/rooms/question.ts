@@ -7,7 +7,7 @@ import { IpcRenderUIDialogEvent } from '../../vocabulary';
 import { type DialogOptions, dialogMessages } from '../../vocabulary/contracts/overlays';
 import { modal } from '../../windows/overlays/dialog';
 
-/** How often to look whether the question is still one (ms). */
+/** How often to look whether the question is still one. Milliseconds. */
 const LOOK_AGAIN = 500;
 
 /**

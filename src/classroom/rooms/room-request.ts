@@ -54,7 +54,7 @@ export interface Road {
   preDownload?: PreDownloadKind;
 }
 
-/** Nothing when the list asks for no room. */
+/** Reads the request's list; answers nothing when that asks for no room. */
 export function readRequest(list: GoClassRoomArgs): RoomRequest | undefined {
   const isAlone = list.length === 1;
   const options = parseOptions(isAlone ? list[0] : list[1]);
@@ -91,7 +91,10 @@ export function parseUrlArgs(options: RoomOptions | string): RoomUrlArguments {
   return Object.fromEntries(given.map(name => [name, searchParams.get(name)!]));
 }
 
-/** A request that names no page costs nobody the room that he is in. A stranger's page could do nothing there, not even leave. */
+/**
+ * A request that names no page costs nobody the room that he is in. A stranger's page could do nothing there, not even
+ * leave.
+ */
 export function leadsSomewhere({ options, isOffline }: RoomRequest): boolean {
   if (isOffline) return URL.canParse((typeof options === 'string' ? options : options.url) ?? '');
   const address = (typeof options === 'string' ? options : options.enter) ?? '';

@@ -11,12 +11,12 @@ import { openRoom, type Room } from './open-room';
 import { ask } from './question';
 import { layOut } from './room-window';
 
-/** The splash appears after this (ms). */
+/** A room that takes longer than this is covered by the splash. Milliseconds. */
 const SOON = 700;
-/** Where the splash ends, the student may choose not to wait any longer (ms). */
+/** After this a student whose room isn't there is asked whether to go on waiting. Milliseconds. */
 const PATIENCE = SOON + SPLASH_LIMIT;
 
-/** The next room doesn't wait longer for a page that is busy (ms). */
+/** The next room doesn't wait longer for a page that is busy. Milliseconds. */
 const GROUND_LIMIT = 200;
 
 const IS_ERROR_PAGE = `performance.getEntriesByType('navigation')[0]?.responseStatus >= 400`;

@@ -14,10 +14,10 @@ import { MainWindow } from './main-window';
 /** The home page and one more. */
 const MAX_OTHER_WINDOWS = 2;
 
-/** By the host objects that the window's own page gets. */
+/** Window options, by the name of the bridge script that the window's own page gets. */
 const PRESETS = { bw: WindowOptions, bwSanlive: SanLiveWindowOptions, offlineBwBridge: WindowOptions };
 
-/** Nothing when too many windows are open, or when the system gives none. */
+/** Opens a room's window out of sight; answers nothing when too many are open, or the system gives none. */
 export function openRoomWindow(bridge: keyof typeof PRESETS): MainWindow | undefined {
   const count = studentsWindows().length;
   BwmLog.info('checkActiveWindow : ', count);
@@ -40,13 +40,13 @@ export function openRoomWindow(bridge: keyof typeof PRESETS): MainWindow | undef
   return room;
 }
 
-/** Where there is no task bar to cover, a maximised window fills the screen as well. */
+/** A task bar can only be covered in full screen; without one a maximised window fills the screen as well. */
 function hasTaskBar(): boolean {
   const { ResolutionX, ResolutionY, ResolutionWidth, ResolutionHeight } = systemAdapter.query();
   return ResolutionX !== ResolutionWidth || ResolutionY !== ResolutionHeight;
 }
 
-/** Over the whole screen, in place of the home page. */
+/** Shows a room over the whole screen, in place of the home page. */
 export function layOut(window: Window): void {
   window.setResizable(false);
   window.setMovable(false);

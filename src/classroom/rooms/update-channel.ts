@@ -27,7 +27,7 @@ export class LectureActionBus {
     });
   }
 
-  /** Until the class ends. */
+  /** Listeners are forgotten when the class ends. */
   listenRendererAction(listener: PageListener): void {
     this.listeners.push(listener);
   }

@@ -45,12 +45,12 @@ export class DispatchQueueManager {
     });
   }
 
-  /** Those that run and those that wait. */
+  /** How many tasks run or wait. */
   getQueueLength(): number {
     return this.waiting.length + this.running.size;
   }
 
-  /** What runs goes on to its end; nothing waits for it any more. */
+  /** Drops the tasks that wait; the one that runs goes on to its end. */
   clear(): void {
     const dropped = this.waiting;
     this.waiting = [];

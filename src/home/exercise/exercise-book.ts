@@ -270,7 +270,7 @@ export class ExerciseBusiness {
     return { data: true };
   };
 
-  /** What is being fetched arrives all the same, for the next time. */
+  /** Closes the book. Packages on their way arrive all the same, for the next time. */
   closeAllExerciseBook = async (): Promise<true> => {
     this.questions.clear();
     this.beginAnew();

@@ -9,17 +9,17 @@ import { BVInitBounds, type BVInstance } from '../views/before-class-view';
 import type { BeforeClassBvManager } from '../views/before-class-view-manager';
 import { lostView } from '../views/common-views';
 
-/** These come first in a container's address. */
+/** Parameters that come first in a container's address. */
 const LEADING = ['isContainer', 'isCloseFileProtocol', 'cache'];
 
 /** Lends containers their views over the home window. */
 export class HomeContainerWindow implements HostWindowAdaptor {
-  /** By the container's name. */
+  /** View ids, by the container's name. */
   private readonly viewIds = new Map<string, number>();
 
   constructor(private readonly views: BeforeClassBvManager) {}
 
-  /** In front, but without a size until its first question is there. */
+  /** Opens the container's view in front, but without a size until its first question is there. */
   async load(options: ContainerLoad): Promise<ContainerView> {
     const view = await this.addBrowserView(options);
     this.views.setFrontBV(view.id);
@@ -34,7 +34,7 @@ export class HomeContainerWindow implements HostWindowAdaptor {
     return this.end(this.viewIds.get(name) ?? 0);
   }
 
-  /** By its id: a later game may have the name by now. */
+  /** Ends a view by its id: a later game may have the name by now. */
   private async end(id: number): Promise<boolean> {
     return this.views.findById(id) !== undefined && this.views.destroyBrowserView(id);
   }

@@ -103,7 +103,7 @@ export class BeforeClassContainerManager {
     return this.views.setBackendBV(id);
   }
 
-  /** Without bounds it fills the window. */
+  /** Places a container; without bounds it fills the window. */
   containerResize(containerName: string, bounds: Rectangle = this.views.getHostBounds()): boolean {
     try {
       this.hostWindow.bvResize(containerName, { ...bounds, x: 0, y: 0 });

@@ -7,7 +7,7 @@ import { ViewStack } from '../../windows/view-stack';
 import { type BeforeClassBVConfig, type BeforeClassBVInfo, BVInstance } from './before-class-view';
 import { MainEventsCenter } from './events-center';
 
-/** Smaller changes of the window are left to the views' own following. */
+/** Changes of the window's size that are smaller than this are left to the views' own following. Pixels. */
 const RESIZE_STEP = 10;
 
 /** The views over the home window. The order names the front one first. */
@@ -116,7 +116,7 @@ export class BeforeClassBvManager {
     return this.bw;
   }
 
-  /** On top, with nothing loaded. */
+  /** Makes a view on top, with nothing loaded. */
   async createBrowserView(
     settings: PageSettings,
     config: BeforeClassBVConfig,
@@ -150,7 +150,7 @@ export class BeforeClassBvManager {
     }
   }
 
-  /** One that fails does not keep the others over the page. */
+  /** Ends all views; one that fails doesn't keep the others over the page. */
   async destroyAllBV(): Promise<void> {
     for (const { id } of this.getAllBVs()) await this.destroyBrowserView(id);
   }
@@ -186,7 +186,7 @@ export class BeforeClassBvManager {
     return this.bvPoolManager.findById(id);
   }
 
-  /** By its id or its name. */
+  /** Finds a view by its id or its name. */
   private find(idOrName: number | string): BVInstance | undefined {
     return typeof idOrName === 'number'
       ? this.bvPoolManager.findById(idOrName)

@@ -197,7 +197,7 @@ export class BVInstance {
     this.reportVitals({ bus_before_class_bv_progress: progress, ...fields });
   }
 
-  /** What its page has measured, or how far it is. */
+  /** Reports what the view's page has measured, or how far it is. */
   reportVitals(fields: Record<string, unknown>): void {
     apmTool._log2APM({
       bus_before_class_bv_url: this.url,

@@ -24,10 +24,10 @@ interface PageMetric {
   id: string;
 }
 
-/** Of an opening: there is no view yet, or none has come of it. */
+/** Reports how the opening of a view goes, before there is one. */
 const reportOpening = (progress: IStatus) => apmTool._log2APM({ bus_before_class_bv_progress: progress });
 
-/** Where its links have led the student by now. */
+/** The address to which a view's links have led the student by now, for reports. */
 const shownBy = ({ currentURL }: BVInstance) => ({ bus_before_class_bv_url: currentURL });
 
 /** How a page hears that the view over it has lost its page. */
@@ -122,7 +122,7 @@ export class CommonBVBIZ {
     return { ...baseSafeConfig, plugins: true, isolation, bridge };
   }
 
-  /** A page that wants to be asked closes itself. */
+  /** Closes the front view; a page that wants to be asked closes itself. */
   async triggerCurrentBVClose(): Promise<{ hasNext: boolean } | false> {
     const view = this.getCurrentBV();
     if (!view) return false;

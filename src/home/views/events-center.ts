@@ -36,7 +36,7 @@ export class MainEventsCenter extends EventsCenter {
     });
   }
 
-  /** For questions whose answer depends on the page that asks; there is none when the main process itself asks. */
+  /** Answers questions whose answer depends on the asking page; there is none when the main process itself asks. */
   handleFrom(event: string, handler: InformedHandler): this {
     this.informed.set(event, handler);
     return this;
@@ -62,7 +62,7 @@ export class MainEventsCenter extends EventsCenter {
     return this.ask(MAIN, { toName, eventName, payload });
   }
 
-  /** Only pages with a name take part. */
+  /** Takes a page's event or question; only pages with a name take part. */
   private async receive(page: Page, record: EventsCenterRecord): Promise<unknown> {
     const from = this.pool.getName(page.id);
     if (from === undefined || !record) return undefined;
@@ -113,7 +113,7 @@ export class MainEventsCenter extends EventsCenter {
     );
   }
 
-  /** A page that isn't there answers nothing at once. */
+  /** Asks a page; one that isn't there answers nothing at once. */
   private askPage(target: string, push: EventsCenterPush, limit = ANSWER_LIMIT_MS): Promise<unknown[]> {
     const page = this.pool.get(target);
     if (!page) return Promise.resolve([]);

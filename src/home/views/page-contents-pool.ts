@@ -3,11 +3,11 @@ import type { Page, Unsubscribe } from '../../shell/types';
 /** The pages that take part in the home window's event centre, by name. */
 export class PageContentsPool {
   private readonly pages = new Map<string, Page>();
-  /** By page id, in the order in which they were added. */
+  /** Names by page id, in the order in which they were added. */
   private readonly names = new Map<number, string>();
   private readonly unwatch = new Map<number, Unsubscribe>();
 
-  /** Whoever had the name before has none any more. */
+  /** Names a page; whoever had the name before has none any more. */
   add(name: string, page: Page): void {
     if (this.pages.has(name)) this.remove(name);
     this.pages.set(name, page);

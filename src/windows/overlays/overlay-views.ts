@@ -5,10 +5,10 @@ import type { MessageEvent, Page, Rectangle, Size, Unsubscribe, View, Window } f
 import { bridgeScript, pageOptions } from '../bridge-scripts';
 import { type OverlayHub, type OverlayKind, overlayHub, type RoomWindow, UITYPE } from './overlay-hub';
 
-/** A page that hasn't drawn by then (ms) counts as shown: its overlay would stay for good. */
+/** A page that hasn't drawn by then counts as shown: its overlay would stay for good. Milliseconds. */
 const LONGEST_DRAWING = 5000;
 
-/** For a toast whose page has gone (ms). */
+/** A toast whose page has gone stays for so long. Milliseconds. */
 const LAST_READING = 2000;
 
 /** The asking page and where it is shown. */
@@ -24,7 +24,7 @@ interface Overlay {
 
 /** What an overlay shows and how its page is told. */
 interface OverlayContent {
-  /** Its place in a window with such a content. */
+  /** The overlay's place in a window with such a content. */
   boundsIn(content: Size): Rectangle;
   load(page: Page): Promise<void>;
   /** The script that fills the loaded page. */

@@ -68,7 +68,7 @@ export class BrowserViewManager {
     this.extension.clear();
   }
 
-  /** Nothing but an empty record for an unknown view. */
+  /** Changes a view's place or address; answers an empty record for an unknown view. */
   updateBrowserView(
     update: ViewIdentifier & { bounding?: Rectangle; url?: string },
   ): BrowserViewInfo | Record<string, never> | undefined {
@@ -241,7 +241,7 @@ export class BrowserViewManager {
     this.operation.send2BrowserViewMessage(eventName, data, extra, target);
   }
 
-  /** For the views that are there and for those to come. */
+  /** Eye protection for the views that are there and for those to come. */
   eyeMode(options: EyeMode): void {
     this.life.eyeMode = options;
     this.operation.eyeMode(options);

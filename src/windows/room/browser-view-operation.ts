@@ -103,7 +103,7 @@ export class BrowserViewOperationService {
     void this.on(identifier, 'BV执行JS', view => view.executeScript(code));
   }
 
-  /** Without a target, to every view. */
+  /** Sends to one view, or without a target to all. */
   send2BrowserViewMessage(
     eventName: string,
     data: Transferable,

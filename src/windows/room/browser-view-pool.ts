@@ -153,7 +153,7 @@ export class BrowserViewPool {
     return new Map(this.getAll().map(({ id, name }) => [id, name]));
   }
 
-  /** What to raise, one after the other, to leave this view at the bottom and the others as they were. */
+  /** The views to raise, one after the other, that leave this one at the bottom and the others as they were. */
   getBottomOperationSteps(id: number): number[] {
     const order = this.stack.order();
     return order.includes(id) ? order.filter(one => one !== id) : [];

@@ -5,7 +5,7 @@ import type { QELBrowserView } from './browser-view';
 const PREPARE_AFTER = {
   overlay: 300,
   entry: 6000,
-  /** Of an overlay that is still there then, as the groups' board is for a whole contest. */
+  /** After an overlay was opened that stays, as the groups' board does for a whole contest. */
   opening: 10_000,
 };
 
@@ -41,7 +41,7 @@ export class SpareOverlay {
     });
   }
 
-  /** Nothing while there is no page of this address. One that is still loading is there sooner than another would be. */
+  /** Hands the spare view out, if it has this address. Still loading, it is there sooner than another would be. */
   take(url: string): QELBrowserView | undefined {
     if (this.spare?.url !== url) return undefined;
     const { view } = this.spare;

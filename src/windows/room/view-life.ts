@@ -32,13 +32,13 @@ import { SpareOverlay } from './spare-overlay';
 /** What an overlay's page tells when it closes. */
 const OVERLAY_CLOSED = 'onCloseClick';
 const SPARE = 'spareOverlay';
-/** Of live classes. */
+/** The page of a live class's overlays. */
 const OVERLAY_PAGE = `${renderProtocol.commonUI_ENHANCED}/common-ui.html`;
 /** A classroom page that loads anew opens these again, and could not while the old ones have their names. */
 const OVERLAY_PAGES = [OVERLAY_PAGE, `${renderProtocol.commonUI_AI}/common-ui.html`];
 /** Overlays of these names stay in the window: such a page takes them over. */
 const LASTING_OVERLAYS = 'COMMON_UI_RESIDENT_';
-/** An overlay's page lies on the disk. When it isn't there by then, its process has died as the load began (ms). */
+/** An overlay's page lies on the disk: not there by then, its process has died as the load began. Milliseconds. */
 const LOAD_LIMIT = 30_000;
 const isOwnOverlay = ({ url }: Pick<QELBrowserView, 'url'>) =>
   OVERLAY_PAGES.some(page => url.startsWith(page));
@@ -47,7 +47,7 @@ export const labelOf = ({ name, id }: ViewIdentifier) => name || id;
 
 /** How the views of a classroom window begin and end. */
 export class ViewLife {
-  /** For the views to come. */
+  /** Eye protection for the views to come. */
   eyeMode: EyeMode = DEFAULT_EYE_MODE_CONFIG;
   private readonly creation = new BrowserViewCreateService();
   private readonly spare = new SpareOverlay(url => {
@@ -110,7 +110,7 @@ export class ViewLife {
     return view;
   }
 
-  /** Nobody would hold the id of a view that failed on the way: it would cover the class for good. */
+  /** Ends a view that failed on the way: nobody has its id, and it would cover the class for good. */
   private removeHalfMade(name: string, before: ReadonlySet<unknown>): void {
     this.pool.remove({ name });
     for (const view of [...this.window.views]) if (!before.has(view)) view.destroy();
