@@ -87,8 +87,7 @@ export class BrowserViewCreateService {
       bridge: bridgeScript(this.selectBridgeScriptPath(options)),
     };
     const view = new QELBrowserView({ window, webPreferences, zIndex, type, sourceType }, name);
-    if (eyeMode.isOpen && type !== BrowserViewType.UIBV)
-      view.openProtectionEyeMode(eyeMode.color, EYE_PROTECTION_OPACITY);
+    if (eyeMode.isOpen) view.openProtectionEyeMode(eyeMode.color, EYE_PROTECTION_OPACITY);
     view.show();
     view.setBounds(bounding);
     view.view.setClickThrough(clickThrough);

@@ -69,8 +69,7 @@ export class BrowserViewOperationService {
 
   eyeMode({ isOpen, color }: EyeMode): void {
     BvmLog.debug(`设置护眼模式: ${isOpen ? '开启' : '关闭'}`);
-    for (const { bv, type } of this.pool.getAll()) {
-      if (type === 'UIBV') continue;
+    for (const { bv } of this.pool.getAll()) {
       if (isOpen) bv.openProtectionEyeMode(color);
       else bv.closeProtectionEyeMode();
     }

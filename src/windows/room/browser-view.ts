@@ -5,7 +5,7 @@ import { performanceInstance } from '../../monitoring/reports/reports';
 import { classifyAddress } from '../../network';
 import { windows } from '../../shell';
 import type { Page, ProcessGoneDetails, Rectangle, View, Window } from '../../shell/types';
-import { ContainerName, CR_TYPE, CRASH_TYPE, FlowHookId, VERSION } from '../../vocabulary';
+import { BrowserViewType, ContainerName, CR_TYPE, CRASH_TYPE, FlowHookId, VERSION } from '../../vocabulary';
 import type { BrowserViewInfo } from '../../vocabulary/contracts/second-generation';
 import { _isTips_, loadLocalPage } from '../address';
 import { bridgeScript, pageOptions } from '../bridge-scripts';
@@ -180,8 +180,9 @@ export class QELBrowserView {
     return getScreenShot(this.view);
   }
 
+  /** An overlay is glass over the whole lesson, which is tinted already. */
   openProtectionEyeMode(color?: string, seconds?: number): void {
-    if (this.isTinted) return;
+    if (this.isTinted || this.type === BrowserViewType.UIBV) return;
     this.isTinted = true;
     void openMode(this.page, color, seconds);
   }
