@@ -196,8 +196,8 @@ export class AppBusinessManager implements Stages {
   }
 
   /**
-   * For the next start of the client, when the browser takes the class along. The stage can't tell: it is the same for a
-   * class that was refused, or whose window was closed from outside.
+   * Remembers the class for the next start of the client, when the browser takes it along. The display tells whether there
+   * is one: a dying browser loses the room's pages first, and the room is being left by then to be entered again.
    */
   rememberClass(): void {
     if (displayAwake.isHeld) lostClass.remember(this.contextData.goClassRoomOpt);
