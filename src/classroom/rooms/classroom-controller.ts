@@ -13,8 +13,8 @@ import { neighbours } from './neighbours';
 import { openRoom } from './open-room';
 import { refuse, showBrokenRequest } from './refusals';
 import type { RoomOptions } from './room-request';
-import { coverUntilThere, reveal, showWithPage, takeGround } from './room-reveal';
-import { layOut, openRoomWindow } from './room-window';
+import { leadOn, reveal } from './room-reveal';
+import { openRoomWindow } from './room-window';
 import { mixRoomDataInit } from './second-generation';
 import { lectureActionBus } from './update-channel';
 
@@ -114,15 +114,13 @@ class ClassroomController {
     roomControllerEvent.on('render-process-gone', onPageGone);
   }
 
-  /** The next class covers the open room before that is left, in its colour: the student never sees his desktop. */
+  /** The next class covers the open room before that is left: the student sees that he is led on, and not his desktop. */
   async switchRoom(options: RoomOptions): Promise<void> {
     const { current } = openRoom;
     const next = this.prepare(options);
     if (next && current) {
       current.isLedOn = true;
-      await takeGround(current, next);
-      layOut(next);
-      showWithPage(next, { cover: () => coverUntilThere(next), show: () => {} });
+      await leadOn(current, next);
       await within(next.whenShown(), NEXT_ROOM_LIMIT);
     }
     await current?.leave();

@@ -18,6 +18,8 @@ const PATIENCE = SOON + SPLASH_LIMIT;
 
 /** The next room doesn't wait longer for a page that is busy. Milliseconds. */
 const GROUND_LIMIT = 200;
+/** A student who is led on sees an empty window for no longer than this. Milliseconds. */
+const SLOW_SERVICE = 2500;
 
 const IS_ERROR_PAGE = `performance.getEntriesByType('navigation')[0]?.responseStatus >= 400`;
 
@@ -32,12 +34,14 @@ const HANGS = { ...NOT_OPENED, title: '教室没有反应了', msg: '要重新�
 
 /** A room comes into sight with its page. Where that takes its time, the student sees that the room is on its way. */
 export function showWithPage(window: Window, { cover, show }: { cover(): void; show(): void }): void {
-  const timer = setTimeout(cover, SOON);
-  window.once('closed', () => clearTimeout(timer));
-  window.page.once('dom-ready', () => {
-    clearTimeout(timer);
-    show();
-  });
+  // One that already covers the room before is given more time.
+  if (!window.isVisible()) coverLater(window, cover);
+  window.page.once('dom-ready', show);
+}
+
+function coverLater(window: Window, cover: () => void, after = SOON): void {
+  const timer = setTimeout(cover, after);
+  for (const end of ['dom-ready', 'destroyed'] as const) window.page.once(end, () => clearTimeout(timer));
 }
 
 /** Loads a room's page. */
@@ -73,7 +77,7 @@ export function offerWayOut(window: Window, page = window.page): void {
 }
 
 /** Shows that a room is on its way. */
-export function coverUntilThere(window: Window): void {
+function coverUntilThere(window: Window): void {
   roomLaunch.launch({ remoteWin: window });
   layOut(window);
 }
@@ -86,14 +90,20 @@ const GROUND = `(() => {
   }
 })()`;
 
-/** Between two dark rooms a bright window would be a flash. */
-export async function takeGround({ page }: Room, next: Window): Promise<void> {
+/**
+ * The next room's window lies over the one that is being left, in its colour: between two dark rooms anything bright would
+ * be a flash, also the splash. So that comes only when the service is slow to let him in.
+ */
+export async function leadOn({ page }: Room, next: Window): Promise<void> {
   const asked = page().executeJavaScript<string | undefined>(GROUND);
   const color = await within(
     asked.catch(() => undefined),
     GROUND_LIMIT,
   );
-  if (color && !next.isDestroyed) next.setBackgroundColor(color);
+  if (next.isDestroyed) return;
+  if (color) next.setBackgroundColor(color);
+  layOut(next);
+  coverLater(next, () => coverUntilThere(next), SLOW_SERVICE);
 }
 
 function logArrival(): void {
