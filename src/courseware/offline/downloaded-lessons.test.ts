@@ -314,6 +314,18 @@ test('half a lesson goes along into the folder that the student chooses next', a
   expect([segmentsAsked(), existsSync(former)]).toEqual([missing, false]);
 });
 
+test('what came of a lesson before it failed goes with it from a folder that is no longer the chosen one', async () => {
+  const { downloads, told } = manager();
+  setFaults({ '*': { status: 404 } });
+  await downloads.startDownload(lesson('never'));
+  expect(await told('never')).toMatchObject({ code: 203 });
+  const former = folderOf('never');
+  const next = vi.spyOn(offlinePaths, 'getOfflineDataPath').mockReturnValue(join(root, 'next'));
+  expect([existsSync(former), await downloads.remove('7', ['never'])]).toEqual([true, ['never']]);
+  next.mockReturnValue(root);
+  expect(existsSync(former)).toBe(false);
+});
+
 test('a brother pauses the same lesson: hers goes on, and he hears nothing of it', async () => {
   const { downloads, messages, told } = manager();
   setFaults({ '*': { speed: 100_000 } });

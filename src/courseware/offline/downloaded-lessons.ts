@@ -171,9 +171,9 @@ export class DownloadedLessons {
   /** The lesson's turn in the queue, which ends with it. */
   private async fulfil(wish: Wish): Promise<void> {
     const { request } = wish;
-    const leftBehind = await bringAlong(request.extInfo.uid, request.id);
     // The student may have made room since the last lesson. A drive that has been pulled out isn't full.
     const free = await freeMegabytes(offlinePaths.getOfflineVideoPath(), DISK_MIN_SIZE);
+    const leftBehind = await bringAlong(request);
     if (this.wishes.get(keyOf(request)) !== wish || wish.status === STOP) return;
     OfflineLog.info(`start queue: ${request.id}`);
     if (wish.status === USERPAUSE) {

@@ -161,12 +161,14 @@ function folderOf(uid: unknown, id: unknown): string {
  * Half a lesson goes along when the student has chosen another folder since. To another drive it doesn't: the answer is
  * the folder that is left behind then, of no use once the lesson is whole.
  */
-export async function bringAlong(uid: unknown, id: unknown): Promise<string | undefined> {
-  const [former, folder] = [folderOf(uid, id), makeVideoPathByData(uid, id)];
+export async function bringAlong(lesson: OfflineLectureRequest): Promise<string | undefined> {
+  const { uid } = lesson.extInfo;
+  const [former, folder] = [folderOf(uid, lesson.id), makeVideoPathByData(uid, lesson.id)];
   if (former === folder) return undefined;
   try {
     await mkdir(dirname(folder), { recursive: true });
     await rename(former, folder);
+    noteLesson(lesson, { path: join(folder, basename(known(lesson)?.path ?? '')) });
     return undefined;
   } catch {
     return former;
