@@ -166,6 +166,9 @@ const componentIdGenerator = (
   hash: (text: string) => string,
 ) => hash(source);
 
+/** A comment before a component's first element would be a second root, and take its classes away. */
+const template = { compilerOptions: { comments: false } };
+
 /** An animation is described in code, with fonts and drawings; pages get the finished data. */
 const drawnAnimations: vite.Plugin = {
   name: 'drawn-animations',
@@ -184,7 +187,7 @@ async function buildPages(folder: string, input: string[], outDir: string): Prom
     // Pages are opened from several addresses, the disk among them.
     base: './',
     configFile: false,
-    plugins: [drawnAnimations, vue({ features: { componentIdGenerator } })],
+    plugins: [drawnAnimations, vue({ features: { componentIdGenerator }, template })],
     logLevel: 'warn',
     build: {
       outDir,
