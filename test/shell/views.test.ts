@@ -226,3 +226,23 @@ test('a hundred views that have come and gone leave nothing behind', async () =>
   // The window and its own page.
   await expect.poll(left).toBe(2);
 });
+
+test('an element that asks for full screen fills window and screen, until its view is closed', async () => {
+  const view = await addView(
+    `<style>#film:fullscreen { color: rgb(0, 255, 0) }</style>
+     <div style="transform: scale(0.5); overflow: hidden; width: 50px"><div id="film">Film</div></div>`,
+    { x: 100, y: 100, width: 200, height: 100 },
+  );
+  await view.page.executeJavaScript('film.requestFullscreen()', true);
+  const seen = await view.page.executeJavaScript(`(() => {
+    const { x, y, width, height } = film.getBoundingClientRect();
+    return { place: [x, y, width, height], size: [innerWidth, innerHeight], color: getComputedStyle(film).color };
+  })()`);
+  expect(seen).toEqual({
+    place: [0, 0, 1920, 1080],
+    size: [1920, 1080],
+    color: 'rgb(0, 255, 0)',
+  });
+  view.destroy();
+  await expect.poll(() => window.getSize()).toEqual({ width: 600, height: 400 });
+});

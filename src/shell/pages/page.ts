@@ -65,8 +65,8 @@ export interface PageSurroundings {
   capture(page: ShellPage, rectangle?: Rectangle): Promise<Picture>;
   zoomChanged(page: ShellPage): void;
   focusMoved(page: ShellPage): void;
-  /** It filled the screen, and is done with that. */
-  givesScreenBack(page: ShellPage): void;
+  /** It has begun or ended to fill the screen. */
+  screenFilled(page: ShellPage): void;
   drag(page: ShellPage, news: Extract<PageNews, { is: 'drag' }>): void;
 }
 
@@ -98,7 +98,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
   private agent: string;
   private zoom = 1;
   private hasFocus = false;
-  private isFullScreen = false;
+  isFullScreen = false;
   private processId = 0;
   private openWindow: (url: string) => void = () => {};
 
@@ -352,7 +352,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
   private setFullScreen(on: boolean): void {
     if (on === this.isFullScreen) return;
     this.isFullScreen = on;
-    if (!on) this.surroundings.givesScreenBack(this);
+    this.surroundings.screenFilled(this);
     this.emit(on ? 'enter-html-full-screen' : 'leave-html-full-screen');
   }
 

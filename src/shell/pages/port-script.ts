@@ -2,6 +2,7 @@ import { makeTextPieces, PIECE_TAKEN, PIECES_AT_ONCE } from '../messages/text-pi
 import { makeValueCodec, type ValueCodec } from '../messages/value-codec';
 import { type PagePort, PORT_GLOBAL } from '../page';
 import type { Transferable } from '../types';
+import { followFullScreen } from './full-screen';
 
 /** What a page tells the shell itself; the client's own messages travel as "send", "ask" and "block". */
 export type PageNews =
@@ -43,7 +44,7 @@ export interface PortConfig {
 export function pageScript(config: PortConfig, bridgeSource: string): string {
   // The development runner marks functions with this name.
   return `(() => { 'use strict'; const __name = f => f;
-(${runInPage})(${JSON.stringify(config)}, ${makeValueCodec}, ${makeTextPieces}, function () {
+(${runInPage})(${JSON.stringify(config)}, ${makeValueCodec}, ${makeTextPieces}, ${followFullScreen}, function () {
 ${bridgeSource}
 }); })();`;
 }
@@ -66,6 +67,7 @@ function runInPage(
   config: PortConfig,
   makeCodec: typeof makeValueCodec,
   makePieces: typeof makeTextPieces,
+  followScreen: typeof followFullScreen,
   runBridge: () => void,
 ): void {
   const scope = globalThis as unknown as Record<string, Transferable>;
@@ -241,18 +243,7 @@ function runInPage(
       },
       true,
     );
-    addEventListener('fullscreenchange', () =>
-      tell({ is: 'full-screen', on: document.fullscreenElement !== null }),
-    );
-    // The browser doesn't take an app's window out of full screen: the shell does, and has to hear of it.
-    const leaveFullScreen = document.exitFullscreen.bind(document);
-    document.exitFullscreen = () => {
-      tell({ is: 'full-screen', on: false });
-      return leaveFullScreen();
-    };
-    addEventListener('keydown', ({ key }) => {
-      if (key === 'Escape' && document.fullscreenElement) void document.exitFullscreen();
-    });
+    followScreen(on => tell({ is: 'full-screen', on }));
     let title = '';
     const titleChanged = () => {
       if (document.title === title) return;

@@ -312,8 +312,8 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
     for (const other of this.pagesById.values()) if (other !== page) other.setFocused(false);
   }
 
-  givesScreenBack(page: ShellPage): void {
-    this.shellWindowOf(page)?.takeScreenBack();
+  screenFilled(page: ShellPage): void {
+    this.shellWindowOf(page)?.fillFor(page);
   }
 
   drag(page: ShellPage, news: Extract<PageNews, { is: 'drag' }>): void {

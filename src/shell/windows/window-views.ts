@@ -77,9 +77,10 @@ export class WindowViews {
   }
 
   private placementOf(view: ShellView): Placement {
+    const { isFullScreen } = view.page;
     return {
-      bounds: view.getBounds(),
-      level: this.stack.indexOf(view) + 1,
+      bounds: isFullScreen ? null : view.getBounds(),
+      level: isFullScreen ? this.stack.length + 1 : this.stack.indexOf(view) + 1,
       visible: view.isVisible(),
       clickThrough: view.clickThrough,
       background: view.background,

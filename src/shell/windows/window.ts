@@ -399,8 +399,18 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     else this.setMode(this.wasMaximized ? 'maximized' : 'normal');
   }
 
-  /** From a page: what the client itself has made full screen stays so. */
-  takeScreenBack(): void {
+  /** What the client itself has made full screen stays so when a page is done with it. */
+  fillFor(page: ShellPage): void {
+    this.stack.arrange();
+    if (!page.isFullScreen) this.takeScreenBack();
+    // It hears of Esc, and lies over all others.
+    else if (!page.isFocused()) page.focus();
+    if (!page.isFullScreen || this.isFullScreen()) return;
+    this.setFullScreen(true);
+    this.isFilledByPage = true;
+  }
+
+  private takeScreenBack(): void {
     if (this.isFilledByPage) this.setFullScreen(false);
   }
 
@@ -565,6 +575,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
 
   removeView(view: View): void {
     if (!this.stack.remove(view as ShellView)) return;
+    if ((view as ShellView).page.isFullScreen) this.takeScreenBack();
     if (view.page.isFocused()) this.stack.passKeyboardOn();
   }
 

@@ -1,0 +1,124 @@
+/**
+ * A page's full screen. The browser would lay a notice with the page's address over it, so the element that asks fills its
+ * view, and `tell` has the shell do the same with view and window, as for a class. Runs in the page: uses nothing from
+ * this module but types.
+ */
+export function followFullScreen(tell: (on: boolean) => void): void {
+  const MARK = 'fills-screen';
+  /** As the browser's own rules for such elements. */
+  const look = new CSSStyleSheet();
+  look.replaceSync(`
+    [${MARK}]:not(:root, body) {
+      position: fixed !important; inset: 0 !important; margin: 0 !important; box-sizing: border-box !important;
+      width: 100% !important; height: 100% !important; min-width: 0 !important; min-height: 0 !important;
+      max-width: none !important; max-height: none !important; transform: none !important;
+    }
+    :where([${MARK}]) { border: 0; padding: 0; color: inherit; background: none; overflow: visible; object-fit: contain; }
+    [${MARK}]::backdrop { background: black; }`);
+  /** The window takes its size in this time; one that fills the screen already keeps it. */
+  const RESIZE_LIMIT_MS = 300;
+
+  let filling: Element | null = null;
+  let isRaised = false;
+  const browsersOwn = Object.getOwnPropertyDescriptor(Document.prototype, 'fullscreenElement')!.get!;
+  const browsersExit = Document.prototype.exitFullscreen;
+
+  /** What a page has written for ":fullscreen" holds for the element, too. */
+  const extendRules = (rules: CSSRuleList) => {
+    for (const rule of rules) {
+      if (rule instanceof CSSStyleRule && !rule.selectorText.includes(MARK)) {
+        const extended = rule.selectorText.replace(
+          /:(fullscreen|-webkit-full-screen)\b/g,
+          `:is($&, [${MARK}])`,
+        );
+        if (extended !== rule.selectorText) rule.selectorText = extended;
+      }
+      if ('cssRules' in rule) extendRules(rule.cssRules as CSSRuleList);
+    }
+  };
+  const extendStyles = () => {
+    for (const sheet of [...document.styleSheets, ...document.adoptedStyleSheets]) {
+      try {
+        extendRules(sheet.cssRules);
+      } catch {
+        // Another site's style sheet can't be read.
+      }
+    }
+  };
+
+  const raise = (element: Element) => {
+    extendStyles();
+    const root = element.getRootNode() as Document | ShadowRoot;
+    if (!root.adoptedStyleSheets.includes(look)) root.adoptedStyleSheets.push(look);
+    element.setAttribute(MARK, '');
+    const isPage = element === document.documentElement || element === document.body;
+    isRaised = !isPage && element instanceof HTMLElement && !element.popover;
+    if (!isRaised) return;
+    // Nothing else lies above everything, whatever is around it.
+    (element as HTMLElement).popover = 'manual';
+    (element as HTMLElement).showPopover();
+  };
+  const lower = (element: Element) => {
+    element.removeAttribute(MARK);
+    if (isRaised) element.removeAttribute('popover');
+  };
+  const removal = new MutationObserver(() => filling?.isConnected || void fill(null));
+
+  const fill = async (next: Element | null) => {
+    const before = filling;
+    if (before === next) return;
+    removal.disconnect();
+    if (before) lower(before);
+    filling = next;
+    if (next) {
+      raise(next);
+      removal.observe(document, { childList: true, subtree: true });
+    }
+    if (!before !== !next) {
+      const { innerWidth: width } = window;
+      const isResized = () => (next ? innerWidth >= screen.availWidth : innerWidth !== width);
+      tell(next !== null);
+      const end = performance.now() + RESIZE_LIMIT_MS;
+      while (!isResized() && performance.now() < end) await new Promise(resolve => setTimeout(resolve, 20));
+    }
+    const place = next ?? before!;
+    const target = place.isConnected ? place : document;
+    for (const name of ['fullscreenchange', 'webkitfullscreenchange'])
+      target.dispatchEvent(new Event(name, { bubbles: true, composed: true }));
+  };
+
+  async function requestFullscreen(this: Element): Promise<void> {
+    if (this.isConnected && (filling || navigator.userActivation.isActive)) return fill(this);
+    this.dispatchEvent(new Event('fullscreenerror', { bubbles: true, composed: true }));
+    throw new TypeError('Permissions check failed');
+  }
+  function exitFullscreen(): Promise<void> {
+    if (filling) return fill(null);
+    // The browser doesn't take an app's window out of full screen: the shell does.
+    tell(false);
+    return browsersExit.call(document);
+  }
+  Object.assign(Element.prototype, {
+    requestFullscreen,
+    webkitRequestFullscreen: requestFullscreen,
+    webkitRequestFullScreen: requestFullscreen,
+  });
+  Object.assign(Document.prototype, {
+    exitFullscreen,
+    webkitExitFullscreen: exitFullscreen,
+    webkitCancelFullScreen: exitFullscreen,
+  });
+  const current = { configurable: true, get: () => filling ?? browsersOwn.call(document) };
+  for (const name of ['fullscreenElement', 'webkitFullscreenElement', 'webkitCurrentFullScreenElement'])
+    Object.defineProperty(Document.prototype, name, current);
+  Object.defineProperty(Document.prototype, 'webkitIsFullScreen', {
+    configurable: true,
+    get: () => current.get() !== null,
+  });
+
+  // The button of a film's own controls, and nested frames, ask the browser past all this.
+  addEventListener('fullscreenchange', ({ isTrusted }) => isTrusted && tell(current.get() !== null));
+  addEventListener('keydown', ({ key }) => {
+    if (key === 'Escape' && current.get()) void document.exitFullscreen();
+  });
+}
