@@ -23,6 +23,8 @@ export interface RecordedQuestion {
 export interface Recording {
   seconds: number;
   questions: RecordedQuestion[];
+  /** When each page of the lesson comes, after its cover. */
+  pages: { at: number; page: number }[];
 }
 export interface RoomFacts extends Omit<Lesson, 'enter'> {
   liveRoomId: string;
@@ -97,5 +99,8 @@ function recordingOf(signals: readonly LessonSignal[]): Recording {
       ? [{ at, seconds: signals[place + 1]!.at - at, interactId: signal.data.interactId }]
       : [],
   );
-  return { seconds: signals.at(-1)!.at + LAST_WORDS, questions };
+  const pages = signals.flatMap(({ at, signal: { data } }) =>
+    typeof data.page === 'number' ? [{ at, page: data.page }] : [],
+  );
+  return { seconds: signals.at(-1)!.at + LAST_WORDS, questions, pages };
 }

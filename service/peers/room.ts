@@ -28,10 +28,10 @@ const FAULTS: Record<NonNullable<typeof roomPages.fault>, ServiceAnswer> = {
   cut: { headers: { 'content-length': '9000' }, body: '<!doctype html><title>' },
 };
 
-const page = (name: string): Route => ({
+const page = (name: string, file = 'index.html'): Route => ({
   method: 'GET',
   path: `/student/room/${name}`,
-  answer: () => (roomPages.fault ? FAULTS[roomPages.fault] : builtFile('room', 'index.html')),
+  answer: () => (roomPages.fault ? FAULTS[roomPages.fault] : builtFile('room', file)),
 });
 
 /** The overlays that ship with the client may be older than the room's page: it finds the newest of them here. */
@@ -118,7 +118,8 @@ export const peer: Peer = {
     Object.assign(roomPages, change);
   },
   routes: [
-    ...['enter', 'class', 'older'].map(page),
+    ...['enter', 'class', 'older'].map(name => page(name)),
+    page('film', 'film.html'),
     testRoom,
     assetsOf('room', '/student/room'),
     { method: 'GET', path: '/common-ui.html', answer: overlayPage },

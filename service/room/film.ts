@@ -1,0 +1,12 @@
+/** What a recorded lesson shows between its questions: a page of the lesson, by the number behind "#" in the address. */
+import { createApp, h, reactive } from 'vue';
+import '../courseware/kit/paper.css';
+import LessonPages from '../courseware/pages/LessonPages.vue';
+
+const shown = reactive({ page: 0 });
+const turn = () => {
+  shown.page = Number(location.hash.slice(1));
+};
+turn();
+addEventListener('hashchange', turn);
+createApp({ render: () => h(LessonPages, shown) }).mount('#app');
