@@ -285,6 +285,15 @@ async function openStranger(script: string, path: string): Promise<Page> {
   return view.page;
 }
 
+test("a stranger's page that leads to the home page has its last word without his session", async () => {
+  openWindow('home');
+  const stranger = await openStranger('home', '/page');
+  const word = `navigator.sendBeacon('${HOME}/act', 'x')`;
+  await stranger.executeJavaScript(`addEventListener('pagehide', () => ${word}); 1`);
+  await stranger.loadURL(`${HOME}/page`);
+  await expect.poll(() => school.seen).toEqual(['']);
+});
+
 test("a stranger sees nothing of the student's from an empty page beside it", async () => {
   openWindow('home');
   const stranger = await openStranger('home', '/page');

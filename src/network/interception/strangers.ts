@@ -1,8 +1,9 @@
 /**
  * The service's pages show local pictures, read canvases and call many hosts, so the engine's own guard against strangers'
  * pages is off. What such a page must not have is kept from it here: the student's cookies, the client's own files, and
- * whatever answers on this computer and around it. Two things only the service can do: check `Origin`, and ignore a
- * sign-out without a cookie.
+ * whatever answers on this computer and around it. Some things only the service can do: check `Origin`, since the
+ * engine no longer asks the client about what is on its way while a frame is taken away; and ignore a sign-out without a
+ * cookie.
  */
 import type { RequestDetails } from '../../shell/types';
 import { qelliveprotocol } from '../../vocabulary';

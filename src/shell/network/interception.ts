@@ -89,6 +89,8 @@ const MOST_OPEN = 5000;
 export class Interception {
   private readonly open = new Map<string, OpenRequest>();
   private readonly moves = new Map<string, Move>();
+  /** When the last worker of a page has begun. */
+  private readonly workers = new WeakMap<EngineSession, number>();
   /** Cookies on their way into the store: requests that leave now may need them. */
   private storing: Promise<void> = Promise.resolve();
 
@@ -99,6 +101,7 @@ export class Interception {
   }
 
   private async follow(session: EngineSession): Promise<void> {
+    if (session.target.type === 'worker' && session.parent) this.workers.set(session.parent, Date.now());
     if (!WITH_REQUESTS.has(session.target.type)) return;
     session.onClosed(() => this.forgetLost());
     session.on('Fetch.requestPaused', event => this.paused(session, event));
@@ -240,6 +243,10 @@ export class Interception {
     const read = (address: string) => this.parts.map.fromEngine(address);
     const frame = asker?.frame ?? workerAsFrame(session);
     const { url, method, headers } = event.request;
+    // The engine names requests of the page that a frame shows: all others are of its workers, or of one that has left.
+    const isNamed = event.networkId !== undefined || event.resourceType === 'Document';
+    const left = isNamed ? [] : this.parts.finder.justLeft(event.frameId, this.workers.get(session));
+    const around = [...(frame?.around ?? []), ...left];
     const documentType = frame?.isMainFrame ? 'mainFrame' : 'subFrame';
     const type = event.resourceType === 'Document' ? documentType : RESOURCE_TYPES[event.resourceType];
     return {
@@ -250,7 +257,7 @@ export class Interception {
       resourceType: type ?? 'other',
       referrer: read(headers.Referer ?? headers.referer ?? ''),
       page: asker?.page ?? null,
-      frame: frame && { ...frame, url: read(frame.url), around: frame.around.map(read) },
+      frame: frame && { ...frame, url: read(frame.url), around: around.map(read) },
       timestamp: Date.now(),
     };
   }
@@ -389,7 +396,7 @@ function withUserAgent(
   asker: Asker | null,
 ): Record<string, string> | undefined {
   const name = Object.keys(headers).find(key => key.toLowerCase() === 'user-agent') ?? 'User-Agent';
-  const userAgent = asker?.page.userAgent;
+  const userAgent = asker?.page?.userAgent;
   return userAgent ? { ...headers, [name]: userAgent } : headers;
 }
 

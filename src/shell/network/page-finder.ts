@@ -3,13 +3,16 @@ import type { Page, RequestingFrame } from '../types';
 
 /** Who made a request; the windows know it, the network context asks. */
 export interface Asker {
-  page: Page;
+  /** None when it has been closed, and has still something to say. */
+  page: Page | null;
   /** With addresses in the engine's form. */
   frame: RequestingFrame;
 }
 
 /** What the network context needs of windows and views. */
 export interface PageFinder {
+  /** Addresses of pages that have left the frame a moment ago, and after that time, in the engine's form. */
+  justLeft(frameId: string, after?: number): string[];
   /**
    * `session` is the one that reported the request: a view's first document is reported by its window's. `goesTo` is the
    * address of a document for the frame.

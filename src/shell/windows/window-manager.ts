@@ -324,11 +324,17 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
 
   findAsker(frameId: string, session: EngineSession, goesTo?: string): Asker | null {
     const own = this.seating.pageIn(frameId);
-    const page = own ?? this.pageOfSession(session);
-    if (!page) return null;
-    const around = this.frames.around(frameId, id => this.seating.pageIn(id) !== undefined);
+    const page = own ?? this.pageOfSession(session) ?? null;
+    if (!page && !this.frames.urlOf(frameId)) return null;
+    const around = this.frames
+      .around(frameId, id => this.seating.pageIn(id) !== undefined)
+      .filter(address => !this.isHostPage(address));
     const url = goesTo === undefined ? this.frames.urlOf(frameId) : this.frames.leadsTo(frameId, goesTo);
     return { page, frame: { isMainFrame: own !== undefined, url, around } };
+  }
+
+  justLeft(frameId: string, after?: number): string[] {
+    return this.frames.justLeft(frameId, after);
   }
 
   sentOn(frameId: string, by: string, to: string): void {
