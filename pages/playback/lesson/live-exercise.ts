@@ -12,9 +12,9 @@ export interface LiveExerciseData {
   tid?: string;
 }
 
-/** Letters may have been given in any order. */
-export const isRight = (selected: string, answer: string): boolean =>
-  [...selected].sort().join() === [...answer.replaceAll(',', '')].sort().join();
+/** Letters may have been given in any order, and with commas between them. */
+export const inOrder = (letters: string): string => [...letters.replaceAll(',', '')].sort().join('');
+export const isRight = (selected: string, answer: string): boolean => inOrder(selected) === inOrder(answer);
 
 /** What is chosen after a press on an option: letters in the order of the options. */
 export function choose(
