@@ -13,6 +13,8 @@ interface Needs {
   isDrawnByClient: boolean;
 }
 
+/** Until the first picture comes, the room is seen behind the canvas instead of a black box. */
+const NOTHING = [0, 0, 0, 0] as const;
 const numbersOf = (text = '') => text.split(',').filter(Boolean).map(Number);
 
 export function createPicture({ host, lesson, layout, isDrawnByClient }: Needs) {
@@ -46,10 +48,10 @@ export function createPicture({ host, lesson, layout, isDrawnByClient }: Needs) 
 }
 
 function createRenderers(lecture: number[], teacher: number[] | undefined): YuvRenderer[] {
-  const dpr = devicePixelRatio;
+  const look = { dpr: devicePixelRatio, backgroundColor: NOTHING };
   try {
-    const renderers = [createYuvRenderer({ $canvas: '#lbp-player', scissor: lecture, dpr })];
-    if (teacher) renderers.push(createYuvRenderer({ $canvas: '#teacher-player', scissor: teacher, dpr }));
+    const renderers = [createYuvRenderer({ $canvas: '#lbp-player', scissor: lecture, ...look })];
+    if (teacher) renderers.push(createYuvRenderer({ $canvas: '#teacher-player', scissor: teacher, ...look }));
     return renderers;
   } catch (error) {
     console.error('[getRenderPool]', error);

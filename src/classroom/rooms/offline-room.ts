@@ -1,6 +1,6 @@
 import { inBackground } from '../../base/log/background';
 import { GoClassRoomLog } from '../../base/log/logger';
-import { isMac } from '../../base/tools/environment';
+import { getOfflineDataFromLocalData } from '../../courseware/offline/lesson-store';
 import { grayControl } from '../../settings/gray-control';
 import type { Window } from '../../shell/types';
 import { OSKAL_KEY } from '../../vocabulary';
@@ -11,7 +11,7 @@ import { roomLaunch } from './launch-splash';
 import { openRoom } from './open-room';
 import { refuse, showBrokenRequest } from './refusals';
 import type { RoomOptions } from './room-request';
-import { openPage } from './room-reveal';
+import { openPage, showWithPage } from './room-reveal';
 import { layOut, openRoomWindow } from './room-window';
 import { mixRoomDataInit } from './second-generation';
 
@@ -36,25 +36,32 @@ export class RoomManager {
     this.watch(window);
     openRoom.enter(window);
     displayAwake.start();
-    window.setFullScreen(false);
-    // Out of full screen it would be a small one, and the page takes its growing for another screen.
-    if (!isMac) window.maximize();
     const address = `vedozeroz://static/${path}?${new URLSearchParams({ uid, id })}`;
-    // The page is measured once, when it begins: its window has to have its size by then.
+    const colour = roomColourOf(uid, id);
+    if (colour) window.setBackgroundColor(colour);
+    // The page is measured once, when it begins. Systems that can't hide a window give it its size only when it is seen.
+    window.show();
     const load = () => window.whenShown().then(() => room.loadURL(address));
     inBackground('offline room', openPage({ window, load }));
-    roomLaunch.launch({ remoteWin: window, bizType: bizTypeOf(bizLine) });
-    replaceHome(window);
+    const cover = () => {
+      roomLaunch.launch({ remoteWin: window, bizType: bizTypeOf(bizLine) });
+      replaceHome(window);
+    };
+    showWithPage(window, { cover, show: () => layOut(window) });
   }
 
   private watch(window: Window): void {
-    window.page.once('did-finish-load', () => {
-      layOut(window);
-      setTimeout(() => roomLaunch.destroy(), SPLASH_AFTER_LOAD);
-    });
+    window.page.once('did-finish-load', () => setTimeout(() => roomLaunch.destroy(), SPLASH_AFTER_LOAD));
     // Nothing of the lesson is lost with it, and an empty room has no way out.
     window.page.on('process-gone', () => window.close());
   }
+}
+
+/** Of the lesson's layout. The window has it until the page is drawn, so that nothing flashes in between. */
+function roomColourOf(uid: string, id: string): string | undefined {
+  const { uiConfig } = getOfflineDataFromLocalData(uid)[id]?.extInfo ?? {};
+  const { room } = (uiConfig ?? {}) as { room?: { background?: { type?: string; value?: string } } };
+  return room?.background?.type === 'color' ? room.background.value : undefined;
 }
 
 export const roomManager = new RoomManager();

@@ -26,7 +26,8 @@ export function openRoomWindow(bridge: keyof typeof PRESETS): MainWindow | undef
     return undefined;
   }
   const room = new MainWindow();
-  const fullscreen = !isMac && hasTaskBar();
+  // A downloaded lesson leaves the task bar where it is.
+  const fullscreen = bridge !== 'offlineBwBridge' && !isMac && hasTaskBar();
   // Until its page is drawn it looks as the launch window did.
   const backgroundColor = runtimeConfig.appLaunchColor;
   const window = room.createWindow({ ...PRESETS[bridge], backgroundColor, fullscreen, show: false }, bridge);
