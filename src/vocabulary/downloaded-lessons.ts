@@ -4,7 +4,7 @@ import { named, type ValueOf } from './table';
 export const LectureDownloadType = { NORMAL: 0, SANLIVE: 1, MIXROOM: 2 } as const;
 export type LectureDownloadType = ValueOf<typeof LectureDownloadType>;
 
-/** Messages on the lecture download channel; the last four are sub-events of `JSAPI_RECALL`. */
+/** Messages about downloaded lessons; the last four are sub-events of `JSAPI_RECALL`. */
 export const IInnerDownloadChannel = {
   JSAPI_MAIN_RENDER_STARTDOWNLOAD: 'startDownload',
   JSAPI_MAIN_RENDER_STOPDOWNLOAD: 'stopDownload',

@@ -1,4 +1,4 @@
-/** Fetches one lesson for offline viewing: its playlist, its film in segments, and what it needs beside them. */
+/** Fetches one downloaded lesson: its playlist, its film in segments, and what it needs beside them. */
 import { randomInt } from 'node:crypto';
 import { mkdir, open, readdir, readFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
