@@ -21,8 +21,9 @@ const DAY = 24 * 60 * MINUTE;
 
 /** [days from today, start as minutes of the day, subject, title, teacher, kind, theme] */
 const PLAN: [number, number, string, string, string, Lesson['kind'], Lesson['theme']?][] = [
-  [-2, 18 * 60 + 30, '数学', '分数的初步认识', '林老师', 'live'],
-  [-1, 19 * 60, '语文', '古诗里的四季', '周老师', 'live'],
+  // Past lessons can be downloaded. They share one film, whose subject and teacher these are.
+  [-2, 18 * 60 + 30, '数学', '认识周长', '林老师', 'live'],
+  [-1, 19 * 60, '数学思维', '周长怎么算', '林老师', 'live'],
   [1, 18 * 60 + 30, '数学', '巧算加减法', '林老师', 'live'],
   [1, 20 * 60, '英语', 'My Weekend', '陈老师', 'ai'],
   [2, 19 * 60, '科学', '影子为什么会变长', '何老师', 'live'],
