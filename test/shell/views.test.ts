@@ -246,3 +246,29 @@ test('an element that asks for full screen fills window and screen, until its vi
   view.destroy();
   await expect.poll(() => window.getSize()).toEqual({ width: 600, height: 400 });
 });
+
+test('a page and the frames in it hear when nobody can see them', async () => {
+  const told = "document.addEventListener('visibilitychange', () =>";
+  const inner = real.page(
+    `<script>${told} parent.postMessage('inner ' + document.visibilityState, '*'))</script>`,
+    'inner.localhost',
+  );
+  const view = await addView(`<iframe src="${inner}"></iframe><script>
+    heard = [];
+    ${told} heard.push('outer ' + document.visibilityState));
+    addEventListener('message', ({ data }) => heard.push(data));
+  </script>`);
+  const heard = () => view.page.executeJavaScript('heard');
+  const steps: [() => void, state: string][] = [
+    [() => window.removeView(view), 'hidden'],
+    [() => window.addView(view), 'visible'],
+    [() => window.hide(), 'hidden'],
+    [() => window.show(), 'visible'],
+  ];
+  for (const [go, state] of steps) {
+    await view.page.executeJavaScript('void (heard = [])');
+    go();
+    await expect.poll(heard).toEqual([`outer ${state}`, `inner ${state}`]);
+  }
+  view.destroy();
+});

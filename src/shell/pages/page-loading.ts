@@ -29,6 +29,7 @@ export class PageLoading implements LoadListener {
   private readonly tracker = new LoadTracker(this);
   private readonly history = new PageHistory();
   private openLoads = 0;
+  private lastLoad = 0;
   /** What the window that the page was in tells is of interest no longer. */
   leaveHost: () => void = () => {};
   /** A load was asked for and the engine has not started it yet. */
@@ -55,9 +56,10 @@ export class PageLoading implements LoadListener {
     refuseScript(url);
     this.url = url;
     this.openLoads += 1;
+    this.lastLoad += 1;
     this.isAsked = true;
     try {
-      await this.load(url);
+      await this.load(url, this.lastLoad);
     } finally {
       this.openLoads -= 1;
       if (this.openLoads === 0) this.isAsked = false;
@@ -77,17 +79,17 @@ export class PageLoading implements LoadListener {
     return this.loadURL(address.href);
   }
 
-  private async load(url: string): Promise<void> {
+  private async load(url: string, turn: number): Promise<void> {
     const seat = await this.findSeat();
     this.page.checkAlive();
     try {
-      const id = await this.navigate(seat, url === BLANK ? EMPTY_PAGE : addressMap.toEngine(url));
+      const id = await this.navigate(seat, url === BLANK ? EMPTY_PAGE : addressMap.toEngine(url), turn);
       if (!(await this.isStillIn(seat))) throw movedError();
       if (id) await this.tracker.outcome(id);
     } catch (error) {
       if (await this.isStillIn(seat)) throw error;
       // The view went to another window meanwhile, or its window was closed: the load goes on where it is now.
-      await this.load(url);
+      await this.load(url, turn);
     }
   }
 
@@ -115,8 +117,11 @@ export class PageLoading implements LoadListener {
   }
 
   /** Answers the load's id; none for a step within the document. */
-  private async navigate({ host, frameId }: Seat, url: string): Promise<string | undefined> {
-    if (this.page.hasCrashed || (await this.isStuck())) {
+  private async navigate({ host, frameId }: Seat, url: string, turn: number): Promise<string | undefined> {
+    const mustRestart = this.page.hasCrashed || (await this.isStuck());
+    // It has waited for a page that was busy or dying, and would take the place of what was asked for since.
+    if (turn !== this.lastLoad) throw loadError('net::ERR_ABORTED', url);
+    if (mustRestart) {
       this.page.hasCrashed = false;
       const restarted = host.call('restart', this.page.id, url);
       const [id] = await Promise.all([this.tracker.nextStart(), restarted]);
@@ -299,8 +304,12 @@ export class PageLoading implements LoadListener {
 /** A script would run in whatever the frame shows: at first that is the shell's own page, which speaks for all others. */
 function refuseScript(url: string): void {
   if (!URL.canParse(url) || new URL(url).protocol !== 'javascript:') return;
-  const { description, code } = describeError('net::ERR_DISALLOWED_URL_SCHEME');
-  throw new ShellError('load-failed', `${description} (${code}) loading '${url}'`, { code, url });
+  throw loadError('net::ERR_DISALLOWED_URL_SCHEME', url);
+}
+
+function loadError(text: string, url: string): ShellError {
+  const { description, code } = describeError(text);
+  return new ShellError('load-failed', `${description} (${code}) loading '${url}'`, { code, url });
 }
 
 const movedError = () => new ShellError('load-failed', 'the page has moved to another window');

@@ -2,6 +2,7 @@ import { PRODUCT } from '../engine/product';
 import { WITHOUT_BROWSER_HABITS } from '../pages/browser-habits';
 import type { FrameCalls } from '../pages/page';
 import type { LastWord } from '../pages/port-script';
+import { SEEN } from '../pages/sight';
 import type { Rectangle, Size } from '../types';
 
 /** How one page lies in its window. */
@@ -42,6 +43,8 @@ export interface HostCalls extends FrameCalls {
   remove(page: number): void;
   /** Asks for the news "changed". */
   report(): void;
+  /** Whether the window is one that its user can see. */
+  setSeen(on: boolean): void;
   setTitle(title: string): void;
   setIcon(url: string): void;
   setBackground(color: string): void;
@@ -65,7 +68,7 @@ ${WITHOUT_BROWSER_HABITS}
 {
   // The development runner marks functions with this name.
   const __name = f => f;
-  window.${HOST_GLOBAL} = (${runInHost})(${[HOST_BINDING, ALLOWED, PERMISSIONS].map(text => JSON.stringify(text))});
+  window.${HOST_GLOBAL} = (${runInHost})(${[HOST_BINDING, ALLOWED, PERMISSIONS, SEEN].map(text => JSON.stringify(text))});
 }</script>`;
 
 const FACILITIES = [
@@ -101,7 +104,7 @@ const PERMISSIONS = [
   .map(name => `allow-${name}`)
   .join(' ');
 
-function runInHost(binding: string, allowed: string, permissions: string): HostCalls {
+function runInHost(binding: string, allowed: string, permissions: string, seen: string): HostCalls {
   const frames = new Map<number, HTMLIFrameElement>();
   let titleEnd = '';
   const shown = document.getElementById('shown')!;
@@ -167,9 +170,16 @@ function runInHost(binding: string, allowed: string, permissions: string): HostC
   const moveTo = (parent: HTMLElement, frame: HTMLIFrameElement) => {
     if (frame.parentElement === parent) return;
     (parent as unknown as { moveBefore(node: Node, before: Node | null): void }).moveBefore(frame, null);
+    tellSeen(frame);
   };
 
-  addEventListener('message', ({ data, origin }) => {
+  let isWindowSeen = true;
+  const tellSeen = (frame: HTMLIFrameElement) =>
+    frame.contentWindow?.postMessage({ [seen]: isWindowSeen && frame.parentElement === shown }, '*');
+
+  addEventListener('message', ({ data, origin, source }) => {
+    const asker = data?.[seen] === null && [...frames.values()].find(frame => frame.contentWindow === source);
+    if (asker) tellSeen(asker);
     if (typeof data?.text === 'string' && data.secret) tell({ is: 'last-word', word: data, origin });
   });
 
@@ -243,6 +253,10 @@ function runInHost(binding: string, allowed: string, permissions: string): HostC
       frames.get(page)?.contentWindow?.postMessage(message, '*');
     },
     report: tellSize,
+    setSeen(on) {
+      isWindowSeen = on;
+      for (const frame of frames.values()) tellSeen(frame);
+    },
     setTitle(title) {
       document.title = title + titleEnd;
     },

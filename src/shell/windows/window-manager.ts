@@ -7,6 +7,7 @@ import { WITHOUT_BROWSER_HABITS } from '../pages/browser-habits';
 import { OpenFrames } from '../pages/open-frames';
 import { type PageSurroundings, ShellPage } from '../pages/page';
 import type { PageNews } from '../pages/port-script';
+import { FOLLOW_SIGHT } from '../pages/sight';
 import { ShellError } from '../tools/errors';
 import { inBackground } from '../tools/in-background';
 import { within } from '../tools/time-limit';
@@ -107,7 +108,9 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
         .catch(() => {});
     });
     await Promise.all([
-      session.send('Page.addScriptToEvaluateOnNewDocument', { source: WITHOUT_BROWSER_HABITS }),
+      session.send('Page.addScriptToEvaluateOnNewDocument', {
+        source: WITHOUT_BROWSER_HABITS + FOLLOW_SIGHT,
+      }),
       page ? page.takeSession(session) : this.pageOfSession(session.parent)?.takeNested(session),
     ]);
   }

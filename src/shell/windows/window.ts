@@ -46,6 +46,8 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   /** Begins when it is first shown, and ends when it may be seen. */
   private revealing: Promise<void> | null = null;
   private isRevealed: boolean;
+  /** Its pages count as seen from the start, so that they are drawn when it comes into sight. */
+  private isHidden = false;
   /** It has the place that was asked for, or the middle of its screen. */
   private readonly settled: Promise<void>;
   private mode: WindowMode = 'normal';
@@ -138,6 +140,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     this.call('setTitle', this.title);
     if (this.icon) this.setIcon(this.icon);
     this.call('setBackground', this.background);
+    this.call('setSeen', !this.isHidden);
   }
 
   private forwardPageEvents(): void {
@@ -203,6 +206,8 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   private setShown(on: boolean): void {
     if (on === this.isShown || this.isDestroyed) return;
     this.isShown = on;
+    this.isHidden = !on;
+    this.call('setSeen', on);
     if (on && !this.isRevealed) this.revealing ??= this.reveal();
     else this.place();
     this.announce(on ? 'show' : 'hide');
