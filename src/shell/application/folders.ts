@@ -93,7 +93,7 @@ const WINDOWS_NAMES = {
   downloads: '{374de290-123f-4565-9164-39c4925e467b}',
 };
 const SHELL_FOLDERS = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\User Shell Folders';
-/** Reading them costs a process, and whoever asks for one folder mostly asks for the others too (ms). */
+/** Milliseconds. Reading the folders costs a process, and whoever asks for one mostly asks for the others too. */
 const KEPT_FOR = 5000;
 let known: { values: KeyValues; at: number } | undefined;
 

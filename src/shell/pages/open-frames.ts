@@ -4,7 +4,7 @@ interface OpenFrame {
   /** "" while nothing has been loaded. */
   url: string;
   parent: string;
-  /** Those that were there before, and when they left. */
+  /** What the frame showed before, and until when. */
   former: { url: string; leftAt: number }[];
   /** A server has answered the frame's request by sending it on. */
   sentOn?: { by: string; to: string };
@@ -15,7 +15,7 @@ interface OpenFrame {
 /** Addresses without an origin ("null") are like no other. */
 const originOf = (url: string) => (URL.canParse(url) ? new URL(url).origin.replace(/^null$/, url) : url);
 
-/** A page that has left still sends what it has to say (ms): it may not pass for the next one, nor for nobody. */
+/** Milliseconds. A page that has left still sends what it has to say: it may not pass for the next one, nor for nobody. */
 const LAST_WORDS = 5000;
 
 /** The addresses of all frames, in the engine's form, and which lies in which. */

@@ -13,7 +13,7 @@ import { HISTORY_BINDING, type HistoryStep } from './own-history';
 import type { Seat, ShellPage } from './page';
 import { PageHistory } from './page-history';
 
-/** A navigation whose request the shell has not seen by then (ms) is lost and sent again. */
+/** Milliseconds. A navigation whose request the shell has not seen by then is lost and sent again. */
 const LOST_LIMIT = 3000;
 const LOAD_ATTEMPTS = 3;
 const LOSS_IS_TOLD_MS = 20;
@@ -119,7 +119,7 @@ export class PageLoading implements LoadListener {
   /** Answers the load's id; none for a step within the document. */
   private async navigate({ host, frameId }: Seat, url: string, turn: number): Promise<string | undefined> {
     const mustRestart = this.page.hasCrashed || (await this.isStuck());
-    // It has waited for a page that was busy or dying, and would take the place of what was asked for since.
+    // A load that has waited for a busy or dying page would take the place of what was asked for since.
     if (turn !== this.lastLoad) throw loadError('net::ERR_ABORTED', url);
     if (mustRestart) {
       this.page.hasCrashed = false;
@@ -127,7 +127,7 @@ export class PageLoading implements LoadListener {
       const [id] = await Promise.all([this.tracker.nextStart(), restarted]);
       return id;
     }
-    // It may have been closed meanwhile: the browser doesn't survive a load in a frame that is on its way out.
+    // A page may have been closed meanwhile: the browser doesn't survive a load in a frame that is on its way out.
     this.page.checkAlive();
     // Until its first document is there a frame belongs to its window's page.
     const session = this.page.session ?? host.session;

@@ -65,7 +65,7 @@ export interface PageSurroundings {
   capture(page: ShellPage, rectangle?: Rectangle): Promise<Picture>;
   zoomChanged(page: ShellPage): void;
   focusMoved(page: ShellPage): void;
-  /** It has begun or ended to fill the screen. */
+  /** The page has begun to fill the screen, or is done with that. */
   screenFilled(page: ShellPage): void;
   drag(page: ShellPage, news: Extract<PageNews, { is: 'drag' }>): void;
 }
@@ -356,7 +356,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
     this.emit(on ? 'enter-html-full-screen' : 'leave-html-full-screen');
   }
 
-  /** Its frame stays and can load again. */
+  /** The page's process has gone. Its frame stays and can load again. */
   crashed(details: ProcessGoneDetails): void {
     this.processEnded();
     if (this.hasCrashed || this.isDestroyed) return;

@@ -32,7 +32,7 @@ export interface PortConfig {
   lastWord: string;
   pageId: number;
   windowId: number;
-  /** Its name; "" for a page without one. */
+  /** Name of the bridge script; "" for a page without one. */
   bridge: string;
   nestedFrames: boolean;
   asksStart: boolean;

@@ -9,7 +9,7 @@ export class Pulse {
 
   constructor(private readonly page: ShellPage) {}
 
-  /** For how long the page has owed an answer (ms). */
+  /** Milliseconds for which the page has owed an answer. */
   get silence(): number {
     return this.question ? performance.now() - this.askedAt : 0;
   }

@@ -8,7 +8,7 @@ export const SEEN = 'velmoraSeen';
 export const FOLLOW_SIGHT = `{ const __name = f => f; (${followSight})('${SEEN}'); }`;
 
 function followSight(key: string): void {
-  // Its page will name itself as its parent.
+  // Read now: the port makes a view's page its own parent.
   const around = window.parent;
   if (around === window) return;
   const state = Object.getOwnPropertyDescriptor(Document.prototype, 'visibilityState')!.get!;

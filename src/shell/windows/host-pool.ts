@@ -10,7 +10,7 @@ const ENGINE_PAGE = /^(devtools|chrome):/;
 
 /** Without an opener each window has a process of its own. */
 const OPEN = "open('about:blank', '_blank', 'popup,noopener,width=400,height=300')";
-/** After this (ms) the browser has dropped the request for a window; each further try gets twice the time. */
+/** Milliseconds. The browser has dropped a request for a window by then; each further try gets twice the time. */
 const FIRST_OPEN_LIMIT = 10_000;
 
 /**
@@ -65,7 +65,7 @@ export class HostPool {
       host.putAway();
       return;
     }
-    // Its pages have gone already, and say their last words out of sight.
+    // The window's pages have gone already, and say their last words out of sight.
     inBackground(host.native.setShown(false));
     // Before the engine ends what is loaded in it.
     host.leave();

@@ -20,7 +20,7 @@ export type HostEvents = {
 };
 
 const ICON_SIZE = 64;
-/** Each further one is twice as long: a computer that is slower still gets there too (ms). */
+/** Milliseconds. Each further load gets twice the time: a computer that is slower still gets there too. */
 const FIRST_LOAD_LIMIT = 10_000;
 /** The engine may lose a load that it gets right after a crash, and somebody is looking at the empty window. */
 const LOAD_LIMIT_AFTER_CRASH = 3000;
@@ -31,7 +31,7 @@ const NAVIGATION_TIME = 1000;
 export class Host extends Events<HostEvents> implements FrameHost {
   /** The host page always has one ready, so that a page can set out without waiting for it. */
   private readonly newFrames = new Line<string>();
-  /** They get an empty page first, which must not cross a page that is loaded. */
+  /** New frames get an empty page first, which must not cross a page that is loaded. */
   private readonly emptyFrames = new Set<string>();
   private hasBegun = false;
   /** How often its page was asked for: what belongs to an earlier time is of interest no longer. */
@@ -43,7 +43,7 @@ export class Host extends Events<HostEvents> implements FrameHost {
   private awaited: string | undefined;
   /** Called when the host page's script has run, or never will. */
   private begun: (error?: Error) => void = () => {};
-  /** Its page is there. */
+  /** Settled when the host page is there. */
   ready: Promise<void>;
   private hasLeft = false;
   private refusedAt = Number.NEGATIVE_INFINITY;
@@ -131,7 +131,7 @@ export class Host extends Events<HostEvents> implements FrameHost {
       session.send('Runtime.enable'),
       session.send('Runtime.addBinding', { name: HOST_BINDING }),
     ]);
-    // Each would renew the frame that another has just made ready.
+    // Of two loads the older would renew the frame that the newer has just made ready.
     if (load !== this.loads) return;
     this.documentCame(frameTree.frame.loaderId);
     // The page was there before the shell, which has heard nothing of its frame.
@@ -155,7 +155,7 @@ export class Host extends Events<HostEvents> implements FrameHost {
     await this.native.setIcon(ICON_SIZE, Buffer.from(result.value, 'base64'));
   }
 
-  /** Its pages go on elsewhere. */
+  /** The window is given up; its pages go on elsewhere. */
   leave(): void {
     if (this.hasLeft) return;
     this.hasLeft = true;
@@ -175,7 +175,7 @@ export class Host extends Events<HostEvents> implements FrameHost {
     await this.session.send('Browser.setWindowBounds', { windowId: await this.windowId, bounds });
   }
 
-  /** Its process has gone, and all frames with it. */
+  /** The host page's process has gone, and all frames with it. */
   crashed(): void {
     const error = new ShellError('crashed', 'the process of the window has gone');
     this.begun(error);

@@ -71,11 +71,11 @@ export class Seating {
     return { host, frameId };
   }
 
-  /** Its window was closed while the view waited in it for another one. */
+  /** A view loses its seat when the window in which it waited for another one is closed. */
   private async lose(page: ShellPage, frameId: string): Promise<void> {
     if (this.pageOfFrame.get(frameId) !== page) return;
     page.leaveHost();
-    // One that is on its way to another window has lost nothing.
+    // A page that is on its way to another window has lost nothing.
     const seat = await this.seats.get(page);
     if (seat?.frameId === frameId && this.forget(page, frameId)) page.moved();
   }
@@ -107,7 +107,7 @@ export class Seating {
   async clear(host: Host): Promise<ShellPage[]> {
     const lost: ShellPage[] = [];
     for (const [page, seat] of [...this.seats]) {
-      // One that was being made fails by itself.
+      // A seat that was being made fails by itself.
       const place = await seat.catch(() => null);
       if (place?.host === host && this.forget(page, place.frameId)) lost.push(page);
     }

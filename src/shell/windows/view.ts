@@ -55,7 +55,7 @@ export class ShellView implements View {
     this.follow = { ...options };
   }
 
-  /** Its window's content has another size. */
+  /** Called when its window's content has another size. */
   windowResized(before: Size, after: Size): void {
     this.anchor ??= { bounds: this.bounds, window: before };
     const next = resized(this.anchor.bounds, this.follow, this.anchor.window, after);
@@ -68,7 +68,7 @@ export class ShellView implements View {
     this.absence = { window, size: window.getContentSize() };
   }
 
-  /** It follows what has become of its window meanwhile. */
+  /** The view follows what has become of its window meanwhile. */
   returns(window: Surroundings): void {
     const { absence } = this;
     this.absence = null;

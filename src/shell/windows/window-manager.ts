@@ -31,7 +31,7 @@ import { type Seat, Seating } from './seating';
 import { ShellView, type ViewOwner } from './view';
 import { ShellWindow, type WindowOwner } from './window';
 
-/** The engine leaves the first picture of a window that has just been minimised unanswered, and takes the next (ms). */
+/** Milliseconds. The engine gives no first picture of a window that has just been minimised, and takes the next. */
 const FIRST_PICTURE_LIMIT = 1500;
 const PICTURE_LIMIT = 10_000;
 const PULSE_INTERVAL = 2000;
@@ -58,7 +58,7 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
   private readonly windows: ShellWindow[] = [];
   private readonly pagesById = new Map<number, ShellPage>();
   private readonly seating = new Seating();
-  /** Each is settled when a page has said its last words: it may save what the student has done. */
+  /** Pages that say their last words: they may save what the student has done. */
   private readonly ending = new Set<Promise<unknown>>();
   /** Closed pages that hang, until their processes have ended. */
   private readonly stuck = new Set<Promise<void>>();

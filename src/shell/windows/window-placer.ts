@@ -92,7 +92,7 @@ export class WindowPlacer {
     if (host.mode === 'normal' && isSpread && !isOut) {
       const spreading = this.makeReadyToSpread(host, bounds);
       inBackground(spreading);
-      // It is shown whatever the engine says.
+      // The window is shown whatever the engine says.
       await spreading.catch(() => {});
     }
     const isDone = (await host.native.setShown(!isOut)) || this.isHeadless;
@@ -115,11 +115,11 @@ export class WindowPlacer {
     this.isBeyondScreens = true;
   }
 
-  /** One that takes the whole screen takes that on which it stands. */
+  /** A window that is maximised or full screen takes the screen on which it stands. */
   private async makeReadyToSpread(host: Host, bounds: Rectangle): Promise<void> {
     const isOutOfSight = !host.native.isShown;
     if (isOutOfSight && this.fillsScreen) return;
-    // Its page has the size of the screen already.
+    // The page has the size of the screen already.
     if (this.isBeyondScreens) return this.fillScreen(host);
     await this.setBounds(host, this.toOuter(bounds));
     if (isOutOfSight) await this.fillScreen(host);

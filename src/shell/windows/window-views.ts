@@ -102,12 +102,12 @@ export class WindowViews {
     if (!isOutdated()) await host.call('place', page.id, placement);
   }
 
-  /** Its frame is a new one or lies elsewhere: it has to be placed again. */
+  /** A page whose frame is a new one, or lies elsewhere, has to be placed again. */
   forgetPlace(page: ShellPage): void {
     this.placed.delete(page);
   }
 
-  /** One picture after the other: some hide views for a moment. */
+  /** Takes one picture after the other: some hide views for a moment. */
   inTurn<T>(take: () => Promise<T>): Promise<T> {
     const picture = this.lastPicture.catch(() => {}).then(take);
     this.lastPicture = picture;
@@ -121,7 +121,7 @@ export class WindowViews {
       const area = this.stack[own]?.getBounds() ?? { x: 0, y: 0, ...this.window.getContentSize() };
       const above = this.stack.slice(own + 1).filter(view => view.isVisible());
       const place = (changes: Partial<Placement>) => {
-        // Those that have left meanwhile stay away.
+        // Views that have left meanwhile stay away.
         const views = above.filter(view => this.stack.includes(view));
         return Promise.all(
           views.map(view => this.placeNow(view.page, { ...this.placementOf(view), ...changes })),

@@ -46,19 +46,19 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   /** Begins when it is first shown, and ends when it may be seen. */
   private revealing: Promise<void> | null = null;
   private isRevealed: boolean;
-  /** Its pages count as seen from the start, so that they are drawn when it comes into sight. */
+  /** Hidden after it was shown. Before that its pages count as seen, so that they get ready for it. */
   private isHidden = false;
-  /** It has the place that was asked for, or the middle of its screen. */
+  /** Settled when the window has the place that was asked for, or the middle of its screen. */
   private readonly settled: Promise<void>;
   private mode: WindowMode = 'normal';
   /** Where it goes back to from being minimised. */
   private modeBefore: WindowMode = 'normal';
-  /** It is full screen because a page has asked the browser for it. */
+  /** Full screen because a page has asked for it. */
   private isFilledByPage = false;
   /** Whether it goes back to that from being full screen. */
   private wasMaximized = false;
   private bounds: Rectangle;
-  /** Its bounds, or where it goes back to from being maximised or full screen. */
+  /** Bounds outside full screen: where the window goes back to. */
   private normal: Rectangle;
   private limits: SizeLimits;
   /** The part of its screen that panels leave free. */
@@ -105,7 +105,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     this.placer = new WindowPlacer(host, options.frame === false, owner.isHeadless);
     inBackground(host.then(opened => this.settle(opened, options)));
     const hasPlace = options.x !== undefined || options.y !== undefined;
-    // One that is to be seen is put in its place once.
+    // A window that is to be seen is put in its place once.
     if (hasPlace || !this.isShown) this.place();
     this.settled = this.settleOnScreen(hasPlace);
     inBackground(this.settled);
@@ -408,7 +408,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   fillFor(page: ShellPage): void {
     this.stack.arrange();
     if (!page.isFullScreen) this.takeScreenBack();
-    // It hears of Esc, and lies over all others.
+    // The page has to hear of Esc.
     else if (!page.isFocused()) page.focus();
     if (!page.isFullScreen || this.isFullScreen()) return;
     this.setFullScreen(true);
