@@ -55,7 +55,7 @@ export class NoteChannel {
     // What is pushed meanwhile comes with the first pull.
     if (!entry || this.isHeld) return;
     if (String(frame.streamid) !== String(this.lcsChannelId)) {
-      for (const signal of noteSignals([entry])) dropped('NoteChannel', signal, "another stream's", 'debug');
+      for (const signal of noteSignals([entry])) dropped('NoteChannel', signal, "another stream's");
       return;
     }
     const id = Number(entry.signal_id);

@@ -56,8 +56,8 @@ export class SignalFilter {
       const isForUs = isnm
         ? Array.isArray(to_roomids) && to_roomids.map(Number).includes(Number(configLiveRoomId))
         : lesson !== undefined && Number(lesson) === Number(configLessonId);
-      const level = isnm || lesson !== undefined ? 'debug' : 'info';
-      if (!isForUs) dropped('_filterLessonId', signal, 'filterLessonId false', level);
+      const addressee = isnm ? `rooms ${to_roomids}` : `lesson ${lesson}`;
+      if (!isForUs) dropped('_filterLessonId', signal, `filterLessonId false, it is for ${addressee}`);
       return isForUs;
     });
   }

@@ -15,6 +15,7 @@ import { isPermanent } from '../../courseware/source-rules';
 import { countDispatchLog, signInstance } from '../../monitoring/reports/reports';
 import type { Page } from '../../shell/types';
 import { parseDeepData } from '../../signalling/frames';
+import { RecentKeys } from '../../signalling/recent-keys';
 import {
   type ClassSignal,
   CloseType,
@@ -69,6 +70,8 @@ export class ZozodAdContainerBiz {
   });
   /** Signals whose packages didn't come, by these: the room's page may have that tried again. */
   private readonly refused = new Map<string, () => void>();
+  /** Numbers that no container has. Pages get such signals all the time: one line for each number says it. */
+  private readonly foreign = new RecentKeys();
   private hasEnded = false;
 
   constructor(
@@ -153,7 +156,8 @@ export class ZozodAdContainerBiz {
     const numbers = this.register._registerSignalNo;
     const isOwn = ({ sig_no }: ClassSignal) => numbers.includes(Number(sig_no));
     for (const signal of signals) {
-      if (!isOwn(signal)) dropped('ZozodAdContainerBiz', signal, 'no container has its number', 'debug');
+      if (isOwn(signal) || !this.foreign.add(Number(signal.sig_no))) continue;
+      dropped('ZozodAdContainerBiz', signal, 'no container has its number');
     }
     return signals
       .filter(isOwn)

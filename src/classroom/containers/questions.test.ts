@@ -12,6 +12,7 @@ import {
   teacherSends,
   UPDATE,
 } from '../../../test/support/played-class';
+import { SignalManagerLog } from '../../base/log/logger';
 import { type ClassSignal, CloseType, type Hooks } from '../../vocabulary';
 
 vi.mock('../../shell', async () => (await import('../../../test/support/fake-shell')).fakeShell);
@@ -524,4 +525,38 @@ test('a question that is closed may say good-bye before the next one takes its p
   await pass(400);
   expect(lesson.seen.question).toBe(2);
   await lesson.isRight(1800);
+});
+
+test.each<[what: string, line: string, happens: () => void]>([
+  ['nobody knows', 'ZozodAdContainerBiz: no container has its number', () => teacherSends({ sig_no: 99 })],
+  [
+    'gets no package',
+    'ZozodAdContainerBiz: its package has not come',
+    () => {
+      lesson.ask(5);
+      setTimeout(() => lesson.packageComes(5, false), 1000);
+    },
+  ],
+  [
+    'is closed before its package comes',
+    'ContainerDispatcher: it was closed',
+    () => {
+      lesson.ask(5);
+      lesson.close();
+      setTimeout(() => lesson.packageComes(5), 1000);
+    },
+  ],
+  [
+    'has a page that never gets ready',
+    'ContainerDispatcher: 容器任务超时',
+    () => {
+      lesson.slowness = NEVER;
+      lesson.ask();
+    },
+  ],
+])('a question that %s leaves one line in the log, which says so', async (_what, line, happens) => {
+  const log = vi.spyOn(SignalManagerLog, 'info').mockClear();
+  happens();
+  await pass(70_000);
+  expect(log.mock.calls.flat()).toEqual([expect.stringContaining(`dropped by ${line}`)]);
 });

@@ -91,6 +91,7 @@ export class TidResourceDownload {
 
   private start(tid: Tid, held: Held): Promise<boolean> {
     const { ING, PASS, FAIL } = ISignalResourceInterceptStatus;
+    DownloadLog.info(`${held.container.name} waits for the package of question ${tid}`);
     this.send(tid, held.container, ING);
     return new Promise(resolve => {
       const end = (status: ISignalResourceInterceptStatus, failure?: Partial<ResourceStatus>) => {

@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { join, sep } from 'node:path';
 import { isCocos } from '../../base/class-data/source-types';
+import { dropped } from '../../base/log/dropped';
 import { SignalManagerLog } from '../../base/log/logger';
 import { isMac } from '../../base/tools/environment';
 import type { ContainerTaskError } from '../../containers';
@@ -112,7 +113,9 @@ export class AISignalPlayer {
       await this.needs.containers._handleAIAction(signal);
       return { status: 0, data: {} };
     } catch (error) {
-      return { status: 1, errmsg: (error as Error).message };
+      const { message } = error as Error;
+      dropped('AISignalPlayer', {}, message);
+      return { status: 1, errmsg: message };
     }
   }
 
