@@ -6,9 +6,9 @@ import { entryAllowed, isHome, noteEntry } from './classrooms';
 import { OFFLINE_HOME, type Road, type Step } from './road';
 
 export const offlineRoomSteps: Step[] = [
-  ['a lesson opens without a network: she pauses, seeks, makes it faster', playLesson],
+  ['a lesson opens without a network: he pauses, seeks, makes it faster', playLesson],
   ['full screen, a picture, eye protection and help are there', useRoom],
-  ['however she leaves, she comes back to the same second', comeBack],
+  ['however he leaves, he comes back to the same second', comeBack],
 ];
 
 const ROOM = '/mix-room-local/room.html';

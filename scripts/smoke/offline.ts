@@ -12,7 +12,7 @@ export const offlineSteps: Step[] = [
   ['a past lesson is downloaded, paused and taken up again', downloadLesson],
   ['a lesson that the network loses says so, and the next try brings the rest', recoverLesson],
   ['the downloaded lessons are there when the page is opened again', findLessons],
-  ['in a train the client opens with the student and her lessons', startWithoutNetwork],
+  ['in a train the client opens with the student and his lessons', startWithoutNetwork],
   ...offlineRoomSteps,
   ['a lesson that is deleted there is gone', deleteLesson],
   ['the network is back, and so is the home page', comeHome],

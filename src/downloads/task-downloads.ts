@@ -39,7 +39,7 @@ export interface TaskAnswer {
 /** One transfer. */
 export class CoreDownloader {
   state: DownloadState = 'idle';
-  /** When nothing of it is on its way any more, however it went. */
+  /** Settles when nothing of it is on its way any more, however it went. */
   ended: Promise<void> = Promise.resolve();
   private readonly job: Downloader;
 

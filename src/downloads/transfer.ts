@@ -25,7 +25,7 @@ export interface TransferHelp extends TaskHelp<TransferReport> {
   digestOf?(path: string): GrowingDigest;
 }
 
-/** Written in one go. */
+/** Bytes that are written in one go. */
 const BLOCK = 1024 * 1024;
 const PROGRESS_INTERVAL = 500;
 

@@ -172,7 +172,7 @@ export class BeforeClassWindow extends WindowController {
     }, FULL_SCREEN_DELAY);
   }
 
-  /** Asks for nothing and gets the smallest size. A student who has maximised the window keeps it so. */
+  /** Back to the smallest size, which a window gets that asks for none. One that the student has maximised stays so. */
   private sizeBack(window: Window): void {
     if (!isMac && !window.isMaximized() && !window.isFullScreen()) window.setSize(0, 0);
   }

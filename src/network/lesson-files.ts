@@ -49,7 +49,7 @@ function isPicture(folder: unknown, path: string): boolean {
   return bareName(inHome) !== SETTINGS && !names.some(name => isHidden(name) || isOtherName(name));
 }
 
-/** Also to be written and deleted. What changed a package would act in every later lesson that uses it. */
+/** Whether courseware may write and delete it, too. What changed a package would act in every later lesson that uses it. */
 export function isLessonsOwn(name: unknown): boolean {
   if (!isLessonFile(name)) return false;
   const path = pathOf(name as string);
@@ -59,8 +59,8 @@ export function isLessonsOwn(name: unknown): boolean {
 }
 
 /**
- * Also to be filled, emptied and deleted with all that is in them. Of the student's pictures that is one file at a time:
- * what an archive brings along, or a folder holds, nobody has looked at.
+ * Whether courseware may fill and empty it, too, and delete it with all that is in it. Of the student's pictures that is
+ * one file at a time: what an archive brings along, or a folder holds, nobody has looked at.
  */
 export function isLessonsFolder(name: unknown): boolean {
   if (!isLessonsOwn(name)) return false;

@@ -40,7 +40,7 @@ export function isServiceAddress(url: string): boolean {
 /** Anybody in the same network can answer in the name of a plain http host. */
 const NEEDS_HTTPS = runtimeConfig.appHost.startsWith('https:');
 
-/** Also those that ship with the client, and what it has fetched. */
+/** The service's pages, those that ship with the client, and those that it has fetched. */
 export function isServicePage(address: string): boolean {
   const url = address.replace(/^blob:/, '');
   return LOCAL_PAGE.test(url) || (isServiceAddress(url) && (!NEEDS_HTTPS || url.startsWith('https:')));

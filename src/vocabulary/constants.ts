@@ -15,7 +15,7 @@ export const PREVIEW = 'X-Qel-Ctx-Tavlo-Preview';
 export const REQUEST_SOURCE_HEADER = 'm-cfbcgwb-qcvvzo-z2rks2';
 export const REQUEST_SOURCE_MAIN_PROCESS = 'mainProcess';
 
-/** Free space (MB) that the temporary drive needs before a download of unknown size. */
+/** Free space that the temporary drive needs before a download of unknown size. Megabytes. */
 export const MINI_TEMP_DISK_SIZE = 500;
 
 /** Attempts of guarded methods, uploads and reachability checks. */

@@ -173,7 +173,7 @@ export type ICheckerStatus = ValueOf<typeof ICheckerStatus>;
 export const ISignalResourceInterceptStatus = { ING: 1, PASS: 2, FAIL: 3, ABORT: 4, NOFOUND: 5 } as const;
 export type ISignalResourceInterceptStatus = ValueOf<typeof ISignalResourceInterceptStatus>;
 
-/** How a lesson ends that was asked for ahead of class. */
+/** What has become of a lesson's courseware that was asked for ahead of class. */
 export const IPreDownloadStatus = { SUCCESS: 0, FAIL: 1, STOP: 2 } as const;
 export type IPreDownloadStatus = ValueOf<typeof IPreDownloadStatus>;
 

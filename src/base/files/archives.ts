@@ -8,7 +8,7 @@ import { Turns } from '../tools/keyed-queue';
 import type { ArchiveKind, Archiver } from './archivers';
 import { existenceKind, firstListed } from './file-system';
 
-/** Their libraries are large, and a start of the client has no archive to open. */
+/** Loads the archivers when there is an archive to open: their libraries are large, and a start needs none. */
 async function archiverOf(kind: string): Promise<Archiver | undefined> {
   const { archivers } = await import('./archivers');
   return Object.hasOwn(archivers, kind) ? archivers[kind as ArchiveKind] : undefined;

@@ -14,7 +14,7 @@ export async function openTarget(event: MessageEvent, target: string, webAddress
   else await desktop.openPath(normalize(target));
 }
 
-/** As above, but a file is shown in its folder. */
+/** A web address opens in the browser, a file is shown in its folder. */
 export async function showTarget(event: MessageEvent, target: string, webAddress: RegExp): Promise<void> {
   if (!mayOpen(event, target)) return;
   if (webAddress.test(target)) await desktop.openExternal(target);

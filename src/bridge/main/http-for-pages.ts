@@ -38,7 +38,7 @@ export function uploadPicture(text: string): Promise<unknown> {
   return upload(apis.UPLOAD_PIC, { image: picture });
 }
 
-/** A picture on which the student has marked something. */
+/** Uploads a picture on which the student has marked something. */
 export async function uploadMarkedPicture(path: string): Promise<unknown> {
   return upload(apis.UPLOAD_MARK_PIC, { act: 'picture', image: await openAsBlob(path) });
 }

@@ -41,7 +41,7 @@ export class GoToRoom<Courseware = unknown> {
     this.ahead = new CoursewareOnTheWay(kind as RoomKind);
   }
 
-  /** Opening the classroom doesn't wait for this. */
+  /** Begins to fetch the courseware. Opening the classroom doesn't wait for it. */
   async _goClassRoomOnlyPreload(options: RoomOptions, urlArguments: RoomUrlArguments): Promise<void> {
     const { lessonId, courseId } = urlArguments;
     this.log(`_goClassRoomOnlyPreload lessonId=${lessonId} courseId=${courseId}`);

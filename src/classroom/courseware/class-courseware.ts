@@ -175,7 +175,7 @@ export class ClassCourseware {
     return resourcePackageList.length > 0 && resourcePackageList.find(item => Number(item.tid) === tid);
   }
 
-  /** Packages of single questions go on. */
+  /** Ends the main or the idle run. Packages of single questions go on. */
   stopDownload(): void {
     this.current?.stop();
     this.startPredownloadRoom = false;

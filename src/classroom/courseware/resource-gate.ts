@@ -44,7 +44,7 @@ interface Held extends WaitingSignal {
   hasDone: boolean;
 }
 
-/** One for each class. */
+/** The gate of one class. */
 export class TidResourceDownload {
   private readonly tidMap = new Map<Tid, Held>();
   /** The question that the page is waiting for. */

@@ -22,7 +22,7 @@ export class DebugWindow extends WindowController {
     this.debugAction = new DebugAction(() => this.target, openActionTest);
   }
 
-  /** In every build: the page is locked where families use it. */
+  /** Takes its key in every build: the page is locked where families use it. */
   bootstrap(): void {
     this.shortcut ??= desktop.registerShortcut('CommandOrControl+Shift+Z', () =>
       inBackground('debug window', this.instance()),

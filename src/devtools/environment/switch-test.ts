@@ -22,7 +22,7 @@ import { servePage } from '../serve-page';
 export class SwitchTest {
   private switchWindow: Window | undefined;
 
-  /** Families' clients don't have it. */
+  /** Takes the key that opens it. Families' clients have none. */
   init(): void {
     if (runtimeConfig.envType === 'Release') return;
     console.log('[环境切换] - 注册切换环境快捷键 Ctrl+Shift+K | Command+Shift+K');

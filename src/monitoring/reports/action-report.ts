@@ -26,7 +26,7 @@ export class ActionReport {
     globalEventHub.on(IAppGlobalEventEnumV2.APP_BEFORE_QUIT, () => this.store());
   }
 
-  /** Under today, for the first start of a later day. */
+  /** Keeps the counts under today, for the first start of a later day. */
   store(): void {
     const actionMap = JSON.stringify(Object.fromEntries(this.actionMap));
     apmTool._logDayTrackPoint({ point: POINT, actionMap });

@@ -92,7 +92,7 @@ export class GoClassTrackingService {
     return { isTracking: true, startTime, duration: Date.now() - startTime, data: this.trackingData };
   }
 
-  /** Does not count as a visit. */
+  /** Tells whether the student has been there. Asking does not count as a visit. */
   getClassroomVisitInfo(courseId: Id, lessonId: Id): { isFirstVisit: 0 | 1 } {
     return { isFirstVisit: readHistory().includes(classroomKey(courseId, lessonId)) ? 0 : 1 };
   }

@@ -34,7 +34,7 @@ export class ApmService {
     this.common = { ...this.common, ...common };
   }
 
-  /** One point, as JSON text. */
+  /** Takes one point, as JSON text. */
   log(text: string): void {
     this.waiting.push({ time: Date.now(), common: this.common, data: JSON.parse(text) });
     if (this.waiting.length > MAX_WAITING) this.waiting.shift();

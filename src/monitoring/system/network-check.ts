@@ -32,7 +32,7 @@ export async function inetChecksite(url: string, limit = SITE_LIMIT): Promise<Si
 export class BaseCheckWork {
   constructor(private readonly sites: readonly string[] = apis.CHECK_NETWORK_SITES) {}
 
-  /** Also reports the answer. */
+  /** Checks once at the start, and reports the answer. */
   async init(): Promise<boolean> {
     const isOnline = await this.checkHttpStatus();
     tracingInstance.log(TrackingPoint.CheckNetworkResult, isOnline ? 1 : -1);

@@ -31,7 +31,7 @@ interface StorageToken {
 
 const TIME_LIMIT = 50_000;
 
-/** Storage first, then the service's record of it. */
+/** Sends archives: first to the storage, then the service is told to record them. */
 export class LogService {
   private readonly secretParams: Record<'busname' | 'rangekey' | 'source' | 'system' | 'timekey', string>;
   private readonly sign: string;

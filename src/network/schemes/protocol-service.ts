@@ -26,7 +26,7 @@ export class ProtocolService {
     private readonly applicationFolder: string,
   ) {}
 
-  /** Before the shell is ready, all schemes at once. */
+  /** Declares all schemes at once, before the shell is ready. */
   async init(schemes: readonly { scheme: string; privileges: SchemePrivileges }[]): Promise<void> {
     this.schemes.registerPrivileged([...schemes]);
     ProtocolLog.info('初始化端内自定义协议注册');

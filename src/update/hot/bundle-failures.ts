@@ -26,11 +26,11 @@ class BundleCount {
   }
 }
 
-/** It could not be put in place. The names are those of files. */
+/** Counts how often a bundle could not be put in place, by the name of its file. */
 export const bundleFailures = new BundleCount(LocalDataKey.HOT_UPDATE_FAILURES);
 /**
- * It was fetched for this version, which would not ask again if what the bundle brings worked and were newer. The names
- * are addresses: a service may call all its bundles "update.zip", and the next one is to mend this.
+ * Counts how often a bundle was fetched for this version, which would not ask again if what the bundle brings worked and
+ * were newer. By its address: a service may call all its bundles "update.zip", and the next one is to mend this.
  */
 export const bundlesFetched = new BundleCount(LocalDataKey.HOT_UPDATES_FETCHED);
 

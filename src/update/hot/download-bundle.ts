@@ -3,7 +3,7 @@ import { pipeline } from 'node:stream/promises';
 import { Agent, request } from 'undici';
 import { TransferError } from '../../downloads/transfer-records';
 
-/** Nothing has arrived for so long. Milliseconds. */
+/** The download fails when nothing has arrived for so long. Milliseconds. */
 const SILENCE = 30_000;
 
 const dispatcher = new Agent({

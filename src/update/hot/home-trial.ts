@@ -12,7 +12,7 @@ const CALL = `DacetClient.invokeMethod('TESTMETHOD')`;
 /** What a busy computer needs for that. Milliseconds. */
 const CALL_LIMIT = 5000;
 
-/** A silent one was there for long enough to call. */
+/** What the home page has done so far; a silent one was there for long enough to call. */
 let homePage: 'expected' | 'silent' | 'called' = 'expected';
 
 /** Called once, when the home window is there. */

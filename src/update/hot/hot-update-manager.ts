@@ -315,7 +315,7 @@ export class HotUpdateManager {
     HotUpdateLog.error(line(Origin.client, messageOf(error)));
   };
 
-  /** Of the worker and the helper. */
+  /** Logs what the processes of the worker and the helper throw. */
   private readonly logError = (error: unknown): void => this.logFailure(`子进程错误：${messageOf(error)}`);
 }
 

@@ -51,7 +51,7 @@ export interface EventsCenterRecord {
   eventName: string | string[];
   /** Arguments of the listeners and handlers. */
   payload: unknown[];
-  /** How long a page may take to answer (ms). */
+  /** How long a page may take to answer. Milliseconds. */
   timeout?: number;
 }
 

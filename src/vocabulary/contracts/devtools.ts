@@ -18,7 +18,7 @@ export type ViewBounds = Record<'x' | 'y' | 'width' | 'height', number>;
 export type DebugPlace = 'log' | 'config' | 'runtime' | 'lorqPath' | 'store' | 'actionDebug';
 export type CollectionCommand = 'start' | 'stop' | 'export' | 'startContentTracing';
 
-/** The value travels as JSON text, alone in a list. */
+/** From the debug window's page. What a message brings travels as JSON text, alone in a list. */
 export const debugMessages = prefixed('debug:', {
   /** Without a window the answer is an empty record. */
   getCurrentBw: message<(question: Question) => Partial<TargetWindowInfo>>(),
@@ -66,7 +66,7 @@ export interface SwitchSettings {
   openPreview: 0 | 1;
 }
 
-/** As above. */
+/** From the page that changes the environment, in the same form. */
 export const environmentMessages = {
   SET_CONFIG: message<(settings: SwitchSettings) => void>(),
   TestGoClassRoom: message<(room: { enter: string }) => void>(),

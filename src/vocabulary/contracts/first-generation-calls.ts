@@ -50,7 +50,7 @@ export const answeredCalls = (folder: string, isIsolated = true): CallExample[] 
   ['ApmSwitchMatch', [], 'ReApmSwitchMatch'],
 ];
 
-/** Nothing comes back, and the page stays. */
+/** Calls that nothing answers, and after which the page is still there. */
 export const silentCalls: readonly CallExample[] = [
   ['EyeproMode', [1, 0, 255, 240, 200]],
   ['EyeproMode', [0]],
@@ -78,7 +78,7 @@ export const silentCalls: readonly CallExample[] = [
   ['stopPreDownload', [1]],
 ];
 
-/** They change what is shown, or take long: by hand only. */
+/** Calls that change what is shown, or take long: developers make them by hand, tests leave them out. */
 export const callsByHand: readonly CallExample[] = [
   ['pingCheck', [], 'RetPingCheck'],
   ['Mini', [], 'RetMini'],
@@ -98,7 +98,7 @@ export const callsByHand: readonly CallExample[] = [
   ['endUpdate', []],
 ];
 
-/** One after the other: the later ones find what the earlier ones have written. */
+/** File operations in their order: the later ones find what the earlier ones have written. */
 export const fileCalls = (folder: string): [FILE_METHOD | 'getPCPathConfig', Partial<FileParams>][] => {
   const path = `${folder}/text.json`;
   return [

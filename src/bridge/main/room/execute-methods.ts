@@ -61,7 +61,7 @@ const methods = {
 
 type MethodName = keyof typeof methods;
 
-/** With these values they fail; all others answer null instead. */
+/** What these methods answer when they fail; all others answer null. */
 const FAILURES: Record<string, unknown> = { getDiskSize: 0, clearLectureCache: 0, clearDiskCache: false };
 
 /** Null also for a method that doesn't exist. */

@@ -13,7 +13,10 @@ import { v2HybridEventBus } from './event-router';
 import type { RoomCall, RoomHandlers } from './room-call';
 import { followLock } from './screen-lock';
 
-/** The student is home by then, and may be on his way to the next class, which takes these channels over (ms). */
+/**
+ * A closing page has so long for its last work: then the student is home, and may be on his way to the next class, which
+ * takes these channels over. Milliseconds.
+ */
 const LAST_WORK_LIMIT = 500;
 
 export const streamHandlers: RoomHandlers<typeof roomMessages> = {

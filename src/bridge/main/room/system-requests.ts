@@ -15,10 +15,10 @@ import type { PageFileRequest, systemRequests } from '../../../vocabulary/contra
 import { executeMethod } from './execute-methods';
 import { enveloped, Members, type RoomHandlers } from './room-call';
 
-/** No page waits longer for a disk (ms). */
+/** No page waits longer for a disk. Milliseconds. */
 const DISK_LIMIT = 2000;
 
-/** These answer an empty request, and "" for data that can't be had. */
+/** For requests whose answer repeats nothing of them, and has "" for data that can't be had. */
 const plain = { arg: 'empty', otherwise: '' } as const;
 
 export const systemHandlers: RoomHandlers<typeof systemRequests> = {
