@@ -26,7 +26,7 @@ export interface DownloadHost {
   lessons(uid: string): Promise<PlaybackDownloadItem[] | undefined>;
   /** Answers the ids of the lessons that are gone. */
   remove(uid: string, ids: string[]): Promise<string[]>;
-  /** Answers how large the lesson is (MB); nothing when its address can't be had. */
+  /** Answers how many megabytes the lesson has; nothing when its address can't be had. */
   start(item: PlaybackDownloadItem, listener: (news: DownloadNews) => void): Promise<number | undefined>;
   /** Settles when nothing is fetched any more. */
   stop(id: string): Promise<void>;

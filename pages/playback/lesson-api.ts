@@ -1,7 +1,7 @@
 /** What the older pages ask the service for about a lesson. */
 import { createApiRequest } from './service-request';
 
-/** A lesson asks every second for what is missing: questions to a silent service must come to an end (ms). */
+/** A lesson asks every second for what is missing: questions to a silent service must come to an end. Milliseconds. */
 const ANSWER_LIMIT_MS = 10_000;
 
 export const apiRequest = createApiRequest(

@@ -45,7 +45,7 @@ interface Needs {
 
 type Parameters = Record<string, unknown> & { type?: string; code?: number };
 
-/** Jumps lead no nearer to the beginning (seconds): a recording shows nothing there yet. */
+/** Jumps lead no nearer to the beginning: a recording shows nothing there yet. Seconds. */
 const FIRST_SECOND = 15;
 const BUFFERING_LIMIT = 5000;
 const STALL_LIMIT = 60_000;

@@ -21,7 +21,7 @@ export type AskForChat = (playTime: number) => Promise<ApiAnswer<{ dataList?: Mi
 
 /** So many messages stay in sight while the next ones aren't known. */
 const KEPT = 10;
-/** A service that doesn't answer is asked again after a while (ms). */
+/** A service that doesn't answer is asked again after a while. Milliseconds. */
 const PAUSE = 10_000;
 /** Seconds between two reports of a player that plays on, also at a higher speed. More than that is a jump. */
 const LONGEST_STEP = 3;

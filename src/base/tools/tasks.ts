@@ -34,11 +34,6 @@ export class AsyncSeriesTask {
     this.queue.push({ name, work });
   }
 
-  /** Runs right after the current task, before all that wait. */
-  addNext(name: string, work: () => unknown): void {
-    this.queue.unshift({ name, work });
-  }
-
   /** False at once while a run is under way: it takes up what has been added since. */
   async run(): Promise<boolean> {
     if (this.isRunning) return false;

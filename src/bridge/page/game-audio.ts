@@ -33,7 +33,7 @@ interface Entry {
   tellEnd(): void;
 }
 
-/** An element that has only begun to load is given this time before it is paused (ms). */
+/** An element that has only begun to load is given this time before it is paused. Milliseconds. */
 const LOADING_GRACE = 100;
 
 const within = (position: number | undefined, { duration }: HTMLAudioElement): position is number =>

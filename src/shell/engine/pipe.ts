@@ -2,7 +2,7 @@ import type { Readable, Writable } from 'node:stream';
 import type { EngineRecord } from './session';
 
 const END = 0;
-/** Shorter messages are parsed as they are (bytes). */
+/** Shorter messages are parsed as they are. Bytes. */
 const LARGE = 100_000;
 const PAUSED_REQUEST = '{"method":"Fetch.requestPaused"';
 

@@ -1,6 +1,6 @@
 import type { GrowingText } from './text-pieces';
 
-/** More is announced by a page that means no good, or takes the heap (bytes). */
+/** More is announced by a page that means no good, or takes the heap. Bytes. */
 const LONGEST = 256 * 1024 * 1024;
 const BEYOND_LATIN = /[^\0-\xff]/;
 
