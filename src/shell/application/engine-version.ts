@@ -6,7 +6,9 @@ import { browserBinary, findBrowser } from '../engine/find-browser';
 const VERSION = /\d+\.\d+\.\d+\.\d+/;
 let known: string | undefined;
 
-/** Of the browser that will be started; "" when there is none. Asked once, since it costs a short process. */
+/**
+ * The version of the browser that will be started; "" when there is none. Asked once, since it costs a short process.
+ */
 export function engineVersion(): string {
   known ??= readVersion();
   return known;

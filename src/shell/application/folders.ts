@@ -52,7 +52,7 @@ export function engineCacheFolder(profile: string, { platform, env, home } = sys
   return isMoved ? join(caches, relative(settings, profile)) : profile;
 }
 
-/** Beside the packaged program; in a development start the folder of the started script. */
+/** The folder beside the packaged program; in a development start that of the started script. */
 function resourcesFolder(): string {
   const packaged = join(dirname(process.execPath), 'resources');
   return existsSync(packaged) ? packaged : dirname(process.argv[1] ?? process.execPath);

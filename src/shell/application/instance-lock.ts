@@ -12,7 +12,7 @@ import {
 import { join } from 'node:path';
 import { isRunning, ownIdentity, type ProcessIdentity } from './process-identity';
 
-/** One process at a time has it; it is free again when that one has ended, however it ended. */
+/** A lock that one process at a time has. It is free again when that one has ended, however it ended. */
 export interface InstanceLock {
   take(): boolean;
 }
@@ -20,7 +20,7 @@ export interface InstanceLock {
 export const lockIn = (folder: string): InstanceLock =>
   process.platform === 'win32' ? new HeldFile(folder) : new NumberedLock(folder);
 
-/** Windows opens the file for nobody else. Node knows the flag, but doesn't list it among its constants. */
+/** With this flag Windows opens a file for nobody else. Node knows it, but doesn't list it among its constants. */
 const FOR_NOBODY_ELSE = 0x10000000;
 
 /** A file that is kept open, which only Windows refuses to others. */

@@ -19,7 +19,7 @@ export class WindowsMemory {
   /** Answers come in the order of the questions. */
   private askers: ((lines: string[]) => void)[] = [];
 
-  /** Processes that have gone, or all when there is no PowerShell, are left out. */
+  /** The memory of each process. Those that have gone are left out, and all when there is no PowerShell. */
   async read(pids: readonly number[]): Promise<Map<number, Memory>> {
     const rows = (await this.ask(pids)).map(line => line.split(' ').map(Number));
     const kilobytes = (bytes = 0) => Math.round(bytes / 1024);
@@ -61,7 +61,7 @@ export class WindowsMemory {
     else this.lines.push(line);
   }
 
-  /** The next question starts another. */
+  /** PowerShell has gone: the next question starts another. */
   private gone(): void {
     this.shell = undefined;
     this.lines = [];

@@ -26,11 +26,11 @@ import { soundSystem, Volume } from './volume';
 
 export interface DesktopOwner {
   programs: StartedPrograms;
-  /** Under which notifications appear on Windows. */
+  /** The id under which notifications appear on Windows. */
   appUserModelId(): string;
 }
 
-/** Where no page can be asked, as before the first window. */
+/** The display that is told of where no page can be asked, as before the first window. */
 const USUAL_DISPLAY: Display = {
   size: { width: 1920, height: 1080 },
   workArea: { x: 0, y: 0, width: 1920, height: 1080 },
@@ -171,7 +171,7 @@ const FACILITIES: Record<DesktopFacility, () => boolean> = {
   'sleep-blocker': () => sleepBlocker() !== null,
 };
 
-/** For addresses and for whole paths; neither begins like an option. */
+/** Opens an address or a whole path: neither begins like an option. */
 function openCall(target: string): ProgramCall {
   if (process.platform === 'darwin') return { program: 'open', args: [target] };
   // The Explorer would answer 1 whatever happened.

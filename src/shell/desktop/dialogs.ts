@@ -11,7 +11,7 @@ const LOAD_FORMS = 'Add-Type -AssemblyName System.Windows.Forms;';
 /** Dialogs of another program open behind the client's windows, unless they belong to one that lies above all. */
 const ABOVE_ALL = '(New-Object Windows.Forms.Form -Property @{ TopMost = $true })';
 
-/** Nothing where the system can't show a box. */
+/** Shows an error in a box; nothing where the system can't. */
 export function errorBoxCall(title: string, text: string): ProgramCall | null {
   if (!hasDisplay()) return null;
   if (process.platform === 'win32') {
@@ -29,7 +29,7 @@ export function errorBoxCall(title: string, text: string): ProgramCall | null {
   return null;
 }
 
-/** For a client that ends: returns when the box has been closed. */
+/** Shows an error while the client ends: returns when the box has been closed. */
 export function showErrorBoxSync(title: string, text: string): void {
   const box = errorBoxCall(title, text);
   if (box) spawnSync(box.program, box.args, { env: { ...process.env, ...box.env }, windowsHide: true });

@@ -15,8 +15,8 @@ const NAMES: readonly string[] = ['suspend', 'resume', 'lock-screen', 'unlock-sc
 const readName = (line: string) => NAMES.find(name => name === line.trim()) as PowerEvent | undefined;
 
 /**
- * The events need a message loop. They bring their own when a thread like this one asks for them; PowerShell's, which
- * has none, would hear nothing while it waits for the client's end.
+ * Windows tells of sleep and lock through a message loop. These events bring their own when a thread like this one
+ * asks for them; PowerShell's, which has none, would hear nothing while it waits for the client's end.
  */
 const WINDOWS_WATCHER = `
 using System; using System.Diagnostics; using System.Threading; using Microsoft.Win32;

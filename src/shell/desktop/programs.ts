@@ -5,7 +5,7 @@ import { delimiter, join, win32 } from 'node:path';
 export interface ProgramCall {
   program: string;
   args: readonly string[];
-  /** Handed over beside the arguments, where a script would have to be put together otherwise. */
+  /** Texts handed over beside the arguments, where a script would have to be put together otherwise. */
   env?: Record<string, string>;
 }
 export interface ProgramResult {
@@ -21,8 +21,8 @@ const WINDOWS_FOLDERS: Record<string, string> = {
 };
 
 /**
- * Has to stand before the name of every program of the system that is started. Windows looks for a bare name in the
- * current folder first, where a download may lie that bears it.
+ * The name under which one of the system's programs is started, always. Windows looks for a bare name in the current
+ * folder first, where a download may lie that bears it.
  */
 export function systemProgram(name: string, { platform, env } = process): string {
   if (platform !== 'win32') return name;

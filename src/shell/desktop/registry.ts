@@ -33,7 +33,7 @@ export class FileRegistry implements Registry {
     return (await this.load())[entry(key, name)] ?? '';
   }
 
-  /** One after the other, so that none is lost. */
+  /** Changes are written one after the other, so that none is lost. */
   write(key: string, values: Values): Promise<void> {
     this.last = this.last.catch(() => {}).then(() => this.store(key, values));
     return this.last;

@@ -15,9 +15,9 @@ export interface EngineStart {
 
 export interface RunningEngine extends Engine {
   readonly pid: number;
-  /** Without a display; windows are there and can be photographed. */
+  /** True without a display; windows are there all the same and can be photographed. */
   readonly isHeadless: boolean;
-  /** Of the page that fills each of its windows. */
+  /** The address of the page that fills each of its windows. */
   readonly hostAddress: string;
   /** The display that its windows are on, where the shell can reach it past the engine. */
   readonly desktop: Promise<X11Desktop | null>;

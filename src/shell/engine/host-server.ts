@@ -3,11 +3,11 @@ import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 
-/** Every browser resolves it to this machine, and no page shares its site. */
+/** A host that every browser resolves to this machine, and whose site no page shares. */
 export const HOST_NAME = 'window.localhost';
 
 export interface HostServer {
-  /** Of the page that fills each of the engine's windows. */
+  /** The address of the page that fills each of the engine's windows. */
   readonly address: string;
   readonly switches: [name: string, value: string][];
   close(): void;

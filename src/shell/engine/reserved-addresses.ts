@@ -1,10 +1,10 @@
-/** Exists in the engine's requests only: the shell answers there what its scripts in pages ask. */
+/** A host that exists in the engine's requests only: the shell answers there what its scripts in pages ask. */
 export const RESERVED_HOST = 'window.shell';
 
-/** Followed by the key of a message that blocks its page until the answer is there. */
+/** Where a page that stands still fetches its answer. The key of its message follows. */
 export const ANSWER_ADDRESS = `https://${RESERVED_HOST}/answer/`;
 
-/** Has no content: whoever navigates there stays where he is, and what was on its way is given up. */
+/** An address without content: whoever navigates there stays where he is, and what was on its way is given up. */
 export const NO_CONTENT = `https://${RESERVED_HOST}/nowhere`;
 
 /** Stands for "about:blank", which the engine loads in a frame without a word to the shell. */

@@ -7,7 +7,7 @@ export type EngineRecord = Record<string, any>;
 export interface EngineTarget {
   readonly id: string;
   readonly type: 'page' | 'iframe' | 'worker' | 'shared_worker' | 'service_worker' | 'browser' | 'other';
-  /** Where it began; pages and frames begin nowhere. */
+  /** The address with which a worker has begun; pages and frames begin without one. */
   readonly url?: string;
   /** The frame whose script has opened it as a window. */
   readonly opener?: string;

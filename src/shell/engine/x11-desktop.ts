@@ -16,7 +16,7 @@ export type X11State = 'ABOVE' | 'SKIP_TASKBAR';
 /** Does to the browser's windows what the browser itself cannot do, over a connection of our own to the display. */
 export class X11Desktop {
   private readonly atoms = new Map<string, Promise<number>>();
-  /** By the windows that have them. */
+  /** Icons that the shell has given, by window. */
   private readonly icons = new Map<number, Buffer>();
   /**
    * New windows of the browser, which shows them before the shell can say where they belong. The window manager is kept
@@ -78,7 +78,7 @@ export class X11Desktop {
     await this.keepIcon(window);
   }
 
-  /** The browser puts a small one of its own in its place whenever it shows the window. */
+  /** Puts the window's icon back: the browser puts a small one of its own in its place whenever it shows the window. */
   private async keepIcon(window: number): Promise<void> {
     const icon = this.icons.get(window);
     if (!icon || (await this.read(window, '_NET_WM_ICON')).equals(icon)) return;

@@ -5,9 +5,9 @@ const LONGEST = 256 * 1024 * 1024;
 const BEYOND_LATIN = /[^\0-\xff]/;
 
 /**
- * Grows outside of the runtime's heap. In it a text of many pieces is copied once more by the first who reads it, into
- * memory that the system has to find at that moment, while all pages wait. Nearly all that is long is coded data; letters
- * beyond Latin take the heap.
+ * A text that grows outside of the runtime's heap. In it a text of many pieces is copied once more by the first who
+ * reads it, into memory that the system has to find at that moment, while all pages wait. Nearly all that is long is
+ * coded data; letters beyond Latin take the heap.
  */
 export class LongText implements GrowingText {
   private text = '';

@@ -63,7 +63,7 @@ export class AddressMap {
   }
 }
 
-/** The same for every start: what a page has stored is found again. */
+/** A folder's name is the same at every start: what its pages have stored is found again. */
 const nameOf = (folder: string): string => createHash('sha256').update(folder).digest('hex').slice(0, 16);
 const FOLDER = /--[0-9a-f]{16}$/;
 

@@ -35,7 +35,7 @@ async function attached(targetId: string, sessions: OpenSessions): Promise<Engin
   throw new ShellError('timeout', 'the engine did not open its diagnosis page');
 }
 
-/** Compiled scripts; the engine makes the folder anew. */
+/** Removes the compiled scripts; the engine makes the folder anew. */
 export async function removeCodeCache(cacheFolder: string): Promise<void> {
   const folder = join(cacheFolder, 'Default', 'Code Cache');
   const entries = await readdir(folder).catch(() => []);

@@ -26,7 +26,7 @@ export interface InterceptionParts {
 /** A request between its first pause and its end. */
 interface OpenRequest {
   details: RequestDetails;
-  /** Through which its end will be told, unless its document moves to another process. */
+  /** The session that will tell of its end, unless its document moves to another process. */
   session: EngineSession;
   status: number;
   fromCache: boolean;

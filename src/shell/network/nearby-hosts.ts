@@ -14,7 +14,7 @@ export function isNearby(address: string | URL): boolean {
   return /\.localhost\.?$/.test(hostname) || NEARBY_HOSTS.some(name => hostname.startsWith(name));
 }
 
-/** Any owner of a name can let it lead here. */
+/** Whether the host's name leads to this computer or to one around it: its owner can let it lead anywhere. */
 export async function leadsNearby(address: string | URL): Promise<boolean> {
   const found = await lookup(new URL(address).hostname, { all: true }).catch(() => []);
   return found.some(({ address: ip, family }) =>

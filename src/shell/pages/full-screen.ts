@@ -5,7 +5,7 @@
  */
 export function followFullScreen(tell: (on: boolean) => void): void {
   const MARK = 'fills-screen';
-  /** As the browser's own rules for such elements. */
+  /** How the element looks then, as by the browser's own rules. */
   const look = new CSSStyleSheet();
   look.replaceSync(`
     [${MARK}]:not(:root, body) {

@@ -41,7 +41,7 @@ export class LoadTracker {
     return this.next !== null || !this.isShownLoaded;
   }
 
-  /** The engine holds messages to the frame back meanwhile. */
+  /** True while the engine holds messages to the frame back. */
   get isWaitingForDocument(): boolean {
     return this.next !== null;
   }

@@ -8,7 +8,7 @@ interface OpenFrame {
   former: { url: string; leftAt: number }[];
   /** A server has answered the frame's request by sending it on. */
   sentOn?: { by: string; to: string };
-  /** Tells of the frame; when it ends, the frame has gone or has another one. */
+  /** The session that tells of the frame; when it ends, the frame has gone or has another one. */
   session: EngineSession;
 }
 

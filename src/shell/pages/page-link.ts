@@ -83,7 +83,7 @@ export class PageLink {
     if (receiver) this.deliver(receiver, 'push', channel, args);
   }
 
-  /** Of the outermost frame: the others in its process listen through it. */
+  /** The outermost frame's receiver: the others in its process listen through it. */
   private topReceiver(): Receiver | undefined {
     const top = [...this.receivers.keys()].find(
       context => this.frameOf.get(context) === this.session.target.id,

@@ -373,7 +373,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
     return this.session !== null && !this.hasCrashed && (isSilent || !this.pulse.isResponsive);
   }
 
-  /** Works as long as its frame is there. */
+  /** Ends the page's process, as long as its frame is there. */
   async endProcess(): Promise<void> {
     const ended = new Promise<void>(resolve => {
       this.processEnded = resolve;

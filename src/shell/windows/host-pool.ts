@@ -20,7 +20,7 @@ const FIRST_OPEN_LIMIT = 10_000;
 export class HostPool {
   private readonly hosts = new Set<Host>();
   private readonly spare: Host[] = [];
-  /** Of all windows so far: one that closes may just have opened the next. */
+  /** Ids of all windows so far: one that closes may just have opened the next. */
   private readonly openers = new Set<string>();
   /** Who waits for a new window, longest first. */
   private readonly expecting: ((host: Host) => void)[] = [];

@@ -29,7 +29,7 @@ const NAVIGATION_TIME = 1000;
 
 /** The engine's side of one window: its host page and the frames in it. Calls take effect in the order made. */
 export class Host extends Events<HostEvents> implements FrameHost {
-  /** The host page always has one ready, so that a page can set out without waiting for it. */
+  /** Frames without a page. The host page always has one ready, so that a page can set out without waiting for it. */
   private readonly newFrames = new Line<string>();
   /** New frames get an empty page first, which must not cross a page that is loaded. */
   private readonly emptyFrames = new Set<string>();
