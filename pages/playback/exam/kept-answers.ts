@@ -1,4 +1,5 @@
 /** Answers that the service has not taken stay in the page's storage, for the next time that the student opens his paper. */
+import { parsed } from '../../../src/vocabulary/parsed';
 import { classPage } from '../class-page';
 import type { EarlierAnswer, ExamPaper } from './paper';
 
@@ -10,8 +11,9 @@ export const keepAnswers = (paper: ExamPaper, answers: string): void =>
 export const forgetAnswers = (paper: ExamPaper): void => localStorage.removeItem(keyOf(paper));
 
 export function withKeptAnswers(paper: ExamPaper): ExamPaper {
-  const kept = localStorage.getItem(keyOf(paper));
-  if (!kept) return paper;
-  const { longTime, examlist } = JSON.parse(kept) as { longTime: number; examlist: EarlierAnswer[] };
-  return { ...paper, userOperation: { longTime, examList: examlist } };
+  const kept = parsed<{ longTime: number; examlist: EarlierAnswer[] } | null>(
+    localStorage.getItem(keyOf(paper)),
+    null,
+  );
+  return kept ? { ...paper, userOperation: { longTime: kept.longTime, examList: kept.examlist } } : paper;
 }
