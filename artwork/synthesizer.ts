@@ -8,7 +8,7 @@ interface Partial {
   /** Against the note's own pitch. */
   ratio: number;
   share: number;
-  /** In this time it falls to a third (s). */
+  /** Seconds in which it falls to a third. */
   decay: number;
 }
 const INSTRUMENTS = {
@@ -26,7 +26,7 @@ const INSTRUMENTS = {
 } satisfies Record<string, Partial[]>;
 
 export const RATE = 44_100;
-/** Without it a note begins with a click (s). */
+/** Seconds until a note is at its loudest: without them it begins with a click. */
 const ATTACK = 0.004;
 const FADE = 0.25;
 const ECHOES = [

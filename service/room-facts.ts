@@ -40,7 +40,7 @@ export interface RoomFacts extends Omit<Lesson, 'enter'> {
   said: Said[];
 }
 
-/** After the last signal (s). */
+/** Seconds after the last signal. */
 const LAST_WORDS = 20;
 
 const COLOURS = ['#ff7a59', '#30868c', '#7a6ff0', '#e59b17', '#3b8fd0', '#c55d9b', '#47a86b'];

@@ -20,7 +20,7 @@ export interface DownloadNeeds {
 }
 
 const { SUCCESS, UserPause, DISKError } = ILectureDownloadCodeNo;
-/** All others mean that the download has failed. */
+/** What becomes of a lesson whose download has ended with this code. All other codes mean that it has failed. */
 const STATUS_AFTER: Readonly<Record<number, CacheStatus>> = {
   [SUCCESS]: CacheStatus.finished,
   [UserPause]: CacheStatus.paused,

@@ -15,7 +15,7 @@ export interface SortedDownloads {
 }
 
 const BYTES_OF_MEGABYTE = 1024 * 1024;
-/** A lesson that has begun has at least one. */
+/** Whole megabytes, rounded up: a lesson that has begun has at least one. */
 export const megabytes = (bytes: number): number => Math.ceil(bytes / BYTES_OF_MEGABYTE);
 const numberOf = (value: unknown): number => Number(value) || 0;
 
@@ -111,6 +111,9 @@ export function watchedShare(lesson: PlaybackDownloadItem, records: PlayRecords)
   }
 }
 
-/** Under which its player keeps where a lesson of one film was left, also one that was recorded in several rooms. */
+/**
+ * The key under which the player keeps where a lesson of one film was left, also one that was recorded in several
+ * rooms.
+ */
 export const keyOfOneFilm = ({ lessonId, liveRoomId }: PlaybackDownloadItem): string =>
   `${lessonId}${liveRoomId ?? 0}`;

@@ -3,7 +3,7 @@ import { type ObjectDirective, onBeforeUnmount } from 'vue';
 /** Who came by mouse would take the ring for a mistake in the drawing. It comes with the first key. */
 const WITHOUT_RING: FocusOptions & { focusVisible: boolean } = { focusVisible: false };
 
-/** Each ends with its element. */
+/** What listens for an element, until it has gone. */
 const watches = new WeakMap<HTMLElement, AbortController>();
 
 /**

@@ -1,5 +1,4 @@
 /** Requests of the older pages to the service that they come from. On a page from the disk nobody answers them. */
-
 export interface ApiRequest<Key extends string> {
   method?: 'get' | 'post';
   /** A row of the table of paths. */
@@ -31,6 +30,7 @@ export function createApiRequest<Key extends string>(paths: Readonly<Record<Key,
       address.searchParams.set(name, String(value ?? ''));
     }
     const signal = timeout ? AbortSignal.timeout(timeout) : undefined;
+    // The last requests outlive their page, such as a mark. One that has a body may be too large for that.
     return (await fetch(address, { method, body: data, signal, keepalive: !data })).json();
   };
 }

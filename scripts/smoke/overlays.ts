@@ -22,7 +22,7 @@ export const overlaySteps: Step[] = [
 ];
 
 const OVERLAY_PAGE = '/common-ui.html';
-/** When each is worth a look (ms after it was drawn). */
+/** Milliseconds after which each overlay is worth a look, from its first picture on. */
 const MOMENTS: Partial<Record<OverlayName, number>> = {
   答对了: 2500,
   答错了: 1800,

@@ -16,7 +16,7 @@ export interface Road {
   photograph(stage: string, of?: DrivenClient): Promise<string[]>;
 }
 
-/** Of the home window's page. */
+/** True in the home page once it fills its window. */
 export const FILLS_WINDOW = 'innerWidth > 1000';
 
 /** What it answers stands behind the step's line. */

@@ -27,7 +27,7 @@ export interface StatsConfig {
   useLocalRules?: boolean;
 }
 
-/** One that isn't named is the page's own. */
+/** The hosts of the service. One that isn't named is the page's own. */
 export interface StatsHosts {
   /** Takes records. */
   collector: string;

@@ -55,7 +55,7 @@ export function sendChecked(
   return undefined;
 }
 
-/** Always the same. */
+/** An action that always says the same. */
 export const order = (action: string, data?: Data) => (): void => send(action, { ...data });
 
 export const tell =
@@ -68,7 +68,7 @@ export const ask =
   (data: Of, handler?: Handler): Outcome =>
     sendChecked(action, checks, data, handler);
 
-/** There is nothing to say but who wants to know. */
+/** A question: there is nothing to say but who wants to know. */
 export const hear =
   (action: string, ...checks: Check[]) =>
   (handler: Handler): Outcome =>

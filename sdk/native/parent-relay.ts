@@ -3,7 +3,7 @@ import type { Data, Handler } from './reply';
 
 type PluginAction = (action: string, data?: Data, handler?: Handler) => unknown;
 
-/** The room tells pages apart by it. */
+/** The name of the key by which the room tells pages apart. */
 const PAGE_KEY = 'hybrid_sdk_framekey';
 page[PAGE_KEY] = `${Date.now()}${uniqueId()}`;
 

@@ -22,7 +22,7 @@ export function createActions(edition: Edition, core: Core) {
       const whole = complete(options ?? ({} as Options)) as Data;
       return call(action, edition.prepare[action]?.(whole) ?? whole, answer);
     };
-  /** There is nothing to say but who wants to know. */
+  /** A question: there is nothing to say but who wants to know. */
   const hear = (action: string) => (answer?: Handler) => call(action, undefined, answer);
 
   const openWindow = act<WindowLook & WindowOptions>('core_openWindow', classNames.ofWindow);

@@ -10,7 +10,7 @@ import { type Answer, judge, outcomeOf, type Result } from './result';
 /** The page global by which apps answer; copies of this SDK on one page may share it. */
 interface JsBridge {
   callbackPool: Record<string, Handler | undefined>;
-  /** Of the next answer key. */
+  /** The number of the next answer key. */
   ack_no: number;
   invoke(action: string, params?: Data, answer?: Handler): string | undefined;
   callback(answer: Answer): void;

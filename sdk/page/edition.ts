@@ -73,7 +73,7 @@ export type WindowButtons = Partial<
 
 const isInPhoneApp = isMobile && userAgent.toLowerCase().indexOf('_vc') > 0;
 
-/** 0.0.21 */
+/** Version 0.0.21. */
 export const OLDER: Edition = {
   isInApp: isInPhoneApp,
   isInClient: productAmong(['velmora', 'qelapp'], isInPhoneApp) !== UNKNOWN_PRODUCT,

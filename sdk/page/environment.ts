@@ -26,7 +26,7 @@ export function readBridgeInfo(): BridgeInfo {
   return info;
 }
 
-/** Its web views speak to the app by addresses alone. */
+/** True before Android 4.2, whose web views speak to the app by addresses alone. */
 export function isOldAndroid({ jsBridge_os_version }: BridgeInfo): boolean {
   const version = jsBridge_os_version ? Number(jsBridge_os_version.slice(0, 3)) : 10;
   return isAndroid && version < 4.2;

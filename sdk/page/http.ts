@@ -43,7 +43,9 @@ export async function http(request: HttpRequest): Promise<HttpResponse> {
 }
 
 const joined = (base: string, path: string) => `${base.replace(/\/+$/, '')}/${path.replace(/^\/+/, '')}`;
-/** Forms, files, texts and streams go as they are. Those of another frame have other classes of the same names. */
+/**
+ * False for what goes as it is: forms, files and streams. Those of another frame have other classes of the same names.
+ */
 const isRecord = (data: object) =>
   !/ (FormData|Blob|File|URLSearchParams|ArrayBuffer|ReadableStream)\]$/.test(
     Object.prototype.toString.call(data),

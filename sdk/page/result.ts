@@ -1,6 +1,6 @@
 import type { Data, Handler } from '../native/reply';
 
-/** As the app gives it, under one of two names for its code. */
+/** An answer as the app gives it, under one of two names for its code. */
 export interface Answer {
   callbackKey?: string;
   /** The key again, for those who get the answer. */

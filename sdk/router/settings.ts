@@ -9,5 +9,5 @@ export const ROUTE_TABLES = {
   tips: () => `${ROUTES}/tips/`,
   docker: (name: string) => `${ROUTES}/${name}/`,
 };
-/** Under which the route tables know pages of this kind. */
+/** The name under which the route tables know pages of this kind. */
 export const PLATFORM = 'h5';

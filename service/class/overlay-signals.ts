@@ -2,7 +2,7 @@
 import type { AiUIInjectMessage } from '../../pages/overlays/ai/vocabulary';
 import type { CommonUIApi } from '../../pages/room/overlays/overlay-api';
 
-/** Those that need more than a record of the teacher's: the page adds it. */
+/** Overlays that need more than a record of the teacher's: the page adds it. */
 type Opened =
   | 'enhancedFeedback'
   | 'resultFeedback'

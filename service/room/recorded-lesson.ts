@@ -17,7 +17,7 @@ export function useRecordedLesson(lessonId: string, recording: Recording, client
   const furthest = ref(Math.max(time.value, stored(furthestPlace)));
   const isPaused = ref(false);
   const asked = ref<RecordedQuestion>();
-  /** How long the open question has waited for its answer (s). */
+  /** Seconds for which the open question has waited for its answer. */
   const waited = ref(0);
   const isOver = computed(() => time.value >= recording.seconds);
 

@@ -1,7 +1,7 @@
 import { vi } from 'vitest';
 import { PATIENCE } from '../../driver/patience';
 
-/** Vitest's own second is too short for a machine busy with other work (ms). */
+/** Milliseconds. Vitest's own second is too short for a machine busy with other work. */
 const LIMIT = 5000;
 
 const { waitFor } = vi;

@@ -18,7 +18,7 @@ export function narrowSize(boxHeight: number, scale: number): Size {
   return { width: Math.trunc((4 * height) / 3), height };
 }
 
-/** Each is measured once: the room keeps the size with which it was opened. */
+/** Sizes that are measured once: the room keeps the one with which it was opened. */
 export class KnownSizes {
   private readonly sizes: Partial<Record<Mode, Size>> = {};
   private scale = 0;

@@ -1,4 +1,4 @@
-/** For lessons whose theme has none of its own. */
+/** Pictures for lessons whose theme has none of its own. */
 import type { LectureLoadState } from './load-state';
 import classOver from './pictures/class-over.svg';
 import justComing from './pictures/just-coming.svg';

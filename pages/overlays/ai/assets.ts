@@ -8,7 +8,7 @@ export const CREDIT = `${BASE}credit-6df94d41.png`;
 
 export const FIGURES: readonly string[] = FIGURE_FILES.map(name => BASE + name);
 
-/** Of the short feedback. */
+/** Sounds of the short feedback. */
 export const SHORT_SOUNDS = {
   right: `${BASE}right-8aa7e3c9.mp3`,
   wrong: `${BASE}wrong-cd5ed9fa.mp3`,

@@ -21,7 +21,7 @@ export const RoomStorageKey = {
   leaveSeat: 'leaveSeat',
 } as const;
 
-/** The page's storage, with a line in the log for each change. */
+/** For room pages of the service; nothing here calls it. The page's storage, with a line in the log for each change. */
 export const RoomLocalStore = {
   setItem(key: string, value: unknown): void {
     console.log(`[localStorage]写入{${key}}：`, value);

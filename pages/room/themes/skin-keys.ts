@@ -147,7 +147,7 @@ export const CurrencySkinKey = {
   ),
 } as const;
 
-/** Animations of the learning companion. */
+/** Animations of the learning companion, for room pages of the service: nothing here reads them. */
 export const AiBanXueSkinKey = {
   aiCheckIpLot: 'aiCheckIpLot',
   aiErrorNoteIpLot: 'aiErrorNoteIpLot',

@@ -1,4 +1,7 @@
-/** Words of a class's data that only its pages use; those shared with the main process are in `src/vocabulary`. */
+/**
+ * Words of a class's data that only its pages use; those shared with the main process are in `src/vocabulary`. Many
+ * are for pages of the service, and nothing here reads them.
+ */
 import { named, type ValueOf } from '../../../src/vocabulary/table';
 import { ViewId as HostViewId } from '../../../src/vocabulary/views';
 

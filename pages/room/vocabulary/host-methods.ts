@@ -1,4 +1,7 @@
-/** How classroom pages name what they ask of the client, and the events with which it answers. */
+/**
+ * How classroom pages name what they ask of the client, and the events with which it answers. Most names are for pages
+ * of the service.
+ */
 import { named } from '../../../src/vocabulary/table';
 
 /** The client's own names begin with a small letter. */

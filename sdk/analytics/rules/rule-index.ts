@@ -6,7 +6,7 @@ import { DataType, type EventType, type Rule } from './rule';
 interface Watched {
   /** Elements whose events rules read, be it only in a condition. */
   ids: Set<string>;
-  /** By the element that triggers them, in the file's order. */
+  /** Rules by the element that triggers them, in the file's order. */
   rules: Map<string, Rule[]>;
 }
 

@@ -17,7 +17,7 @@ const NATIVE_LIMIT = 1000;
 /** A platform that says nothing leaves no page between its own records and the tester's. Milliseconds. */
 const PLATFORM_LIMIT = 5000;
 const RUN_LIMIT = 3 * 60 * 60 * 1000;
-/** Without those that are easily mistaken for others. */
+/** Letters that aren't easily mistaken for others. */
 const ID_LETTERS = 'ABCDEFGHJKMNPQRSTWXYZabcdefhijkmnprstwxyz2345678';
 const STORED_RUN = 'QAtest';
 
@@ -56,7 +56,7 @@ export class QaTestTool {
     await this.startTest();
   }
 
-  /** With the code that the page is bound to. */
+  /** Begins a run with the code that the page is bound to. */
   async start(): Promise<void> {
     statsConsole.log('自动化测试工具初始化');
     this.storeTestData();

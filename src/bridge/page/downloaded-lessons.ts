@@ -34,8 +34,8 @@ export interface DownloadHabits {
 }
 
 /**
- * After these, and nothing new in between, the page learns that the download has failed. A home network may need half a
- * minute to come back.
+ * Milliseconds before each new start of a download that has failed. After the last one, with nothing new in between,
+ * the page learns of it. A home network may need half a minute to come back.
  */
 const RESTART_PAUSES = [0, 1000, 5000, 20_000];
 

@@ -17,7 +17,10 @@ export const TO_MAIN_PROCESS: EmitOptions = { targetType: TargetType.MAINPROCESS
 
 type EventListener = (data: unknown, extInfo: object) => void;
 
-/** From the client, and from other pages: no page can speak in the client's place. */
+/**
+ * Hears an event from the client, and from other pages, which have a channel of their own: none can speak in the
+ * client's place.
+ */
 export function hearEvent(hear: (channel: string) => () => void, eventName: string): () => void {
   const stops = [eventName, eventOfPages(eventName)].map(hear);
   return () => {
@@ -56,7 +59,7 @@ export class DacetClientEmitOn {
     return hearEvent(channel => this.onClient(channel, listener), eventName);
   }
 
-  /** What the client alone can announce. */
+  /** Hears only what the client itself announces. */
   onClient(eventName: string, listener: EventListener): () => void {
     return this.port.on(eventName, (data, extInfo) => listener(data, { ...extInfo }));
   }

@@ -19,7 +19,7 @@ import { createCallV3 } from './page-methods';
 import { createPageStore } from './page-store';
 import type { Listener } from './reply-routing';
 
-/** Heard without a prefix. */
+/** Events that are heard without a prefix. */
 const PLAIN_CHANNELS = new Set(['SystemInfo', 'FilesSelected']);
 
 export function createContextBridgeAdapter(port: PagePort) {

@@ -1,7 +1,7 @@
 /** Runs in a worker of its own: answers each piece of a recording with the same pictures and sound as a part of an MP4 film. */
 import { BufferSource, BufferTarget, Conversion, Input, MPEG_TS, Mp4OutputFormat, Output } from 'mediabunny';
 
-/** No piece is longer (s). */
+/** Seconds. No piece is longer. */
 const WHOLE = 3600;
 
 async function toMp4(packets: Uint8Array<ArrayBuffer>): Promise<ArrayBuffer | null> {

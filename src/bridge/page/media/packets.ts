@@ -12,7 +12,7 @@ export async function readPackets(address: string): Promise<Uint8Array<ArrayBuff
   return bytes.subarray(0, bytes.length - (bytes.length % PACKET));
 }
 
-/** The time on the recording's clock at which a piece begins (s); not a number where its beginning is damaged. */
+/** The second on the recording's clock at which a piece begins; not a number where its beginning is damaged. */
 export function clockOf(packets: Uint8Array): number {
   const view = new DataView(packets.buffer, packets.byteOffset, packets.byteLength);
   for (let packet = 0; packets[packet] === PACKET_START; packet += PACKET) {

@@ -13,7 +13,7 @@ const PACKETS = 'video/mp2t';
 /** Seconds that are kept ready before and behind what is seen: a high clarity needs some 10 MB for them. */
 const AHEAD = 30;
 const BEHIND = 30;
-/** Pictures and sound of a piece don't end together, nor exactly when the playlist says (s). */
+/** Seconds. Pictures and sound of a piece don't end together, nor exactly when the playlist says. */
 const TOLERANCE = 0.25;
 
 const NOTHING_LEFT = 'what follows of the recording cannot be read';
@@ -217,7 +217,7 @@ export class PieceFeed {
     this.events.failed(NOTHING_LEFT);
   }
 
-  /** How much must be there for the video to go on by itself: it stops some pictures before the last one (s). */
+  /** Seconds that must be there for the video to go on by itself: it stops some pictures before the last one. */
   private leastRest(): number {
     const { seeking, readyState } = this.video;
     if (seeking) return 0;

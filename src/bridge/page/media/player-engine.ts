@@ -40,7 +40,7 @@ type Handler = (...args: unknown[]) => void;
 
 /** A page that isn't seen draws no frames, and its player has begun all the same. Milliseconds. */
 const FIRST_FRAME_LIMIT = 250;
-/** A seek goes no nearer to the end (s): behind the last picture the browser waits for ever. */
+/** Seconds. A seek goes no nearer to the end: behind the last picture the browser waits for ever. */
 const BEFORE_END = 0.5;
 
 export class PlayerEngine {

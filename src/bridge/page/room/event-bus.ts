@@ -61,7 +61,7 @@ export class IpcFunc {
     return hearEvent(channel => this.onClient(channel, listener), eventName);
   }
 
-  /** What the client alone can announce: the signals of the class, and answers to what the page has asked. */
+  /** Hears only what the client itself announces: the signals of the class, and answers to what the page has asked. */
   onClient(eventName: string, listener: BusListener): Unsubscribe {
     return this.port.on(eventName, (data: unknown, extInfo?: EmitExtInfo) => {
       if (extInfo?._callback && typeof data === 'object' && data !== null) {
