@@ -296,6 +296,12 @@ test.each<[what: string, page: (nth: number) => unknown, wishes: number[], isOpe
   ['… who holds the key', nth => nth > 1, [0, 300, 300, 300], true],
   ['… who closes it again while he is asked', nth => nth > 1, [0, 3000], false],
   ['… who stays each time, by slips of the hand', () => false, [0, 1500, 1500, 1500], true],
+  [
+    'is busy for five seconds',
+    nth => new Promise(resolve => setTimeout(resolve, 5000, nth > 1)),
+    [0, 2000, 2000],
+    true,
+  ],
   ['has nothing to ask', () => true, [0], false],
   ['hangs', () => new Promise(() => {}), [0], false],
   ['has died', () => Promise.reject(new Error('crashed')), [0], false],
@@ -307,9 +313,17 @@ test.each<[what: string, page: (nth: number) => unknown, wishes: number[], isOpe
     await vi.advanceTimersByTimeAsync(pause);
     room.closeForUser();
   }
-  await vi.advanceTimersByTimeAsync(1000);
+  await vi.advanceTimersByTimeAsync(10_000);
   expect([!room.isDestroyed, home.isVisible()]).toEqual([isOpen, !isOpen]);
   room.close();
+});
+
+test('the cross of a window whose page is still on its way closes it', async () => {
+  const room = await enter();
+  Object.assign(room.page, { isLoading: true, answer: () => new Promise(() => {}) });
+  room.closeForUser();
+  await vi.advanceTimersByTimeAsync(1000);
+  expect([room.isDestroyed, home.isVisible()]).toEqual([true, true]);
 });
 
 test('a room that hangs asks once whether to enter again: its own buttons do nothing', async () => {

@@ -3,9 +3,11 @@ import { within } from '../../shell/tools/time-limit';
 import type { Page, Window } from '../../shell/types';
 import { CLOSE_WANTED } from '../../vocabulary';
 
-/** The room closes when its page hasn't answered by then: one that hangs keeps nobody. Milliseconds. */
-const ANSWER_LIMIT = 1000;
-/** Further wishes within this time are the same one: a double click, or Alt+F4 held down. Milliseconds. */
+/** A busy page asks late. One that takes longer than this hangs, and keeps nobody: the room closes. Milliseconds. */
+const ANSWER_LIMIT = 10_000;
+/** The same for a page that is still on its way, with which no class is lost. Milliseconds. */
+const ARRIVAL_LIMIT = 1000;
+/** Further wishes so soon after the page's answer are the same one: a double click, or Alt+F4 held down. Milliseconds. */
 const READING_TIME = 1000;
 
 const MAY_CLOSE = `document.dispatchEvent(new Event('${CLOSE_WANTED}', { cancelable: true }))`;
@@ -16,16 +18,21 @@ const MAY_CLOSE = `document.dispatchEvent(new Event('${CLOSE_WANTED}', { cancela
  * window with the question before him and means it.
  */
 export function askBeforeClosing(window: Window, pageToAsk: () => Page): void {
-  let askedAt = Number.NEGATIVE_INFINITY;
+  let isAsking = false;
+  let answeredAt = Number.NEGATIVE_INFINITY;
+  const ask = async () => {
+    isAsking = true;
+    const page = pageToAsk();
+    const answer = page.executeJavaScript<boolean>(MAY_CLOSE).catch(() => true);
+    const mayClose = await within(answer, page.isLoading ? ARRIVAL_LIMIT : ANSWER_LIMIT);
+    isAsking = false;
+    answeredAt = performance.now();
+    if (mayClose !== false) window.close();
+  };
   window.on('close-wanted', question => {
     question.prevent();
-    if (performance.now() - askedAt < READING_TIME) return;
-    askedAt = performance.now();
-    inBackground('question before a room closes', closeUnlessKept(window, pageToAsk()));
+    // Whoever waits for a busy page presses again, and has read nothing yet.
+    if (isAsking || performance.now() - answeredAt < READING_TIME) return;
+    inBackground('question before a room closes', ask());
   });
-}
-
-async function closeUnlessKept(window: Window, page: Page): Promise<void> {
-  const answer = page.executeJavaScript<boolean>(MAY_CLOSE).catch(() => true);
-  if ((await within(answer, ANSWER_LIMIT)) !== false) window.close();
 }
