@@ -296,6 +296,7 @@ test.each<[what: string, page: (nth: number) => unknown, wishes: number[], isOpe
   ['… who holds the key', nth => nth > 1, [0, 300, 300, 300], true],
   ['… who closes it again while he is asked', nth => nth > 1, [0, 3000], false],
   ['… who stays each time, by slips of the hand', () => false, [0, 1500, 1500, 1500], true],
+  ['says no whatever he does', () => false, [0, 1100, 1100, 1100, 1100], false],
   [
     'is busy for five seconds',
     nth => new Promise(resolve => setTimeout(resolve, 5000, nth > 1)),

@@ -9,17 +9,20 @@ const ANSWER_LIMIT = 10_000;
 const ARRIVAL_LIMIT = 1000;
 /** Further wishes so soon after the page's answer are the same one: a double click, or Alt+F4 held down. Milliseconds. */
 const READING_TIME = 1000;
+/** A page that says no so often within this time has lost its question, and would keep him for good. Milliseconds. */
+const INSISTENCE = { refusals: 5, within: 6000 };
 
 const MAY_CLOSE = `document.dispatchEvent(new Event('${CLOSE_WANTED}', { cancelable: true }))`;
 
 /**
  * A class that ends by a slip of the hand is lost: when the student closes the window, its page may ask first. The page
- * decides, and nothing is counted here: it alone knows whether he has chosen to stay since the last time, or closes the
- * window with the question before him and means it.
+ * decides: it alone knows whether he has chosen to stay since the last time, or closes the window with the question before
+ * him and means it. Only who presses without a pause to read is let go whatever it says.
  */
 export function askBeforeClosing(window: Window, pageToAsk: () => Page): void {
   let isAsking = false;
   let answeredAt = Number.NEGATIVE_INFINITY;
+  let refusedAt: number[] = [];
   const ask = async () => {
     isAsking = true;
     const page = pageToAsk();
@@ -27,7 +30,8 @@ export function askBeforeClosing(window: Window, pageToAsk: () => Page): void {
     const mayClose = await within(answer, page.isLoading ? ARRIVAL_LIMIT : ANSWER_LIMIT);
     isAsking = false;
     answeredAt = performance.now();
-    if (mayClose !== false) window.close();
+    refusedAt = [...refusedAt.filter(at => answeredAt - at < INSISTENCE.within), answeredAt];
+    if (mayClose !== false || refusedAt.length >= INSISTENCE.refusals) window.close();
   };
   window.on('close-wanted', question => {
     question.prevent();
