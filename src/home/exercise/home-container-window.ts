@@ -1,4 +1,6 @@
+import { inBackground } from '../../base/log/background';
 import { BeforeClassLog } from '../../base/log/logger';
+import { sleep } from '../../base/tools/tasks';
 import { renderProtocol } from '../../config';
 import type { ContainerLoad, ContainerView, HostWindowAdaptor } from '../../containers';
 import type { Rectangle } from '../../shell/types';
@@ -11,6 +13,9 @@ import { lostView } from '../views/common-views';
 
 /** Parameters that come first in a container's address. */
 const LEADING = ['isContainer', 'isCloseFileProtocol', 'cache'];
+
+/** A game that has got its size is drawn by then. Milliseconds. */
+const DRAWING_MS = 1000;
 
 /** Lends containers their views over the home window. */
 export class HomeContainerWindow implements HostWindowAdaptor {
@@ -44,6 +49,7 @@ export class HomeContainerWindow implements HostWindowAdaptor {
     const view = this.viewOf(name);
     if (!view) throw new Error(`there is no view ${name}`);
     view.resize(bounds);
+    inBackground('ground of a game', layGround(view));
   }
 
   private viewOf(name: string): BVInstance | undefined {
@@ -53,7 +59,8 @@ export class HomeContainerWindow implements HostWindowAdaptor {
   private async addBrowserView(options: ContainerLoad): Promise<BVInstance> {
     const { name, width, height } = options;
     const window = this.views.getHostBounds();
-    const bounds = { ...BVInitBounds, width: width || window.width, height: height || window.height };
+    const size = { width: width || window.width, height: height || window.height };
+    const bounds = { ...BVInitBounds, ...size, transparent: true };
     const view = await this.views.createBrowserView(
       { ...baseSafeConfig, plugins: true, isolation: true, bridge: bridgeScript('beforeClassBV') },
       { type: BEFORE_BROWSERVIEW_TYPE.CODE_BV, bounds, alias: name },
@@ -90,6 +97,15 @@ export class HomeContainerWindow implements HostWindowAdaptor {
     page.on('unresponsive', lose);
     page.on('did-navigate', url => url.startsWith(renderProtocol.unSafe) && lose());
   }
+}
+
+/**
+ * Until a game is drawn the home page is seen through it, which says that it comes; white would be a flash. Games that
+ * paint no ground of their own expect a white one.
+ */
+async function layGround({ view }: BVInstance): Promise<void> {
+  await sleep(DRAWING_MS);
+  if (!view.isDestroyed) view.setBackgroundColor('white');
 }
 
 function orderedQuery(query: Record<string, unknown> = {}): Record<string, string> {
