@@ -8,6 +8,9 @@ const isWindows7 = process.platform === 'win32' && release().startsWith('6.1');
 /** Of a window that doesn't fill the screen: pages of the service are made for it. */
 export const NORMAL_SIZE = { width: 1070, height: 680 } as const;
 
+/** The rooms of this client are dark: a window that is brighter until its page is drawn would be a flash. */
+export const ROOM_COLOR = '#1f6168';
+
 /** A classroom window. */
 export const WindowOptions: ShellWindowOptions = {
   width: 1024,

@@ -1,4 +1,5 @@
-import { renderProtocol, studentAppConfig } from '../../config';
+import { inBackground } from '../../base/log/background';
+import { ROOM_COLOR, renderProtocol, studentAppConfig } from '../../config';
 import { windows } from '../../shell';
 import type { View, Window } from '../../shell/types';
 
@@ -27,14 +28,27 @@ export class RoomLaunchBW {
     const { width, height } = remoteWin.getContentSize();
     splash.setBounds({ x: 0, y: 0, width, height });
     splash.setAutoResize({ width: true, height: true });
+    splash.setBackgroundColor(ROOM_COLOR);
     remoteWin.addView(splash);
     remoteWin.show();
+    this.giveWay(remoteWin);
     remoteWin.once('closed', () => this.room === remoteWin && this.destroy());
     const address =
       bizType === FENMAR ? renderProtocol.loading_goClass_vrell : renderProtocol.loading_goClass;
     // The room is often there before its picture.
     splash.page.loadURL(address).catch(() => {});
     this.timer = setTimeout(() => this.destroy(), SPLASH_LIMIT);
+  }
+
+  /** A page that is there before the student sees the window needs no splash: it would be over in a moment. */
+  private giveWay(room: Window): void {
+    let isSeen = false;
+    const see = async () => {
+      await room.whenShown();
+      isSeen = true;
+    };
+    inBackground('splash over a room', see());
+    room.page.once('dom-ready', () => !isSeen && this.room === room && this.destroy());
   }
 
   /** Reveals the room. */

@@ -4,7 +4,7 @@ import { inBackground } from '../../base/log/background';
 import { GoClassRoomLog } from '../../base/log/logger';
 import { appState, STATE } from '../../base/store/state-hub';
 import { getUrlparams } from '../../base/tools/urls';
-import { NORMAL_SIZE, runtimeConfig } from '../../config';
+import { NORMAL_SIZE, ROOM_COLOR, runtimeConfig } from '../../config';
 import { isFilm } from '../../courseware/offline/lesson-store';
 import { performanceInstance } from '../../monitoring/reports/reports';
 import { HttpServer, keepFresh } from '../../network';
@@ -25,7 +25,7 @@ import { interceptOfflineURL, needsShippedPage } from './offline-address';
 import { DRAG_STYLE, FLAT_STYLE, FULL_SCREEN_SCRIPT, hasFlatStyle } from './older-classroom-page';
 import { openRoom } from './open-room';
 import { refuse } from './refusals';
-import { offerWayOut, openPage, showWithPage } from './room-reveal';
+import { groundOf, offerWayOut, openPage, showWithPage } from './room-reveal';
 
 /** The engine leaves full screen so long after it has told so. Milliseconds. */
 const FULL_SCREEN_ENDS = 50;
@@ -62,7 +62,7 @@ export function goClassRoomV1(address: string): void {
       skipTaskbar: true,
       movable: false,
       resizable: true,
-      backgroundColor: runtimeConfig.appLaunchColor,
+      backgroundColor: ROOM_COLOR,
     });
     neighbours.serveOlderPages();
     showRoom(window, url);
@@ -150,8 +150,7 @@ function watchPage(window: Window, url: string): void {
     window.setTitle(runtimeConfig.appTitle);
   });
   page.on('did-finish-load', () => {
-    // Pages that paint no ground of their own expect a white one.
-    window.setBackgroundColor('white');
+    inBackground('ground of the older classroom', layGround(window));
     globalEventHub.emit(IAppGlobalEventEnumV2.APP_CLASSENTER);
     const styles = hasFlatStyle(url) ? [FLAT_STYLE, DRAG_STYLE] : [DRAG_STYLE];
     for (const style of styles) inBackground('style of the older classroom', page.insertCSS(style));
@@ -166,6 +165,12 @@ function watchPage(window: Window, url: string): void {
     window.close();
     refuse('lost');
   });
+}
+
+/** The window's ground is seen while it grows. Pages that paint none of their own expect a white one. */
+async function layGround(window: Window): Promise<void> {
+  const color = await groundOf(window.page);
+  if (!window.isDestroyed) window.setBackgroundColor(color ?? 'white');
 }
 
 function reportLoss(window: Window, { reason }: ProcessGoneDetails): void {

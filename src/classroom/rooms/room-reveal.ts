@@ -82,7 +82,6 @@ function coverUntilThere(window: Window): void {
   layOut(window);
 }
 
-/** The colour that lies behind all that a page shows. */
 const GROUND = `(() => {
   for (let one = document.elementFromPoint(innerWidth / 2, 1); one; one = one.parentElement) {
     const { backgroundColor } = getComputedStyle(one);
@@ -90,16 +89,16 @@ const GROUND = `(() => {
   }
 })()`;
 
+/** The colour that lies behind all that a page shows. */
+export const groundOf = (page: Page): Promise<string | undefined> =>
+  page.executeJavaScript<string | undefined>(GROUND).catch(() => undefined);
+
 /**
  * The next room's window lies over the one that is being left, in its colour: between two dark rooms anything bright would
  * be a flash, also the splash. So that comes only when the service is slow to let him in.
  */
 export async function leadOn({ page }: Room, next: Window): Promise<void> {
-  const asked = page().executeJavaScript<string | undefined>(GROUND);
-  const color = await within(
-    asked.catch(() => undefined),
-    GROUND_LIMIT,
-  );
+  const color = await within(groundOf(page()), GROUND_LIMIT);
   if (next.isDestroyed) return;
   if (color) next.setBackgroundColor(color);
   layOut(next);

@@ -3,7 +3,7 @@
 import { time } from '../../base/http/server-time';
 import { BwmLog, feLogger } from '../../base/log/logger';
 import { isMac } from '../../base/tools/environment';
-import { runtimeConfig, SanLiveWindowOptions, WindowOptions } from '../../config';
+import { ROOM_COLOR, SanLiveWindowOptions, WindowOptions } from '../../config';
 import { systemAdapter } from '../../monitoring/system/system';
 import type { Window } from '../../shell/types';
 import { SignalPlayerIpcEvent } from '../../vocabulary';
@@ -28,9 +28,10 @@ export function openRoomWindow(bridge: keyof typeof PRESETS): MainWindow | undef
   const room = new MainWindow();
   // A downloaded lesson leaves the task bar where it is.
   const fullscreen = bridge !== 'offlineBwBridge' && !isMac && hasTaskBar();
-  // Until its page is drawn it looks as the launch window did.
-  const backgroundColor = runtimeConfig.appLaunchColor;
-  const window = room.createWindow({ ...PRESETS[bridge], backgroundColor, fullscreen, show: false }, bridge);
+  const window = room.createWindow(
+    { ...PRESETS[bridge], backgroundColor: ROOM_COLOR, fullscreen, show: false },
+    bridge,
+  );
   if (!window) return undefined;
   // Its page lays out its views before it is seen.
   if (!isMac) window.maximize();
