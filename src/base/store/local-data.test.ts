@@ -65,6 +65,16 @@ test('who waits for the disk finds his value there, however much is written', as
   store.flushSync();
 });
 
+test('a page that stores without end costs nobody else his entries', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const store = new LocalData(path);
+  store.set('uid', 7);
+  for (let at = 0; at < 5; at++) store.set(`page${at}`, 'x'.repeat(20_000_000));
+  await store.save();
+  expect(Object.keys(onDisk())).toEqual(['uid', 'page2', 'page3', 'page4']);
+  await vi.waitFor(() => expect(Object.keys(store.toJSON())).toEqual(Object.keys(onDisk())));
+});
+
 test('the flush at the end is not undone by a write that was under way', async () => {
   const store = new LocalData(path);
   store.set('value', 'x'.repeat(5_000_000));

@@ -9,6 +9,14 @@ const [OPENING, SEPARATOR, CLOSING] = ['{', ',\n', '}\n'].map(text => Buffer.fro
   Buffer,
   Buffer,
 ];
+/** Bytes. Each page holds a copy of the store, and a file of half a gigabyte couldn't be read again. */
+const LARGEST_FILE = 64 * 1024 * 1024;
+
+interface Entry {
+  readonly key: string;
+  /** As it stands in the file. */
+  readonly text: Buffer;
+}
 
 /** The persisted store: one JSON document, read when it is first asked for. */
 export class LocalData extends StoreDocument {
@@ -61,9 +69,26 @@ export class LocalData extends StoreDocument {
     const entries = Object.entries(super.toJSON()).map(([key, value]) => {
       const text = this.texts.get(key) ?? Buffer.from(`${JSON.stringify(key)}:${JSON.stringify(value)}`);
       this.texts.set(key, text);
-      return text;
+      return { key, text };
     });
-    return [OPENING, ...entries.flatMap((entry, at) => (at > 0 ? [SEPARATOR, entry] : [entry])), CLOSING];
+    const kept = this.withoutLargest(entries).map(({ text }) => text);
+    return [OPENING, ...kept.flatMap((text, at) => (at > 0 ? [SEPARATOR, text] : [text])), CLOSING];
+  }
+
+  /** A page that stores without end loses what it has stored, and nobody else anything. */
+  private withoutLargest(entries: Entry[]): Entry[] {
+    let size = entries.reduce((sum, { text }) => sum + text.length, 0);
+    if (size <= LARGEST_FILE) return entries;
+    const dropped = new Set<Entry>();
+    for (const entry of [...entries].sort((one, other) => other.text.length - one.text.length)) {
+      if (size <= LARGEST_FILE) break;
+      size -= entry.text.length;
+      dropped.add(entry);
+      console.error(`the store is full and loses "${entry.key}" (${entry.text.length} bytes)`);
+      // This write is under way.
+      setImmediate(() => this.del(entry.key));
+    }
+    return entries.filter(entry => !dropped.has(entry));
   }
 }
 
