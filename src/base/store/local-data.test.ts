@@ -65,14 +65,19 @@ test('who waits for the disk finds his value there, however much is written', as
   store.flushSync();
 });
 
-test('a page that stores without end costs nobody else his entries', async () => {
+test.each([
+  ['a few large', 5, 20_000_000, 4],
+  ['many small', 200, 500_000, 133],
+])('a page that stores %s entries without end costs nobody else his', async (_, count, size, left) => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const store = new LocalData(path);
-  store.set('uid', 7);
-  for (let at = 0; at < 5; at++) store.set(`page${at}`, 'x'.repeat(20_000_000));
+  store.set('lessons', 'x'.repeat(900_000));
+  for (let at = 0; at < count; at++) store.set(`page${at}`, 'x'.repeat(size));
   await store.save();
-  expect(Object.keys(onDisk())).toEqual(['uid', 'page2', 'page3', 'page4']);
-  await vi.waitFor(() => expect(Object.keys(store.toJSON())).toEqual(Object.keys(onDisk())));
+  const kept = Object.keys(onDisk());
+  expect(kept).toEqual(['lessons', ...Array.from({ length: kept.length - 1 }, (_, at) => `page${at}`)]);
+  expect(kept).toHaveLength(left);
+  await vi.waitFor(() => expect(Object.keys(store.toJSON())).toEqual(kept));
 });
 
 test('the flush at the end is not undone by a write that was under way', async () => {

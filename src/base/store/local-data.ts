@@ -71,25 +71,31 @@ export class LocalData extends StoreDocument {
       this.texts.set(key, text);
       return { key, text };
     });
-    const kept = this.withoutLargest(entries).map(({ text }) => text);
+    const kept = this.withoutExcess(entries).map(({ text }) => text);
     return [OPENING, ...kept.flatMap((text, at) => (at > 0 ? [SEPARATOR, text] : [text])), CLOSING];
   }
 
-  /** A page that stores without end loses what it has stored, and nobody else anything. */
-  private withoutLargest(entries: Entry[]): Entry[] {
+  /** A page that stores without end loses what it has stored, be it one text or a million, and nobody else anything. */
+  private withoutExcess(entries: Entry[]): Entry[] {
     let size = entries.reduce((sum, { text }) => sum + text.length, 0);
     if (size <= LARGEST_FILE) return entries;
     const dropped = new Set<Entry>();
-    for (const entry of [...entries].sort((one, other) => other.text.length - one.text.length)) {
+    // The largest, and of small ones the newest: the client's own are small, and were there first.
+    for (const entry of [...entries].reverse().sort((one, other) => megabytes(other) - megabytes(one))) {
       if (size <= LARGEST_FILE) break;
       size -= entry.text.length;
       dropped.add(entry);
-      console.error(`the store is full and loses "${entry.key}" (${entry.text.length} bytes)`);
-      // This write is under way.
-      setImmediate(() => this.del(entry.key));
     }
+    const keys = [...dropped].map(({ key }) => key);
+    console.error(`the store is full and loses ${keys.length} entries, first "${keys[0]}"`);
+    // This write is under way.
+    setImmediate(() => {
+      for (const key of keys) this.del(key);
+    });
     return entries.filter(entry => !dropped.has(entry));
   }
 }
+
+const megabytes = ({ text }: Entry) => Math.floor(text.length / 1024 ** 2);
 
 export const localData = new LocalData(join(APP_USER_DATA_PATH, 'config.json'));
