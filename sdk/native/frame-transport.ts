@@ -28,7 +28,12 @@ export function frameTransport({ nameReply, readAnswer }: FrameSettings): Transp
       const name = nameReply(action, uniqueId(), replies++);
       const answer = awaitReply(name, handler);
       address += `&__callback__=${name}`;
-      if (isLocalOrigin) frame.onload = event => answer(readAnswer ? readAnswer(frame) : event);
+      if (isLocalOrigin) {
+        frame.onload = event => {
+          // The page in the frame may have played the app, and answered by that name.
+          if (page[name] === answer) answer(readAnswer ? readAnswer(frame) : event);
+        };
+      }
     }
     frame.src = address;
     setTimeout(() => frame.remove(), FRAME_TIME);
