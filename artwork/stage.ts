@@ -16,11 +16,9 @@ import {
 export const COLORS = {
   ink: '#17393b',
   teal: '#2a777c',
-  tealDeep: '#1f6168',
   mint: '#47c6a2',
   mintPale: '#d8f5e8',
   sun: '#ffc84a',
-  sunDeep: '#f5b21c',
   coral: '#ff7a59',
   sky: '#8fd3ea',
   paper: '#ffffff',
