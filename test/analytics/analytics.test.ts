@@ -120,6 +120,19 @@ test('a visit that ends before the service has said whether it masks is counted,
   await arrives('$PageHide');
 });
 
+test('a page that was only left for a moment is masked as the service says', async () => {
+  analytics.faults = { switch: 'hang' };
+  await open();
+  const track = (name: string) => page.run(`QelAnalytics.stats.track('${name}', { phone: '13800138006' })`);
+  await track('looked');
+  await page.run(`dispatchEvent(new Event('pagehide'))`);
+  expect((await arrives('looked')).phone).not.toBe('13800138006');
+  // A service that says nothing for three seconds masks nothing.
+  await delay(3500);
+  await track('bought');
+  expect((await arrives('bought')).phone).toBe('13800138006');
+});
+
 test('rules are fetched once for each edition', async () => {
   const opened = async (count: number) => {
     await open();

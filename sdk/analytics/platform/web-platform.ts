@@ -27,6 +27,7 @@ export class WebPlatform {
   readonly native: NativeLog;
   private readonly store = localStore();
   private isMasking: Promise<boolean> | undefined;
+  private leaving: Promise<true> | undefined;
 
   constructor(readonly channel: NativeChannel) {
     this.native = new NativeLog(channel);
@@ -68,8 +69,9 @@ export class WebPlatform {
     statsConsole.log('canLogWithAppFlag: ', withApp);
     if (withApp) return this.native.send(data);
     this.isMasking ??= this.askForMasking(env);
+    this.leaving ??= leaving();
     const record = flat(data);
-    const sent = (await this.isMasking) ? recEncode(record) : record;
+    const sent = (await Promise.race([this.isMasking, this.leaving])) ? recEncode(record) : record;
     // A picture is asked for across origins without a question to the collector first.
     new Image().src = `${url}?${queryOf(sent)}`;
   }
@@ -78,19 +80,19 @@ export class WebPlatform {
   private async askForMasking(env?: StatsEnv): Promise<boolean> {
     const url = configurationFile(this.getStore('ruleDomain') ?? '', 'EncodeSwitch', env);
     const answer = this.request({ url }).catch(error => console.error('get switch error', error));
-    const said = await Promise.race([leaving(), within<unknown>(answer, SWITCH_LIMIT, undefined)]);
+    const said = await within<unknown>(answer, SWITCH_LIMIT, undefined);
     const state = isRecord(said) ? Number(said.state ?? 0) : 0;
     statsConsole.log('state: ', state);
     return state !== 0;
   }
 }
 
-/** Whoever leaves before the answer is there won't come back for the records that wait: they go out masked. */
+/** A page that is left before the answer is there may not come back for the records that wait: they go out masked. */
 const leaving = () =>
-  new Promise<Fields>(resolve => {
-    const mask = () => resolve({ state: 1 });
-    addEventListener('pagehide', mask);
-    document.addEventListener('visibilitychange', () => document.hidden && mask());
+  new Promise<true>(resolve => {
+    const leave = () => resolve(true);
+    addEventListener('pagehide', leave);
+    document.addEventListener('visibilitychange', () => document.hidden && leave());
   });
 
 /** Collectors know no fields within fields. One that can't be written, as it holds itself, costs only itself. */
