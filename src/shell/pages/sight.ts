@@ -35,7 +35,11 @@ function followSight(key: string): void {
     const { data, source } = event;
     if (typeof data !== 'object' || !data || !(key in data)) return;
     event.stopImmediatePropagation();
-    if (source !== around) return void (source as Window | null)?.postMessage({ [key]: isSeen }, '*');
+    if (source !== around) {
+      // Only a question: two pages that answered each other's answers would never end.
+      if (data[key] === null) (source as Window | null)?.postMessage({ [key]: isSeen }, '*');
+      return;
+    }
     isSeen = data[key] !== false;
     for (let at = 0; at < window.length; at++) window[at]!.postMessage({ [key]: isSeen }, '*');
     if (hasChanged()) document.dispatchEvent(new Event('visibilitychange', { bubbles: true }));
