@@ -253,6 +253,15 @@ test('a page that hangs is loaded anew in front of the student, and behind a cla
   expect(loaded).toEqual(['https://home.example/']);
 });
 
+test('whoever comes home from classes that died, and took the page along, finds it', async () => {
+  for (const seen of [home.hide, home.show]) {
+    seen.call(home);
+    home.page.emit('process-gone', { reason: 'crashed' });
+    await seconds(3);
+  }
+  expect(loaded).toEqual(['https://home.example/', 'https://home.example/']);
+});
+
 test('a lost page is loaded again; after a second loss in front of the student there is a notice', async () => {
   const lose = async (pause = 3) => {
     home.page.emit('process-gone', { reason: 'crashed' });

@@ -144,8 +144,9 @@ function replaceLostPage(window: Window): void {
 /** The window is seen again, usually after a class: what happened meanwhile counts now. */
 function catchUp(page: Page): void {
   const isOffline = appState.getState(STATE.APP.IS_ONLINE) === 'offline';
+  // Out of sight it goes with each class that dies, as they share a process: that is no fault of its own.
+  lostAt = Number.NEGATIVE_INFINITY;
   if (isMissing) {
-    lostAt = Number.NEGATIVE_INFINITY;
     isMissing = false;
     if (isOffline) showOfflinePage(page);
     else showOnlinePage();
