@@ -55,3 +55,31 @@ test('a window is shown although the engine was just refusing what it was told b
   await placer.whenDone();
   expect(shown).toEqual([false, true]);
 });
+
+test('a window that comes back in steps, or a little larger, counts as where it was put until it is moved', async () => {
+  const outer = { x: 425, y: 180, width: 1070, height: 680 };
+  let now = outer;
+  const host = {
+    mode: 'normal',
+    windowId: Promise.resolve(1),
+    native: { setShown: async () => true },
+    session: {
+      send: async () => ({ bounds: { ...now, windowState: 'normal', left: now.x, top: now.y } }),
+    },
+    call: async () => {},
+  };
+  const placer = new WindowPlacer(Promise.resolve(host as unknown as Host), true, true);
+  placer.want({ bounds: outer, mode: 'normal', isSpread: false });
+  await placer.whenDone();
+  const seen = async (change: object) => {
+    now = { ...outer, ...change };
+    return (await placer.read({ inner: [now.width, now.height], outer: now }))?.bounds;
+  };
+  expect(await seen({ x: 546, y: 554 })).toEqual(outer);
+  const rounded = { x: 424, width: 1072, height: 681 };
+  expect(await seen(rounded)).toEqual(outer);
+  vi.spyOn(performance, 'now').mockReturnValue(performance.now() + 1000);
+  expect(await seen(rounded)).toEqual(outer);
+  expect(await seen({ x: 546, y: 554 })).toMatchObject({ x: 546, y: 554 });
+  vi.restoreAllMocks();
+});

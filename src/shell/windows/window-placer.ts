@@ -2,7 +2,6 @@ import { setTimeout as delay } from 'node:timers/promises';
 import type { EngineRecord } from '../engine/session';
 import { inBackground } from '../tools/in-background';
 import type { Rectangle, Size } from '../types';
-import { sameRectangle } from './geometry';
 import type { Host, WindowMode } from './host';
 import type { HostNews } from './host-page';
 
@@ -28,6 +27,8 @@ interface EngineBounds extends Size {
 
 /** With more between what the engine and the page say of a window, one of them has not caught up yet. */
 const WIDEST_FRAME = 40;
+/** Screens at 125 % have no place for every number: the engine's answer may differ by so much from what it was told. */
+const ROUNDING = 2;
 /** A system that takes longer to change a window's state will not do it. */
 const SETTLE_LIMIT = 500;
 /** Within this time a page takes the size of its window. */
@@ -49,6 +50,7 @@ export class WindowPlacer {
   private mustBeSeen = false;
   private fillsScreen = false;
   private isBeyondScreens = false;
+  private lastWorkEnded = 0;
   /** How often in a row page and engine did not agree. */
   private doubts = 0;
   /** The engine's own bar and border; a frameless window is reckoned without them. */
@@ -84,6 +86,7 @@ export class WindowPlacer {
       await work.catch(() => {});
     }
     this.isAtWork = false;
+    this.lastWorkEnded = performance.now();
     await host.call('report');
   }
 
@@ -228,7 +231,21 @@ export class WindowPlacer {
     }
     this.doubts = 0;
     if (host.mode === 'normal' && this.learnFrame(outer, { width, height })) return null;
-    return { mode: host.mode, bounds: this.fromOuter(outer), content: { width, height } };
+    const bounds = host.mode === 'normal' ? this.placeOf(host, outer) : this.fromOuter(outer);
+    return { mode: host.mode, bounds, content: { width, height } };
+  }
+
+  /**
+   * Where the client has put it, unless somebody has moved it since. Systems bring a window back from the task bar in
+   * small steps: taken for its place, each of them would be where it comes back the next time.
+   */
+  private placeOf(host: Host, outer: Rectangle): Rectangle {
+    const seen = this.fromOuter(outer);
+    const { bounds } = this.last!;
+    if (isNear(seen, bounds, ROUNDING)) return bounds;
+    if (performance.now() - this.lastWorkEnded > SETTLE_LIMIT) return seen;
+    inBackground(delay(SETTLE_LIMIT).then(() => host.call('report')));
+    return bounds;
   }
 
   /** The page tells when its own size has changed, but not when the engine has learnt of it: that may come later. */
@@ -249,7 +266,7 @@ export class WindowPlacer {
   /** True when the frame was not known yet: the window is then placed again. */
   private learnFrame(outer: Rectangle, inner: Size): boolean {
     const frame = frameAround(outer, inner);
-    if (!this.isFrameless || sameRectangle(frame, this.frame)) return false;
+    if (!this.isFrameless || isNear(frame, this.frame, ROUNDING)) return false;
     this.frame = frame;
     if (this.last) this.want(this.last);
     return true;
@@ -275,8 +292,8 @@ export class WindowPlacer {
   }
 }
 
-const isNear = (a: Rectangle, b: Rectangle): boolean =>
-  (['x', 'y', 'width', 'height'] as const).every(side => Math.abs(a[side] - b[side]) <= WIDEST_FRAME);
+const isNear = (a: Rectangle, b: Rectangle, most = WIDEST_FRAME): boolean =>
+  (['x', 'y', 'width', 'height'] as const).every(side => Math.abs(a[side] - b[side]) <= most);
 
 function frameAround(outer: Rectangle, inner: Size): Rectangle {
   const width = Math.max(0, outer.width - inner.width);
