@@ -65,7 +65,7 @@ async function failEachWay(road: Road) {
   await withClient(road, async (client, desktop) => {
     const { id } = await client.page(UPDATE_PAGE);
     await client.until(id, says('跳过更新'));
-    assert(!(await isHomeSeen(client)));
+    await waitFor('the offer alone', 5000, async () => !(await isHomeSeen(client)));
     await road.photograph('update-offered', client);
 
     updates.fileFaults = { speed: 2_000_000, cutAfter: 2_500_000 };
@@ -101,7 +101,7 @@ async function skipOnTheWayToClass(road: Road) {
     await client.until(id, `document.querySelector('li.open .button:not(:disabled)') !== null`);
     await client.run(id, `document.querySelector('li.open[data-kind=live] .button').click()`);
     const offer = await client.page(UPDATE_PAGE);
-    assert(!(await isHomeSeen(client)));
+    await waitFor('the offer alone', 5000, async () => !(await isHomeSeen(client)));
     await client.until(offer.id, says('跳过更新'));
     await road.photograph('update-before-class', client);
     await client.click(offer.id, '.skip');

@@ -71,6 +71,11 @@ beforeEach(() => {
 
 const offer = () => made.windows.at(-1);
 const isOffered = () => Boolean(offer() && !offer()!.isDestroyed);
+/** The offer's page has come, and takes the place of the home page. */
+async function see(): Promise<void> {
+  offer()!.page.emit('did-finish-load');
+  await vi.waitUntil(() => !home.isVisible());
+}
 /** As the newer page sends it. */
 const press = (channel: string, record = {}) =>
   sendFromPage(offer()!.page, channel, [JSON.stringify(record)]);
@@ -83,7 +88,8 @@ const reports = () => service.requests.filter(({ path }) => path.endsWith('/repo
 test('what is offered is fetched, opened and reported, and then the client makes place for it', async () => {
   const giveWay = vi.spyOn(hotUpdateManager, 'giveWay');
   expect(await flow.checkUpdate(SIGN_IN)).toMatchObject(NEEDED);
-  expect([home.isVisible(), appState.getState(STATE.APP.IS_OPEN_UPDATE_WINDOW)]).toEqual([false, 1]);
+  expect([home.isVisible(), appState.getState(STATE.APP.IS_OPEN_UPDATE_WINDOW)]).toEqual([true, 1]);
+  await see();
   press('UPDATE_PAGE_FINISH');
   expect(told('UPDATE_DATA')).toMatchObject([{ manualDownload: false, updateInfo: { taskId: 42 } }]);
   press('UPDATE_DOWNING', { retry: false });
@@ -120,6 +126,7 @@ test.each<[string, string, () => void]>([
 test('a report that the service does not take leaves the client open, with its home page', async () => {
   updates.reportFault = { status: 502, body: '<h1>Bad Gateway</h1>' };
   await flow.checkUpdate(SIGN_IN);
+  await see();
   press('UPDATE_DOWNING');
   await vi.waitUntil(() => home.isVisible(), { timeout: 10_000 });
   expect([made.quits, isOffered(), tracked.includes(7)]).toEqual([0, false, false]);

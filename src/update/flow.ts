@@ -133,10 +133,15 @@ export class UpdateFlow {
       MANUAL_DOWNLOAD: this.fromPage(given => downloadInBrowser(updateInfo, given)),
     });
     this.enter({ at: 'offered', offer: { data, stopServing } });
-    this.window.open(() => this.giveUp());
+    this.window.open({ onShown: () => this.replaceHome(), onLost: () => this.giveUp() });
+    core.sendUpdateEvent({ type: IUpdateStatus.OPEN });
+  }
+
+  /** What is open stays until the offer is seen: for a moment nothing of the client would be there. */
+  private replaceHome(): void {
+    if (!('offer' in this.stage)) return;
     if (windowAdapter.home.isOpen) windowAdapter.home._hide();
     endLaunchWindow();
-    core.sendUpdateEvent({ type: IUpdateStatus.OPEN });
   }
 
   /** Other pages of the client could use these channels too. */

@@ -1,6 +1,8 @@
 import { join } from 'node:path';
+import { inBackground } from '../base/log/background';
 import { renderProtocol, runtimeConfig, STATIC_PATH } from '../config';
 import { windowAdapter } from '../home/home-windows';
+import { DRAWING_LIMIT_MS, whenDrawn } from '../home/page-arrival';
 import type { Told } from '../vocabulary/contracts/channel';
 import type { UpdatePushes } from '../vocabulary/contracts/update';
 import { bridgeScript } from '../windows/bridge-scripts';
@@ -38,14 +40,16 @@ export class UpdateWindow extends WindowController {
     return GENERATIONS[windowAdapter.home.generation];
   }
 
-  /** `onLost` is called when its page can't be shown, or not any more. */
-  open(onLost: () => void): void {
+  /** `onShown` is called when the student sees it; `onLost` when its page can't be shown, or not any more. */
+  open({ onShown, onLost }: { onShown(): void; onLost(): void }): void {
     const { title, page, settings } = this.look;
     const window = this._create({ ...SIZE, title, icon: join(STATIC_PATH, icon) }, settings);
     window.page.on('did-finish-load', () => {
       window.show();
       window.focus();
       this.tell('update:currentAppName', appName);
+      const seen = window.whenShown().then(() => whenDrawn(window.page, DRAWING_LIMIT_MS));
+      inBackground('update window in sight', seen.then(onShown));
     });
     window.page.on('did-fail-load', onLost);
     window.page.on('process-gone', onLost);
