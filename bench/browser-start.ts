@@ -11,8 +11,8 @@ import { DesktopShell } from '../src/shell/shell';
 import { hostPage } from '../src/shell/windows/host-page';
 import { inTurns, serve } from './measuring';
 
-/** Times as long as the bare browser. */
-export const LIMIT = 1.15;
+/** Milliseconds more than the bare browser takes: on a quick computer that starts sooner, and these stay the same. */
+export const LIMIT = 120;
 
 const ROUNDS = 11;
 
@@ -72,7 +72,7 @@ export async function measureBrowserStart(): Promise<number> {
   const [bareTime, shellTime] = await inTurns(ROUNDS, bare, shell);
   close();
   folders.forEach(removeFolder);
-  return shellTime! / bareTime!;
+  return shellTime! - bareTime!;
 }
 
 async function openShell(folder: string): Promise<{ shell: DesktopShell; engine: RunningEngine }> {

@@ -13,9 +13,9 @@ const GROUPS: Record<string, () => Promise<Row[]>> = {
     const { LIMIT, measureStartUp } = await import('./start-up');
     return [
       {
-        name: "the browser's start to the first script",
+        name: "added to the browser's start, to the first script",
         value: await browser.measureBrowserStart(),
-        unit: 'times bare',
+        unit: 'ms',
         limit: browser.LIMIT,
       },
       {
