@@ -378,6 +378,16 @@ test.each(PAIRS)('from %s to %s: one room at a time, and the way home from it', 
   expect([openRooms(), home.isVisible(), blockers.active]).toEqual([[], true, 0]);
 });
 
+test.each(Object.keys(ROOMS))('%s that takes its time is covered by the splash', async name => {
+  await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, ROOMS[name]!.request]);
+  await vi.advanceTimersByTimeAsync(500);
+  const room = openRooms()[0]!;
+  expect(room.views).toEqual([]);
+  await vi.advanceTimersByTimeAsync(500);
+  expect(room.views.map(({ page }) => page.url)).toEqual([expect.stringContaining('loading/index.html')]);
+  room.close();
+});
+
 test('a downloaded lesson whose page has died leaves the student at home', async () => {
   const { request } = ROOMS['a downloaded lesson']!;
   await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, request]);

@@ -39,15 +39,16 @@ export class RoomManager {
     const address = `vedozeroz://static/${path}?${new URLSearchParams({ uid, id })}`;
     const colour = roomColourOf(uid, id);
     if (colour) window.setBackgroundColor(colour);
-    // The page is measured once, when it begins. Systems that can't hide a window give it its size only when it is seen.
-    window.show();
-    const load = () => window.whenShown().then(() => room.loadURL(address));
-    inBackground('offline room', openPage({ window, load }));
     const cover = () => {
       roomLaunch.launch({ remoteWin: window, bizType: bizTypeOf(bizLine) });
       replaceHome(window);
     };
+    // Before the window is shown: one that is seen already gets no splash.
     showWithPage(window, { cover, show: () => layOut(window) });
+    // The page is measured once, when it begins. Systems that can't hide a window give it its size only when it is seen.
+    window.show();
+    const load = () => window.whenShown().then(() => room.loadURL(address));
+    inBackground('offline room', openPage({ window, load }));
   }
 
   private watch(window: Window): void {
