@@ -1,5 +1,6 @@
 /** Reads what the class servers send. Whatever that is, nothing here throws. */
 
+import { dropped } from '../base/log/dropped';
 import { SocketServiceLog } from '../base/log/logger';
 import { isObject } from '../base/tools/type-guards';
 import type { ClassSignal } from '../vocabulary';
@@ -29,7 +30,9 @@ export function msgListStructure(list: unknown): ClassSignal[] {
   return list.flatMap(member => {
     const read = typeof member === 'string' ? parsed(member) : { value: member };
     if ('error' in read) SocketServiceLog.error('msgListStructure JSON parse ERROR', member);
-    return 'value' in read && isObject(read.value) ? [read.value as unknown as ClassSignal] : [];
+    if ('value' in read && isObject(read.value)) return [read.value as unknown as ClassSignal];
+    dropped('NormalChannel', {}, "a message can't be read");
+    return [];
   });
 }
 
@@ -54,7 +57,9 @@ export function parseDeepData(value: unknown): unknown {
 export function noteSignals(entries: NoteEntry[]): ClassSignal[] {
   return entries.flatMap(({ msg_data, signal_id }) => {
     const signal = parseDeepData(msg_data);
-    return isObject(signal) ? [{ ...(signal as ClassSignal), sig_id: Number(signal_id) }] : [];
+    if (isObject(signal)) return [{ ...(signal as ClassSignal), sig_id: Number(signal_id) }];
+    dropped('NoteChannel', {}, `note ${signal_id} can't be read`);
+    return [];
   });
 }
 

@@ -163,7 +163,8 @@ export class NormalChannel {
   }
 
   private deliver({ msg_list }: ServerFrame): void {
-    this.line.listeners.onMsg(msgListStructure(msg_list), options);
-    this.line.listeners.onSignalReceived(msgListStructure(msg_list), options);
+    const signals = msgListStructure(msg_list);
+    this.line.listeners.onMsg(signals, options);
+    this.line.listeners.onSignalReceived(signals, options);
   }
 }

@@ -1,4 +1,5 @@
 import { inBackground } from '../base/log/background';
+import { dropped } from '../base/log/dropped';
 import { SocketServiceLog } from '../base/log/logger';
 import { isObject } from '../base/tools/type-guards';
 import { type ClassSignal, SOCKET_CHANNEL } from '../vocabulary';
@@ -166,5 +167,6 @@ function recoveredSignal({ signal_id, msg_data }: NoteEntry): ClassSignal[] {
   } catch (error) {
     SocketServiceLog.error('lastDataDetail parseError: ', (error as Error).message);
   }
+  dropped('NoteChannel', {}, `note ${signal_id} can't be read`);
   return [];
 }

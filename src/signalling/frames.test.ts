@@ -1,0 +1,14 @@
+import { expect, test, vi } from 'vitest';
+import { SignalManagerLog } from '../base/log/logger';
+import { msgListStructure, noteSignals } from './frames';
+
+const [CUT, WHOLE] = ['{"sig_no":', '{"sig_no":5}'];
+
+test.each([
+  ['NormalChannel', () => msgListStructure([CUT, WHOLE])],
+  ['NoteChannel', () => noteSignals([CUT, WHOLE].map((msg_data, signal_id) => ({ msg_data, signal_id })))],
+])('a signal that %s can not read leaves a line, and costs no other', (who, read) => {
+  const log = vi.spyOn(SignalManagerLog, 'info').mockClear();
+  expect(read()).toMatchObject([{ sig_no: 5 }]);
+  expect(log.mock.calls.flat()).toEqual([expect.stringContaining(`dropped by ${who}`)]);
+});
