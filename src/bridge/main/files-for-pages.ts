@@ -1,18 +1,14 @@
 /** Files of packages, as pages of games and courseware read them. */
-import { readdir } from 'node:fs/promises';
 import { IpcLog } from '../../base/log/logger';
 import { messageOf } from '../../base/tools/failures';
-import { pathStrFormat } from '../../base/tools/paths';
 import { protocolConvert } from '../../network';
 import type { TextReading, V2HandleResult } from '../../vocabulary/contracts/second-generation';
-import { fileReader } from './file-primitives';
+import { fileReader, namesIn } from './file-primitives';
 
 /** The names of what lies in a folder that a page knows by an address. */
 export async function listAssets(address: string): Promise<{ path: string; children: string[] }[]> {
   try {
-    // Nothing lies at an empty path, which would be read as the folder that the client runs in.
-    const folder = address && pathStrFormat(protocolConvert._convert2filepath(address));
-    const names = await readdir(folder).catch(() => []);
+    const names = await namesIn(address && protocolConvert._convert2filepath(address));
     return [{ path: address, children: names.map(name => `./${name}`) }];
   } catch (error) {
     IpcLog.error(`AssetsCheck error:  pathSt=${address} msg=${messageOf(error)}`);
