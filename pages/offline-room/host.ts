@@ -2,6 +2,7 @@
 import type { createPlayers } from '../../src/bridge/page/media/players';
 import type { EV2Client } from '../../src/bridge/page/room/ev2-client';
 import type { OfflineLectureRecord } from '../../src/vocabulary/downloaded-lessons';
+import type { RoomMethods } from '../room/kernel/host';
 
 /** The stored lesson, and what the client adds for its player. */
 export type HostRecord = Partial<OfflineLectureRecord> & {
@@ -14,7 +15,7 @@ type PlayerModule = ReturnType<typeof createPlayers>;
 
 export interface OfflineRoomHost {
   extInfo?: HostRecord;
-  invokeMethod: Partial<EV2Client['invokeMethod']>;
+  invokeMethod: Partial<RoomMethods>;
   system?: Partial<EV2Client['system']>;
   monitor?: Partial<EV2Client['monitor']>;
   QELPLAYER?: PlayerModule;

@@ -1,12 +1,16 @@
 /** The page's way to the client. */
 import { JSBridage } from '../../../sdk/page-bridge/js-bridage';
 import type { EV2Client } from '../../../src/bridge/page/room/ev2-client';
+import type { ExecutedMethod } from '../../../src/vocabulary/contracts/second-generation';
+
+/** Pages of the service may name any method; those of the client only what there is. */
+export type RoomMethods = Omit<EV2Client['invokeMethod'], 'executeMethod'> & {
+  executeMethod(method: ExecutedMethod, options?: unknown): Promise<unknown>;
+};
 
 /** What this layer uses of the host object. Of a class's data a page may have none. */
-export type RoomHost = Pick<
-  EV2Client,
-  'invokeMethod' | 'invokeEmitOn' | 'bvManager' | 'clientUI' | 'system'
-> & {
+export type RoomHost = Pick<EV2Client, 'invokeEmitOn' | 'bvManager' | 'clientUI' | 'system'> & {
+  invokeMethod: RoomMethods;
   CommonData?: object;
   /** Of a page in a view: the client tells it once the page has loaded. */
   __browserViewName__?: string;

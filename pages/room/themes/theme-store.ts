@@ -1,4 +1,5 @@
 /** The themes of a lesson: their folders on the disk, and what their configurations say. */
+import type { ExecutedMethod } from '../../../src/vocabulary/contracts/second-generation';
 import { getByPath } from '../data/by-path';
 import type { RoomCommonData } from '../data/common-data';
 import type { Settings } from '../data/interaction';
@@ -226,7 +227,7 @@ export class ThemeStore {
     return this.preloadingData;
   }
 
-  private async askHost(method: string, options: object): Promise<unknown> {
+  private async askHost(method: ExecutedMethod, options: object): Promise<unknown> {
     if (!this.host.invokeMethod?.executeMethod || !this.getSwitchCurrency()) return undefined;
     return this.host.invokeMethod.executeMethod(method, options);
   }

@@ -66,10 +66,30 @@ export const windowRequests = {
   Ev2SetBvFocus: request<(view: ViewIdentifier) => void>(),
 };
 
-/** Entries of the memory by which anybody is the student, anywhere. The last stands for all that begin like it. */
+/** Entries of the memory that hold the student's session. The last stands for all that begin like it. */
 const SESSION = ['cookie', 'user.cookie', 'user.'];
+
+/** What `EV2ExecuteMethod` carries out by name. */
+export type ExecutedMethod =
+  | 'decryptAI'
+  | 'getDecodeM3U8Path'
+  | 'getLocalFEResource'
+  | 'getNowRuntimeContainer'
+  | 'getOfflineThemeFile'
+  | 'getThemePathById'
+  | 'getThemeFileById'
+  | 'getThemeConfig'
+  | 'getMatchHost'
+  | 'saveOfflinePlayProgress'
+  | 'getDiskSize'
+  | 'clearLectureCache'
+  | 'clearDiskCache';
 /** They clear the disk, open the folder of a film, and note how far the student is in it. */
-const ACTING_METHODS = ['clearDiskCache', 'getDecodeM3U8Path', 'saveOfflinePlayProgress'];
+const ACTING_METHODS: readonly string[] = [
+  'clearDiskCache',
+  'getDecodeM3U8Path',
+  'saveOfflinePlayProgress',
+] satisfies ExecutedMethod[];
 
 export const systemRequests = {
   EV2IsNetWorkAlive: request<(ids: CallerIds) => Answer<{ isAlive: boolean }>>(),

@@ -14,6 +14,7 @@ import { getLocalFEResource } from '../../../courseware/source-rules';
 import { exerciseBusiness } from '../../../home/exercise';
 import { doubleCloudCore } from '../../../network';
 import { LocalDataKey } from '../../../vocabulary';
+import type { ExecutedMethod } from '../../../vocabulary/contracts/second-generation';
 
 /** The theme of the room itself. */
 const ROOM_THEME = 11;
@@ -57,9 +58,7 @@ const methods = {
     await sourceManager.removeSourceCache([commonData.getLiveRoomId(), liveRoomId]);
     return true;
   },
-};
-
-type MethodName = keyof typeof methods;
+} satisfies Record<ExecutedMethod, unknown>;
 
 /** What these methods answer when they fail; all others answer null. */
 const FAILURES: Record<string, unknown> = { getDiskSize: 0, clearLectureCache: 0, clearDiskCache: false };
@@ -68,7 +67,7 @@ const FAILURES: Record<string, unknown> = { getDiskSize: 0, clearLectureCache: 0
 export async function executeMethod(method: string, options: unknown): Promise<unknown> {
   try {
     if (!Object.hasOwn(methods, method)) throw new Error(`method [${method}] not found!`);
-    return await methods[method as MethodName](options as never);
+    return await methods[method as ExecutedMethod](options as never);
   } catch (error) {
     IPCManagerLog.info(`executeMethod error: method=${method}`, failureText(error));
     return Object.hasOwn(FAILURES, method) ? Promise.reject(FAILURES[method]) : null;
