@@ -17,7 +17,7 @@ application.appendSwitch('use-fake-device-for-media-stream');
 /** How long a page may take to draw two frames, and what moves to come to rest. Milliseconds. */
 const FRAMES_LIMIT = 1000;
 const MOVEMENT_LIMIT = 5000;
-/** What sways in its place may go so far meanwhile (px). */
+/** What sways in its place may go so far meanwhile. Pixels. */
 const SWAYING = 0.5;
 
 const commands: { [K in keyof Commands]: (...args: Parameters<Commands[K]>) => unknown } = {

@@ -1,4 +1,4 @@
-/** Letters and buttons are made for windows of this height (px), and grow with larger ones. */
+/** Letters and buttons are made for windows of this height, and grow with larger ones. Pixels. */
 const DESIGNED_FOR = 900;
 
 export function growWithWindow(): void {

@@ -12,7 +12,7 @@ function complete(address: unknown): string {
 const isOfOthers = (address: string) =>
   /^https?:/.test(address) && isNearby(address) && !isServicePage(address);
 
-/** The address of a stranger's host that nobody has proven. */
+/** Plain http to a stranger's host: no certificate proves its name, which may lead anywhere. */
 export const isOpenName = (address: string): boolean =>
   /^http:/i.test(address) && !isNearby(address) && !isServiceAddress(address);
 

@@ -222,7 +222,7 @@ export interface Page extends Events<PageEvents> {
   loadFile(path: string, options?: LoadFileOptions): Promise<void>;
   reload(): void;
   stop(): void;
-  /** It doesn't answer, and is about to be closed: its process ends with it, or the next page there would hang as well. */
+  /** Marks a page that doesn't answer and is about to be closed: its process ends with it, or the next page there would hang as well. */
   giveUp(): void;
   canGoBack(): boolean;
   goBack(): void;

@@ -61,7 +61,7 @@ export class UpdateFlow {
   private stage: Stage = { at: 'rest' };
   private offers = 0;
 
-  /** The rest of the client asks the state hub. */
+  /** Each stage is also written to the state hub, where the rest of the client reads it. */
   private enter(stage: Stage): void {
     AppUpgradeLog.info(`[版本更新]：${this.stage.at} → ${stage.at}`);
     this.stage = stage;
@@ -174,7 +174,7 @@ export class UpdateFlow {
     if (this.window.isOpen) this.window._destroy();
   }
 
-  /** With the offer that is open, if it still is. */
+  /** Moves the open offer to another stage; does nothing when it has been closed. */
   private goOn(at: 'offered' | 'fetching' | 'installing'): void {
     if ('offer' in this.stage && this.stage.at !== at) this.enter({ at, offer: this.stage.offer });
   }

@@ -5,7 +5,7 @@ export interface Size {
 }
 type Mode = 'default' | 'fullScreen';
 
-/** A box's edge above and below (px). */
+/** A box's edge above and below. Pixels. */
 const BORDER = 1;
 
 export function wideSize(boxHeight: number, scale: number): Size {

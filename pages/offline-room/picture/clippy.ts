@@ -7,7 +7,7 @@ export interface Rectangle {
   h: number;
 }
 
-/** A hole is a little smaller than its window: no edge shines through (px). */
+/** A hole is a little smaller than its window: no edge shines through. Pixels. */
 const diffWidth = 1;
 const diffHeight = 2;
 

@@ -1,6 +1,6 @@
 import { type CSSProperties, reactive, ref } from 'vue';
 
-/** A pointer that has moved less (px) has tapped. */
+/** A pointer that has moved less has tapped. Pixels. */
 const TAP = 6;
 
 interface Listener {

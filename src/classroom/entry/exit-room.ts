@@ -30,7 +30,7 @@ export class ExitRoomEntry {
       return this.leaveByPage(config);
     },
     fromWindowClose: (room: Room, stages) => this.closing(room, stages),
-    // An exit by name alone, which others have given: the class whose page has died is entered again.
+    // No exit, whatever its given name says: the class whose page has died is entered again.
     fromWindowCrash: (_, stages) => {
       HandleAiCrash.saveAiCrash();
       return stages.enterAgain();

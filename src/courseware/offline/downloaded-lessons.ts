@@ -250,7 +250,7 @@ export class DownloadedLessons {
   private async giveUp(key: string): Promise<void> {
     const wish = this.wishes.get(key);
     this.wishes.delete(key);
-    // As which it stays where its folder can't be deleted.
+    // A lesson whose folder can't be deleted stays in the list, as paused.
     if (wish?.status === PENDING || wish?.status === ING) this.pause(wish, USERPAUSE);
     if (this.running?.key === key) await this.running.download.stop();
   }

@@ -53,7 +53,7 @@ export class HttpClient {
       const headers = lowerCase(departure.requestHeaders ?? hop.headers);
       const response = await this.send({ ...hop, headers }, details, request.cookies !== false, signal);
       const next = nextHop(hop, response);
-      // Who answers from afar names no program on this computer: it may be a page that has asked, and reads the answer.
+      // A far host may not redirect to a program nearby: a page may have asked, and would read the answer.
       if (next && isNearby(next.url) && !isNearby(hop.url))
         throw this.failure(details, 'net::ERR_UNSAFE_REDIRECT');
       if (!next) {
