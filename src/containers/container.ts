@@ -117,7 +117,7 @@ export class Container {
     this.question.receiveSignal(signals);
   }
 
-  /** Settles when the page has caught up. */
+  /** Settles when the page has caught up, and fails when it goes before. */
   async recover(signals: unknown[]): Promise<void> {
     this.recovered = pending();
     const script = `void signalRecover(${JSON.stringify(signals)})`;
@@ -133,7 +133,9 @@ export class Container {
 
   /** What an earlier question still goes through is nobody's business. */
   entered(question: Question): void {
-    if (question === this.question) for (const handler of this.getStateHandlers(this.state)) handler(this);
+    if (question !== this.question) return;
+    if (!question.view) this.recovered.reject(new Error('容器实例不存在'));
+    for (const handler of this.getStateHandlers(this.state)) handler(this);
   }
 
   addStateHandler(state: ContainerState, handler: StateHandler): void {

@@ -72,6 +72,13 @@ async function finished(work: Promise<unknown>): Promise<number> {
   return waited;
 }
 
+test('whoever waits for a recovery hears that the page has gone', async () => {
+  await dispatch(1);
+  const failure = expect(course().recover(signals(5))).rejects.toThrow('容器实例不存在');
+  await dispatch(4);
+  await failure;
+});
+
 test('a container is started, fed, changed, reset and ended by its signals, in order', async () => {
   await dispatch(1, 5, 2, 3, 5, 4);
   expect(host.told.map(line => line.replace(/\(.*/s, ''))).toEqual([
