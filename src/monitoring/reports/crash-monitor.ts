@@ -113,12 +113,15 @@ async function sendAll({ isUpLoad, uploadCrash, rootPath, url, host }: CrashPara
   }
 }
 
+/** Request Timeout and Too Many Requests say nothing against the dump. */
+const TRY_LATER = [408, 429];
+
 async function send(url: string, body: string): Promise<boolean> {
   try {
     const headers = { 'Content-Type': 'application/json' };
     const answer = await netRequest(url, { method: 'POST', headers, body, timeout: TIME_LIMIT });
     // What the service refuses (4xx) would be refused again, and hold back all later dumps.
-    return answer.status < 500;
+    return answer.status < 500 && !TRY_LATER.includes(answer.status);
   } catch {
     return false;
   }

@@ -52,11 +52,14 @@ test('dumps are sent without the environment, again until they have arrived, and
   );
   await writeFile(join(reports, 'half.json'), '{"header":{"ev');
 
-  wire.answer = async () => ({ status: 500, body: '' });
-  (await start()).uninitCrash();
-  await vi.waitFor(() => expect(wire.sent).toHaveLength(1));
-  expect(await readdir(reports)).toEqual([]);
-  expect(await readdir(rootPath)).toHaveLength(2);
+  for (const status of [429, 500]) {
+    wire.answer = async () => ({ status, body: '' });
+    wire.sent.length = 0;
+    (await start()).uninitCrash();
+    await vi.waitFor(() => expect(wire.sent).toHaveLength(1));
+    expect(await readdir(reports)).toEqual([]);
+    expect(await readdir(rootPath)).toHaveLength(2);
+  }
 
   wire.answer = async () => ({ status: 200, body: '' });
   wire.sent.length = 0;
