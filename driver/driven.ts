@@ -89,7 +89,9 @@ function middleOf(page: Page, selector: string): Promise<{ x: number; y: number 
       await twoFrames();
       const now = find();
       const way = Math.hypot(now.x - before.x, now.y - before.y);
-      if (way < ${SWAYING} || Date.now() > end) return now;
+      // On a busy computer a movement waits some frames for its start.
+      const isAboutToMove = !document.hidden && document.getAnimations().some(one => one.pending);
+      if ((way < ${SWAYING} && !isAboutToMove) || Date.now() > end) return now;
       before = now;
     }
   })()`);

@@ -51,6 +51,7 @@ async function playLesson(road: Road) {
   await client.until(id, `${SECOND} > 0`);
   await photograph('offline-room');
   await clickControl(road, id, '[aria-label=暂停]');
+  await client.until(id, `document.querySelector('.zone [aria-label=播放]') !== null`);
   const paused = await second();
   await new Promise(resolve => setTimeout(resolve, 1500));
   assert.equal(await second(), paused, 'a paused lesson stands still');
