@@ -10,6 +10,7 @@ class FileDigest {
   private readonly hash: Hash = createHash('md5');
   private readonly buffer = Buffer.allocUnsafe(PIECE);
   private position = 0;
+  isDropped = false;
 
   constructor(private readonly path: string) {}
 
@@ -17,7 +18,7 @@ class FileDigest {
   async follow(size: number): Promise<void> {
     const file = openSync(this.path, 'r');
     try {
-      while (this.position < size) {
+      while (this.position < size && !this.isDropped) {
         const read = readSync(file, this.buffer, 0, Math.min(PIECE, size - this.position), this.position);
         if (read === 0) break;
         this.hash.update(this.buffer.subarray(0, read));
@@ -54,6 +55,8 @@ export const digestTasks = {
     return growing.get(step.id)!.end();
   },
   async dropDigest({ id }: { id: number }): Promise<void> {
+    const digest = growing.get(id);
+    if (digest) digest.isDropped = true;
     growing.delete(id);
   },
   async digest(path: string): Promise<string> {
@@ -93,8 +96,9 @@ export class GrowingDigest {
     return this.thread.run('endDigest', { id: this.id, path: this.path, size });
   }
 
-  /** Always the last call. */
-  drop(): void {
+  /** Always the last call. Settles when the thread has closed the file: until then Windows keeps it and its folder. */
+  async drop(): Promise<void> {
     this.thread.run('dropDigest', { id: this.id }).catch(() => {});
+    await this.step;
   }
 }

@@ -51,7 +51,7 @@ export async function transfer(request: TransferRequest, help: TransferHelp): Pr
     if (failure.kind === 'diskFull') await rm(partial, { force: true });
     throw failure;
   } finally {
-    digest?.drop();
+    await digest?.drop();
   }
 }
 
