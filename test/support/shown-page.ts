@@ -20,6 +20,9 @@ export const WITH_MESSAGES = `${ON_ANDROID} jsBridge_isNewJsBridge/1 jsBridge_vc
 /** What SDKs leave on a page would meet the next copy. */
 const LEFT = ['NATIVE_CALLBACK', 'callbackList', '__jsBridge', 'extroActionTypePool', 'DacetClient'];
 
+/** What the last page has begun while it loaded would speak in the next one. */
+let timers: NodeJS.Timeout[] = [];
+
 /** Loads the SDK anew. `asked` has what went to the page around it, `frames` which addresses were asked for. */
 export async function showPage<Sdk>(load: () => Promise<Sdk>, host: Host) {
   const { userAgent, origin = 'https://www.velmora.example', search = '', isRelayed = true } = host;
@@ -41,10 +44,15 @@ export async function showPage<Sdk>(load: () => Promise<Sdk>, host: Host) {
       ? { postMessage: (text: string) => void messages.push(JSON.parse(text)) }
       : undefined,
   };
+  for (const timer of timers) clearTimeout(timer);
   vi.unstubAllGlobals();
   for (const [name, value] of Object.entries(page)) vi.stubGlobal(name, value);
   for (const name of LEFT) vi.stubGlobal(name, undefined);
   vi.resetModules();
   const globals = globalThis as Any;
-  return { sdk: await load(), asked, frames, messages, globals };
+  const starts = vi.spyOn(globalThis, 'setTimeout');
+  const sdk = await load();
+  timers = starts.mock.results.map(({ value }) => value);
+  starts.mockRestore();
+  return { sdk, asked, frames, messages, globals };
 }
