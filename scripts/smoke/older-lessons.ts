@@ -167,9 +167,7 @@ async function playWithoutNetwork(road: Road) {
     assert.equal(hasRooms, title === '数学复习课');
     await photograph('older-train');
     await leave(road, room.id);
-    await waitFor('the lessons', 10_000, async () =>
-      (await client.windows()).some(window => window.id === id && window.isVisible),
-    );
+    await isHome(road, OFFLINE_HOME);
   }
   service.setReachable(true);
   const home = await client.page(HOME_PAGE);
