@@ -161,6 +161,7 @@ function arrives(page: Page, load?: () => Promise<boolean>): Promise<boolean> {
 async function isRoom(window: Window, page: Page): Promise<boolean> {
   if (await isErrorPage(page)) return false;
   await sleep(DRAWING_LIMIT_MS);
+  if (page.isDestroyed) return false;
   return (page === window.page && window.views.length > 0) || showsSomething(page);
 }
 
