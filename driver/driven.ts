@@ -5,7 +5,7 @@
 import { writeFile } from 'node:fs/promises';
 import { globalEventHub, IAppGlobalEventEnumV2 } from '../src/base/events/lifecycle-hub';
 import { application, windows } from '../src/shell';
-import type { Page } from '../src/shell/types';
+import type { Page, Point } from '../src/shell/types';
 import type { ShellWindow } from '../src/shell/windows/window';
 import { click, crash, crashBrowser, drag, pressKey, typeText } from './input';
 import type { Command, Commands, PageSummary, Report } from './protocol';
@@ -49,7 +49,9 @@ const commands: { [K in keyof Commands]: (...args: Parameters<Commands[K]>) => u
     await drag(page, [from, { x: (from.x + to.x) / 2, y: (from.y + to.y) / 2 }, to]);
   },
   photograph: async (id, file) => {
-    const picture = await windows.byId(id)!.capture();
+    const window = windows.byId(id)!;
+    await window.whenShown();
+    const picture = await window.capture();
     await writeFile(file, await picture.toPNG());
   },
   crash: page => crash(pageOf(page)),
@@ -69,8 +71,17 @@ function pageOf(id: number): Page {
   return page;
 }
 
+/** As a student sees it: a window that was just shown comes into sight later, and takes its size then. */
+async function middleOf(page: Page, selector: string): Promise<Point> {
+  await page.window?.whenShown();
+  const width = () => page.window?.getContentSize().width;
+  const before = width();
+  const middle = await restingMiddleOf(page, selector);
+  return width() === before ? middle : middleOf(page, selector);
+}
+
 /** Once it stands still: on a busy computer what slides to its place is long on its way, and something else is hit. */
-function middleOf(page: Page, selector: string): Promise<{ x: number; y: number }> {
+function restingMiddleOf(page: Page, selector: string): Promise<Point> {
   return page.executeJavaScript(`(async () => {
     const find = () => {
       const element = document.querySelector(${JSON.stringify(selector)});
