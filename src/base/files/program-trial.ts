@@ -4,9 +4,10 @@
  *
  * Two starts that went wrong bring that one back: the new one ended by itself, or half a minute passed without a call.
  *
- * A start that was killed, or that found no home page, proves nothing: the service may be down, and then the new version
- * must not pay for it. After two of these in a row the version before has one start. Only that tells the two apart: where
- * it gets home, the new one was at fault, which counts as a start gone wrong. Where it doesn't, neither can help it.
+ * A start that was killed, closed before home was there, or found no home page, proves nothing: the service may be down,
+ * and then the new version must not pay for it. After two of these in a row the version before has one start. Only that
+ * tells the two apart: where it gets home, the new one was at fault, which counts as a start gone wrong. Where it doesn't,
+ * neither can help it.
  *
  * The program's start script is the judge, and keeps the notes. The client that it starts only tells it what has happened.
  */
@@ -14,7 +15,7 @@ import { statSync } from 'node:fs';
 import { join } from 'node:path';
 import { appendSync, readTextSync } from '../../shell/tools/held-files';
 
-/** "excused": the student has closed the client, or no version could have started. */
+/** "excused": the student has closed the client at home, or no version could have started. */
 export type Outcome = 'called' | 'no home' | 'failed' | 'excused';
 
 /** Notes are letters, in the order in which things happened. */

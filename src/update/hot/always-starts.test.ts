@@ -225,7 +225,7 @@ test.each<[what: string, ends: string, starts: string[]]>([
   ['ends itself', 'process.exit()', [NEW, NEW, OLD, OLD]],
   ['shows a dead page until it is closed', 'setTimeout(process.exit, 50)', [NEW, NEW, OLD, OLD]],
   ['ends itself after its home page has called', tells('called'), [NEW, NEW, OLD, OLD]],
-  ['is closed before home is there', tells('excused'), [NEW, NEW, NEW, NEW]],
+  ['ends where any version would', tells('excused'), [NEW, NEW, NEW, NEW]],
   // The version before gets home.
   ['finds no home', tells('no home'), [NEW, NEW, OLD, NEW, NEW, OLD, OLD, OLD]],
   ['is killed each time', `process.kill(process.pid, 'SIGKILL')`, [NEW, NEW, OLD, NEW, NEW, OLD, OLD, OLD]],

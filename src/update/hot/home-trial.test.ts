@@ -1,5 +1,5 @@
 import { afterAll, beforeEach, expect, test, vi } from 'vitest';
-import { FakeWindow } from '../../../test/support/fake-shell';
+import { FakeWindow, made } from '../../../test/support/fake-shell';
 import { JUDGE, type Outcome } from '../../base/files/program-trial';
 import { renderProtocol, runtimeConfig } from '../../config';
 import type { Page } from '../../shell/types';
@@ -18,15 +18,21 @@ afterAll(() => {
   delete shared[JUDGE];
 });
 
-test('a student who closes the client says nothing against it, unless its page was there and did nothing', async () => {
+test('an end before home is there proves nothing, unless the page was there and did nothing', async () => {
   vi.useFakeTimers();
   startHomeTrial(new FakeWindow());
   excuseEnd();
-  expect(told).toEqual(['excused']);
+  expect(told).toEqual(['no home']);
   await vi.advanceTimersByTimeAsync(5000);
   excuseEnd();
-  expect(told).toEqual(['excused']);
+  expect(told).toEqual(['no home']);
   vi.useRealTimers();
+});
+
+test('a new version that has no home window has failed, and makes way for the next start', () => {
+  startHomeTrial(undefined);
+  expect(told).toEqual(['failed']);
+  expect(made.quits).toBe(1);
 });
 
 test.each<[page: string, url: string, outcome: Outcome]>([
@@ -36,4 +42,10 @@ test.each<[page: string, url: string, outcome: Outcome]>([
 ])('a new version whose page has called: %s', (_page, url, outcome) => {
   hearTrialCall({ url } as Page);
   expect(told).toEqual([outcome]);
+});
+
+test('a student who closes the client at home says nothing against it', () => {
+  hearTrialCall({ url: 'https://service/student/home' } as Page);
+  excuseEnd();
+  expect(told).toEqual(['called', 'excused']);
 });

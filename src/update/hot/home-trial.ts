@@ -5,6 +5,7 @@ import { inBackground } from '../../base/log/background';
 import { HotUpdateLog } from '../../base/log/logger';
 import { PROJECT_PATH } from '../../config';
 import { isErrorPage } from '../../home/home-address';
+import { application } from '../../shell';
 import type { Page, Window } from '../../shell/types';
 
 /** A page may have nothing to say by itself while nobody is signed in. */
@@ -15,13 +16,22 @@ const CALL_LIMIT = 5000;
 /** What the home page has done so far; a silent one was there for long enough to call. */
 let homePage: 'expected' | 'silent' | 'called' = 'expected';
 
-/** Called once, when the home window is there. */
+/** Called once, when the home window should be there. */
 export function startHomeTrial(window: Window | undefined): void {
   const reason = process.env.VELMORA_WAY_BACK;
   if (reason) HotUpdateLog.error('the version before runs instead of the newer one:', reason);
   // It was good at an earlier start, and needs none to go back to.
   else if (!isOnTrial()) inBackground('older programs', removeOlder(PROJECT_PATH));
-  if (isOnTrial() && window) haveCall(window.page);
+  if (!isOnTrial()) return;
+  if (window && !window.isDestroyed) haveCall(window.page);
+  else giveUp();
+}
+
+/** A version without a home window would keep the next start out, with nothing for the student to close. */
+function giveUp(): void {
+  HotUpdateLog.error('the new version has no home window, and ends');
+  tellTrial('failed');
+  application.quit();
 }
 
 function haveCall(page: Page): void {
@@ -44,7 +54,10 @@ export function hearTrialCall({ url }: Page): void {
   tellTrial(isErrorPage(url) ? 'no home' : 'called');
 }
 
-/** The student has closed the client. */
+/**
+ * The client quits in good order. Before home is there that proves nothing: the student may have changed his mind, or
+ * given up on a version that never gets there, or that version may have quit by itself.
+ */
 export function excuseEnd(): void {
-  if (homePage !== 'silent') tellTrial('excused');
+  if (homePage !== 'silent') tellTrial(homePage === 'called' ? 'excused' : 'no home');
 }
