@@ -205,6 +205,8 @@ async function staticFiles(target: string): Promise<void> {
   for (const folder of ['static', 'config']) {
     await cp(join(root, folder), join(target, folder), { recursive: true });
   }
+  // Node would go by the nearest one above: an installed client lies in the user's folder, which may have one.
+  await writeFile(join(target, 'package.json'), JSON.stringify({ type: 'module' }));
 }
 
 /** Paths from the project's root, of the files below `folder` whose path matches. */

@@ -25,8 +25,11 @@ export const installedSteps: Step[] = [
 async function fetchNextVersion(road: Road) {
   const { service, env, photograph, home } = road;
   const config = JSON.parse(await readFile(env.VELMORA_RUNTIME_CONFIG!, 'utf8'));
-  computer = new Installation(join(home, '妈妈的 computer'), config);
+  const folder = join(home, '妈妈的 computer');
+  computer = new Installation(folder, config);
   await computer.install(OLDER);
+  // Somebody of the family writes programs.
+  await writeFile(join(folder, 'package.json'), JSON.stringify({ type: 'commonjs' }));
   publishHotUpdate(NEWER.appVersionCode, await updateBundle(await computer.build(NEWER)));
 
   const client = computer.start(env);
