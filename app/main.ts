@@ -2,6 +2,7 @@ import { siteOf } from '../src/base/http/service-sites';
 import { APPInitLog } from '../src/base/log/logger';
 import { apis, renderProtocol } from '../src/config';
 import { application, network } from '../src/shell';
+import { expectWindow } from '../src/update/hot/home-trial';
 import { App } from './bridge';
 import { businessHooks } from './business';
 import { showFatalError } from './fatal-error';
@@ -27,7 +28,7 @@ const app = new App({
 shellCore._whenLockCheck(() => {
   app.start();
   // Only now is everything there that the shell's first announcement sets off.
-  application.start(setUp).catch(error => {
+  application.start(setUp).then(expectWindow, error => {
     APPInitLog.error('The client can not start:', error);
     showFatalError(error);
     application.exit(1);

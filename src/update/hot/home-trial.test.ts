@@ -1,9 +1,9 @@
 import { afterAll, beforeEach, expect, test, vi } from 'vitest';
-import { FakeWindow, made } from '../../../test/support/fake-shell';
+import { FakeWindow, made, resetFakeShell } from '../../../test/support/fake-shell';
 import { JUDGE, type Outcome } from '../../base/files/program-trial';
 import { renderProtocol, runtimeConfig } from '../../config';
 import type { Page } from '../../shell/types';
-import { excuseEnd, hearTrialCall, startHomeTrial } from './home-trial';
+import { excuseEnd, expectWindow, hearTrialCall, startHomeTrial } from './home-trial';
 
 vi.mock('../../shell', async () => (await import('../../../test/support/fake-shell')).fakeShell);
 
@@ -11,11 +11,20 @@ const shared = globalThis as { [JUDGE]?: (outcome: Outcome) => void };
 const told: Outcome[] = [];
 
 beforeEach(() => {
+  resetFakeShell();
   told.length = 0;
   shared[JUDGE] = outcome => told.push(outcome);
 });
 afterAll(() => {
   delete shared[JUDGE];
+});
+
+test('a new version whose start opens no window at all has failed', async () => {
+  vi.useFakeTimers();
+  expectWindow();
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect([told, made.quits]).toEqual([['failed'], 1]);
+  vi.useRealTimers();
 });
 
 test('an end before home is there proves nothing, unless the page was there and did nothing', async () => {

@@ -5,16 +5,25 @@ import { inBackground } from '../../base/log/background';
 import { HotUpdateLog } from '../../base/log/logger';
 import { PROJECT_PATH } from '../../config';
 import { isErrorPage } from '../../home/home-address';
-import { application } from '../../shell';
+import { application, windows } from '../../shell';
 import type { Page, Window } from '../../shell/types';
 
 /** A page may have nothing to say by itself while nobody is signed in. */
 const CALL = `DacetClient.invokeMethod('TESTMETHOD')`;
 /** What a busy computer needs for that. Milliseconds. */
 const CALL_LIMIT = 5000;
+/** The launch window opens as soon as the shell is ready. Milliseconds. */
+const WINDOW_LIMIT = 10_000;
 
 /** What the home page has done so far; a silent one was there for long enough to call. */
 let homePage: 'expected' | 'silent' | 'called' = 'expected';
+
+/** Called once, when the shell is ready: a start-up that breaks off here never comes to `startHomeTrial`. */
+export function expectWindow(): void {
+  if (!isOnTrial()) return;
+  const look = () => homePage === 'expected' && windows.all().length === 0 && giveUp();
+  setTimeout(look, WINDOW_LIMIT).unref();
+}
 
 /** Called once, when the home window should be there. */
 export function startHomeTrial(window: Window | undefined): void {
