@@ -14,7 +14,10 @@ async function followClick({ client, service, photograph }: Road) {
   await client.run(home.id, `DacetClient.invokeMethod('GoClassRoom', ${room})`);
   const page = await client.page('/student/courses');
   await client.until(page.id, `document.querySelector('.tool-test-status') !== null`);
-  await requested(service, '/nlogtj/h5_tool_test', ({ query }) => query.name === 'course_seen');
+  // On a slow computer the first records leave before the run has begun, for the usual collector.
+  await waitFor("the page's rules at work", 10_000, async () =>
+    service.requests.some(({ query }) => query.name === 'course_seen'),
+  );
   await client.click(page.id, '.course button');
   const clicked = await requested(
     service,
