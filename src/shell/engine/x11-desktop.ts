@@ -8,6 +8,7 @@ const ANY_TYPE = 0;
 const TO_WINDOW_MANAGER = 0x180000;
 const CLIENT_MESSAGE = 33;
 const WM_CLASS = 67;
+const VIEWABLE = 2;
 /** What the display tells of a window, and of those in it. */
 const TELLS = { nothing: 0, itsWindows: 0x80000, itsChanges: 0x420000 };
 
@@ -112,6 +113,13 @@ export class X11Desktop {
     if (this.newcomers.delete(window)) this.client.ChangeWindowAttributes(window, { overrideRedirect: 0 });
     if (on) this.client.MapWindow(window);
     else this.client.UnmapWindow(window);
+  }
+
+  /** Whether the window manager has yet to bring it onto the screen. One that has gone is not waited for. */
+  isUnderway(window: number): Promise<boolean> {
+    return new Promise(resolve =>
+      this.client.GetWindowAttributes(window, (error, now) => resolve(!error && now.mapState !== VIEWABLE)),
+    );
   }
 
   /** Until the browser draws the window, what was there before is seen in its place: a ground of its own would flash. */

@@ -24,6 +24,7 @@ declare module 'x11' {
       window: number,
       values: { backgroundPixmap?: number; eventMask?: number; overrideRedirect?: 0 | 1 },
     ): void;
+    GetWindowAttributes(window: number, done: Callback<{ mapState: number }>): void;
     MapWindow(window: number): void;
     UnmapWindow(window: number): void;
     SendEvent(window: number, propagate: 0 | 1, mask: number, event: Buffer): void;

@@ -52,9 +52,18 @@ export class NativeWindow {
     if (on === this.isShown) return true;
     this.isShown = on;
     this.desktop?.setShown(this.handle, on);
+    if (!on) return true;
+    await this.arrive();
     // A window manager forgets what it knew of a hidden window.
-    if (on) for (const [state, value] of this.states) if (value) await this.tell(state, value);
+    for (const [state, value] of this.states) if (value) await this.tell(state, value);
     return true;
+  }
+
+  /** The window manager drops wishes about a window that it doesn't know yet, and the browser's may overtake ours. */
+  private async arrive(): Promise<void> {
+    for (let attempt = 0; attempt < ATTEMPTS && (await this.desktop?.isUnderway(this.handle)); attempt++) {
+      await delay(10);
+    }
   }
 
   async setState(state: X11State, on: boolean): Promise<void> {
