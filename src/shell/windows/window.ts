@@ -34,6 +34,7 @@ export interface WindowOwner {
 const CLOSE_LIMIT_MS = 1000;
 /** How long a window that is to be shown waits for its page's first picture. */
 const PICTURE_LIMIT_MS = 2000;
+const NEXT_PICTURE = 'new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done)))';
 const DEFAULT_SIZE = { width: 800, height: 600 };
 
 export class ShellWindow extends Events<WindowEvents> implements Window {
@@ -197,10 +198,20 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     const { page } = this;
     // Whoever opens a window gives it its page in the same breath.
     await nextTurn();
-    const picture = page.url ? within(page.firstPicture, PICTURE_LIMIT_MS) : undefined;
-    await Promise.all([this.settled.catch(() => {}), picture]);
+    const picture = page.url ? page.firstPicture.then(() => true) : undefined;
+    // The limit is the page's own: on a weak computer the browser alone needs longer for the window.
+    await this.settled.catch(() => {});
+    const hasPicture = picture && (await within(picture, PICTURE_LIMIT_MS));
+    if (!hasPicture) await within(this.whenGroundDrawn(), PICTURE_LIMIT_MS).catch(() => {});
     this.isRevealed = true;
     this.place();
+  }
+
+  /** A window without a picture shows its ground, which is black or white until it is drawn in the window's size. */
+  private async whenGroundDrawn(): Promise<void> {
+    await this.placer.whenDone();
+    const { session } = await this.host;
+    await session.send('Runtime.evaluate', { expression: NEXT_PICTURE, awaitPromise: true });
   }
 
   private setShown(on: boolean): void {
