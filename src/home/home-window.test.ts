@@ -52,6 +52,16 @@ test('a page that never finishes loading is shown after five seconds', async () 
   expect(await openWindows()).toHaveLength(1);
 });
 
+test('the launch window stays as long as the home window is on its way to the screen', async () => {
+  home.bootstrap();
+  let comesUp = () => {};
+  vi.spyOn(homeWindow(), 'whenShown').mockReturnValue(new Promise(resolve => (comesUp = resolve)));
+  vi.advanceTimersByTime(5000);
+  expect(await openWindows()).toHaveLength(2);
+  comesUp();
+  expect(await openWindows()).toEqual([homeWindow()]);
+});
+
 test('the last picture of a first page holds nobody up, and the page is greeted once', async () => {
   home.bootstrap();
   const { page } = homeWindow();

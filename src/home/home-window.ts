@@ -285,8 +285,9 @@ export class BeforeClassWindow extends WindowController {
   }
 
   /** Ends the launch window, but not before there is something to see in its place. */
-  private async replaceLaunchWindow({ page }: Window): Promise<void> {
-    await whenDrawn(page, DRAWING_LIMIT_MS);
+  private async replaceLaunchWindow(window: Window): Promise<void> {
+    await window.whenShown();
+    await whenDrawn(window.page, DRAWING_LIMIT_MS);
     endLaunchWindow();
   }
 
