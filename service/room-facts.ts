@@ -44,7 +44,7 @@ export interface RoomFacts extends Omit<Lesson, 'enter'> {
 const LAST_WORDS = 20;
 
 const COLOURS = ['#ff7a59', '#30868c', '#7a6ff0', '#e59b17', '#3b8fd0', '#c55d9b', '#47a86b'];
-const NAMES = ['乐乐', '朵朵', '浩然', '思远', '可可', '一一'];
+const NAMES = ['乐乐', '朵朵', '浩然', '思远', '可可', '依依'];
 
 const TALK: Record<string, string[]> = {
   数学: [

@@ -29,8 +29,8 @@ const made = (name: 'FileManager' | 'LectureDownloadManager') =>
 let files: ReturnType<typeof made>;
 let lessons: ReturnType<typeof made>;
 
-/** What the desktop's own frame may take of the screen. */
-const FRAME = 60;
+/** What the desktop's own frame may take of the screen. On a small one the usual window is nearly as wide as that. */
+const FRAME = { width: 4, height: 60 };
 
 export const client = {
   isThere: dacet !== undefined,
@@ -66,7 +66,9 @@ export const client = {
   /** The desktop maximises windows too, and tells nobody but the page, by its size. */
   onMaximised: (listener: (isMaximised: boolean) => void) =>
     addEventListener('resize', () =>
-      listener(outerWidth > screen.availWidth - FRAME && outerHeight > screen.availHeight - FRAME),
+      listener(
+        outerWidth > screen.availWidth - FRAME.width && outerHeight > screen.availHeight - FRAME.height,
+      ),
     ),
   quit: () => dacet?.invokeMethod('ExitStudentInfo'),
 
