@@ -100,6 +100,23 @@ test.each([
   after.destroy();
 });
 
+test('a window that is closed before its hang is noticed leaves no process that hangs', async () => {
+  const { windows } = real.shell;
+  const staying = await addView('shared.localhost');
+  const closed = windows.create({ width: 600, height: 400 });
+  await closed.page.loadURL(real.page('room', 'shared.localhost'));
+  expect(await closed.page.getOSProcessId()).toBe(await staying.page.getOSProcessId());
+  const limit = windows.busyLimit;
+  windows.busyLimit = 1500;
+  closed.page.executeJavaScript('for (;;);').catch(() => {});
+  await delay(100);
+  closed.destroy();
+  const after = await addView('shared.localhost');
+  windows.busyLimit = limit;
+  expect(await after.page.executeJavaScript('document.title')).toBe('view');
+  for (const view of [staying, after]) view.destroy();
+});
+
 test('courseware that hangs is noticed when it is closed after some seconds', async () => {
   const folder = newFolder();
   writeFileSync(join(folder, 'index.html'), '<title>lesson</title>');

@@ -373,6 +373,10 @@ export class ShellPage extends Events<PageEvents> implements Page {
     return this.session !== null && !this.hasCrashed && (isSilent || !this.pulse.isResponsive);
   }
 
+  sharesProcessWith(other: ShellPage): boolean {
+    return this.processId !== 0 && this.processId === other.processId;
+  }
+
   /** Ends the page's process, as long as its frame is there. */
   async endProcess(): Promise<void> {
     const ended = new Promise<void>(resolve => {

@@ -24,6 +24,12 @@ export class Pulse {
     );
   }
 
+  /** True when the page has owed an answer for so long, be it asked just now or earlier. */
+  async hangsFor(limit: number): Promise<boolean> {
+    if (this.isExcused || (await this.answersWithin(Math.max(0, limit - this.silence)))) return false;
+    return !this.isExcused;
+  }
+
   async check(limit: number): Promise<void> {
     if (this.question || !this.page.session || this.isExcused) return;
     if (await this.answersWithin(limit)) return;

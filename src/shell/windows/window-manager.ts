@@ -60,7 +60,7 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
   private readonly seating = new Seating();
   /** Pages that say their last words: they may save what the student has done. */
   private readonly ending = new Set<Promise<unknown>>();
-  /** Closed pages that hang, until their processes have ended. */
+  /** Closed pages that hang or may, until their processes have answered or ended. */
   private readonly stuck = new Set<Promise<void>>();
   private pool: HostPool | null = null;
   private focusedWindow: ShellWindow | null = null;
@@ -246,6 +246,7 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
     // What the window said last may have come after another one had the focus already.
     if (!this.focusedWindow) for (const other of this.windows) inBackground(other.readFocus());
     this.endPage(window.page);
+    this.checkProcessOf(window.page);
     // Views may have been closed a moment before their window.
     const ended = Promise.all(this.ending);
     inBackground(window.host.then(host => this.pool?.release(host, ended)));
@@ -277,6 +278,20 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
       this.seating.remove(page);
     });
     this.stuck.add(ended);
+  }
+
+  /**
+   * A window may close before its page is known to hang. The process lives on in the pages that share it, which may be out
+   * of sight, where nobody ends it: so one of them is asked.
+   */
+  private checkProcessOf(closed: ShellPage): void {
+    const other = [...this.pagesById.values()].find(page => page.sharesProcessWith(closed));
+    if (!other) return;
+    const check = async () => {
+      if (await other.pulse.hangsFor(this.busyLimit)) await other.endProcess();
+    };
+    const checked = check().finally(() => this.stuck.delete(checked));
+    this.stuck.add(checked);
   }
 
   windowOf(page: Page): Window | null {
