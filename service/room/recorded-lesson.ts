@@ -21,18 +21,21 @@ export function useRecordedLesson(lessonId: string, recording: Recording, client
   const waited = ref(0);
   const isOver = computed(() => time.value >= recording.seconds);
 
-  const play = (action: 'send' | 'close', { interactId }: RecordedQuestion) =>
-    client?.aiSignalPlayer.playAction({ action, data: { interactId } });
+  let played: Promise<unknown> = Promise.resolve();
+  /** The client refuses an action during another one: a question that is closed while it loads would stay. */
+  function play(action: 'send' | 'close', { interactId }: RecordedQuestion): void {
+    played = played.then(() => client?.aiSignalPlayer.playAction({ action, data: { interactId } }));
+  }
 
   function open(question: RecordedQuestion): void {
     asked.value = question;
     waited.value = 0;
-    void play('send', question);
+    play('send', question);
   }
 
   function goOn(): void {
     if (!asked.value) return;
-    void play('close', asked.value);
+    play('close', asked.value);
     asked.value = undefined;
   }
 
