@@ -60,6 +60,8 @@ export class Recovery {
   /** Settles when the socket may open. Never fails. */
   async startRecoverLogic(): Promise<void> {
     SocketServiceLog.info('startRecoverLogic');
+    // A room's page that loads anew starts its class again: the place in the stream is known, and nobody would free the notes.
+    if (this.finishLast) return;
     this.note.isHeld = true;
     this.since = this.time();
     const headStart = new Promise<void>(resolve => this.headStart.start(HEAD_START, resolve));

@@ -76,6 +76,16 @@ test.each<[string, Partial<Faults>, number]>([
   expect(student.heard.NOTE!.slice(2).map(({ sig_id }) => sig_id)).toEqual([6]);
 });
 
+test('notes go on when the page of the room has loaded anew and starts its class again', async () => {
+  student = await room.student();
+  say(1);
+  await room.seconds(5, student);
+  await student.startAgain();
+  say(2);
+  await room.seconds(14, student);
+  expect(numbers('NOTE')).toEqual([1, 2]);
+});
+
 test('all that has been said before comes at once, however much', async () => {
   for (let n = 0; n < 170; n++) say(n, 'NORMAL');
   student = await room.student();

@@ -119,6 +119,7 @@ export function studentInClass({ clock, facts, logFolder, ...options }: StudentO
       routing._whenPermanentInitDone();
       await connection._start();
     },
+    startAgain: () => connection._start(),
     leave(): void {
       connection._stop();
       routing._stop();
