@@ -191,7 +191,21 @@ async function openClassAgain(road: Road) {
   await client.click(id, '.confirm');
   const room = await client.page(CLASSROOM);
   await client.until(room.id, `document.body.innerText.includes('林老师')`);
+  await reloadWithoutNetwork(road, room.id);
   await leaveByPage(road);
+}
+
+/** The engine's page for a failed load is no classroom, although it shows something. */
+async function reloadWithoutNetwork({ client, service }: Road, room: number) {
+  // By then the client has seen that the room is drawn.
+  await delay(4000);
+  service.setReachable(false);
+  await client.run(room, 'location.reload()');
+  const { id } = await client.page('ui_dialog_default');
+  await client.until(id, `document.body.innerText.includes('教室还没有打开')`);
+  service.setReachable(true);
+  await client.click(id, '.confirm');
+  await client.until(room, `document.body.innerText.includes('林老师')`);
 }
 
 async function findRoomLate(road: Road) {

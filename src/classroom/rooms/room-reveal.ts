@@ -21,7 +21,9 @@ const GROUND_LIMIT = 200;
 /** A student who is led on sees an empty window for no longer than this. Milliseconds. */
 const SLOW_SERVICE = 2500;
 
-const IS_ERROR_PAGE = `performance.getEntriesByType('navigation')[0]?.responseStatus >= 400`;
+/** The host's, or the engine's own for a host that it couldn't reach. */
+const IS_ERROR_PAGE = `performance.getEntriesByType('navigation')[0]?.responseStatus >= 400 ||
+  location.protocol === 'chrome-error:'`;
 
 const NOT_OPENED = {
   title: '教室还没有打开',
@@ -56,9 +58,23 @@ export function reveal(room: MainWindow, window: Window, url: string): void {
   offerWayOut(window);
   room.onRoomView = page => {
     offerWayOut(window, page);
-    const load = () => page.loadURL(page.url).then(() => true, isReplaced);
-    inBackground('view of the room', openPage({ window, page, isUnderway: true, load }));
+    followLoads(window, page);
   };
+}
+
+/** A classroom that loads anew in the middle of its lesson can fail as it can at first. */
+function followLoads(window: Window, page: Page): void {
+  const load = () => page.loadURL(page.url).then(() => true, isReplaced);
+  let opening: Promise<void> | undefined;
+  const follow = () => {
+    if (opening) return;
+    opening = openPage({ window, page, isUnderway: true, load }).finally(() => {
+      opening = undefined;
+    });
+    inBackground('view of the room', opening);
+  };
+  follow();
+  page.on('did-start-loading', follow);
 }
 
 /** The buttons of a page that hangs do nothing, the way out among them. The question goes when it answers again. */
@@ -162,7 +178,9 @@ async function isRoom(window: Window, page: Page): Promise<boolean> {
   if (await isErrorPage(page)) return false;
   await sleep(DRAWING_LIMIT_MS);
   if (page.isDestroyed) return false;
-  return (page === window.page && window.views.length > 0) || showsSomething(page);
+  if (page === window.page && window.views.length > 0) return true;
+  // It may have loaded anew meanwhile.
+  return (await showsSomething(page)) && !(await isErrorPage(page));
 }
 
 const isErrorPage = (page: Page) => page.executeJavaScript<boolean>(IS_ERROR_PAGE);
