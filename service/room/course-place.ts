@@ -4,6 +4,7 @@ import type { ContainerPeriodInfo } from '../../src/vocabulary/contracts/second-
 import type { RoomClient } from './hosts';
 
 const { Bootstrap, Update, Close } = ContainerSignalType;
+const COURSEWARE = /^(courseContainer|CODE_\d+)$/;
 
 /** The student has to answer the room first. */
 export const isRoomAsking = ref(false);
@@ -14,6 +15,7 @@ export const isLessonBelow = ref(false);
 export function useCoursePlace(
   client: RoomClient | undefined,
   findBoard: () => HTMLElement | undefined,
+  { isLive = false } = {},
 ): void {
   const open = new Set<string>();
 
@@ -42,9 +44,17 @@ export function useCoursePlace(
   const placeAll = () => open.forEach(place);
   const resize = new ResizeObserver(placeAll);
 
+  /** A live class goes on while its page loads anew, which hears nothing of what opens meanwhile. */
+  async function findOpen({ bvManager }: RoomClient): Promise<void> {
+    const { data: names } = (await bvManager.getBrowserViews()) as { data?: Map<number, string> };
+    for (const name of names?.values() ?? []) if (COURSEWARE.test(name)) open.add(name);
+    placeAll();
+  }
+
   onMounted(() => {
     resize.observe(findBoard()!);
     client?.invokeMethod.watchSignalContainerChange(follow);
+    if (client && isLive) void findOpen(client);
   });
   onUnmounted(() => resize.disconnect());
 }
