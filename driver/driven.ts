@@ -7,7 +7,7 @@ import { globalEventHub, IAppGlobalEventEnumV2 } from '../src/base/events/lifecy
 import { application, windows } from '../src/shell';
 import type { Page, Point } from '../src/shell/types';
 import type { ShellWindow } from '../src/shell/windows/window';
-import { click, crash, crashBrowser, drag, pressKey, typeText } from './input';
+import { click, crash, crashBrowser, drag, hover, pressKey, typeText } from './input';
 import type { Command, Commands, PageSummary, Report } from './protocol';
 import { scenes } from './scenes';
 
@@ -19,6 +19,7 @@ const FRAMES_LIMIT = 1000;
 const MOVEMENT_LIMIT = 5000;
 /** What sways in its place may go so far meanwhile. Pixels. */
 const SWAYING = 0.5;
+const AIMS = 5;
 
 const commands: { [K in keyof Commands]: (...args: Parameters<Commands[K]>) => unknown } = {
   windows: () =>
@@ -35,17 +36,17 @@ const commands: { [K in keyof Commands]: (...args: Parameters<Commands[K]>) => u
   run: (page, code) => pageOf(page).executeJavaScript(code),
   click: async (id, selector) => {
     const page = pageOf(id);
-    await click(page, await middleOf(page, selector));
+    await click(page, await aimAt(page, selector));
   },
   type: async (id, selector, text) => {
     const page = pageOf(id);
-    await click(page, await middleOf(page, selector));
+    await click(page, await aimAt(page, selector));
     await typeText(page, text);
   },
   press: (id, key, ...held) => pressKey(pageOf(id), key, ...held),
   drag: async (id, selector, target) => {
     const page = pageOf(id);
-    const [from, to] = [await middleOf(page, selector), await middleOf(page, target)];
+    const [from, to] = [await aimAt(page, selector), await middleOf(page, target)];
     await drag(page, [from, { x: (from.x + to.x) / 2, y: (from.y + to.y) / 2 }, to]);
   },
   photograph: async (id, file) => {
@@ -71,17 +72,22 @@ function pageOf(id: number): Page {
   return page;
 }
 
-/** As a student sees it: a window that was just shown comes into sight later, and takes its size then. */
-async function middleOf(page: Page, selector: string): Promise<Point> {
+/**
+ * Aims as a student does, who sees where his pointer is: a window that comes up or back takes its size late, and all in
+ * it moves. What lies under something else is never reached, and the click goes to that.
+ */
+async function aimAt(page: Page, selector: string): Promise<Point> {
   await page.window?.whenShown();
-  const width = () => page.window?.getContentSize().width;
-  const before = width();
-  const middle = await restingMiddleOf(page, selector);
-  return width() === before ? middle : middleOf(page, selector);
+  const isHit = `document.querySelector(${JSON.stringify(selector)})?.matches(':hover')`;
+  for (let attempt = 1; ; attempt++) {
+    const middle = await middleOf(page, selector);
+    await hover(page, middle);
+    if (attempt === AIMS || (await page.executeJavaScript(isHit)) !== false) return middle;
+  }
 }
 
 /** Once it stands still: on a busy computer what slides to its place is long on its way, and something else is hit. */
-function restingMiddleOf(page: Page, selector: string): Promise<Point> {
+function middleOf(page: Page, selector: string): Promise<Point> {
   return page.executeJavaScript(`(async () => {
     const find = () => {
       const element = document.querySelector(${JSON.stringify(selector)});

@@ -11,14 +11,18 @@ export interface ClickOptions {
   count?: number;
 }
 
+export async function hover(page: Page, point: Point): Promise<void> {
+  await painted(page);
+  await mouse(page, 'mouseMoved', point);
+}
+
 /** Clicks at a point of the page; whoever is on top there gets the click. */
 export async function click(
   page: Page,
   point: Point,
   { button = 'left', count = 1 }: ClickOptions = {},
 ): Promise<void> {
-  await painted(page);
-  await mouse(page, 'mouseMoved', point);
+  await hover(page, point);
   for (let clickCount = 1; clickCount <= count; clickCount++) {
     await mouse(page, 'mousePressed', point, { button, buttons: 1, clickCount });
     await mouse(page, 'mouseReleased', point, { button, clickCount });
@@ -28,8 +32,7 @@ export async function click(
 /** Presses at the first point, moves over the others and lets go at the last. */
 export async function drag(page: Page, points: Point[]): Promise<void> {
   const [first, ...others] = points;
-  await painted(page);
-  await mouse(page, 'mouseMoved', first!);
+  await hover(page, first!);
   await mouse(page, 'mousePressed', first!, { button: 'left', buttons: 1, clickCount: 1 });
   for (const point of others) await mouse(page, 'mouseMoved', point, { button: 'left', buttons: 1 });
   await mouse(page, 'mouseReleased', points.at(-1)!, { button: 'left', clickCount: 1 });
