@@ -170,6 +170,8 @@ function arrives(page: Page, load?: () => Promise<boolean>): Promise<boolean> {
     };
     page.once('dom-ready', () => settle(true));
     if (load) inBackground('room page', load().then(settle));
+    // A load of the page's own may bring no document, as a download does: what is shown then decides.
+    else page.once('did-stop-loading', () => queueMicrotask(() => page.isLoading || settle(true)));
   });
 }
 
