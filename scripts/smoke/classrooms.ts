@@ -37,11 +37,10 @@ export const entryAllowed = (): Promise<void> => delay(lastEntry + BETWEEN_ENTRI
 export async function enter({ client }: Road, kind: string, theme = ''): Promise<void> {
   await entryAllowed();
   const { id } = await client.page(HOME_PAGE);
-  await client.until(id, `document.querySelector('li.open .button:not(:disabled)') !== null`);
-  await client.run(
-    id,
-    `document.querySelector('li.open[data-kind=${kind}][data-theme="${theme}"] .button').click()`,
-  );
+  // That of the last lesson may still say that he is on his way.
+  const button = `document.querySelector('li.open[data-kind=${kind}][data-theme="${theme}"] .button')`;
+  await client.until(id, `${button}?.disabled === false`);
+  await client.run(id, `${button}.click()`);
   lastEntry = Date.now();
 }
 
