@@ -1,3 +1,4 @@
+import { setTimeout as delay } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { click, typeText } from '../../driver/input';
 import type { Picture, View, Window } from '../../src/shell/types';
@@ -164,6 +165,17 @@ test('a view loads although the window closes in which it waits for one of its o
     window.addView(view);
     await expect.poll(() => view.page.title).toBe('there');
     view.destroy();
+  }
+});
+
+test('the load of a view ends when the view is closed, at whatever moment', async () => {
+  for (let after = 0; after < 60; after += 2) {
+    const view = real.shell.windows.createView({});
+    window.addView(view);
+    const load = view.page.loadURL(real.page('', 'closed.localhost')).catch(() => {});
+    await delay(after);
+    view.destroy();
+    expect(await Promise.race([load, delay(5000, 'for ever')]), `after ${after} ms`).toBeUndefined();
   }
 });
 

@@ -58,9 +58,15 @@ export class PageLoading implements LoadListener {
     this.openLoads += 1;
     this.lastLoad += 1;
     this.isAsked = true;
+    let stopWaiting = () => {};
+    // The engine never answers a load whose frame is taken away before it has begun.
+    const closed = new Promise<void>(resolve => {
+      stopWaiting = this.page.once('destroyed', resolve);
+    }).then(() => this.page.checkAlive());
     try {
-      await this.load(url, this.lastLoad);
+      await Promise.race([this.load(url, this.lastLoad), closed]);
     } finally {
+      stopWaiting();
       this.openLoads -= 1;
       if (this.openLoads === 0) this.isAsked = false;
       this.page.scripts.runWaiting();
