@@ -27,11 +27,19 @@ export async function ask(
     hasCome = true;
     close();
   });
-  const id = await modal.create(asker, options).catch(error => {
-    stopWaiting();
-    throw error;
+  // A new document takes its page's dialogs along, and the engine's page for a failed load comes just after the failure.
+  let isOvertaken = false;
+  const stopWatching = window.page.once('did-navigate', () => {
+    isOvertaken = true;
   });
-  const dialog = id === undefined ? null : windows.pageById(id);
+  const id = await modal
+    .create(asker, options)
+    .catch(error => {
+      stopWaiting();
+      if (!isOvertaken) throw error;
+    })
+    .finally(stopWatching);
+  const dialog = typeof id === 'number' ? windows.pageById(id) : null;
   if (!dialog) return undefined;
   return new Promise(resolve => {
     const stop = serve(messages, dialogMessages, {
