@@ -49,6 +49,8 @@ export function useCoursePlace(
     const { data: names } = (await bvManager.getBrowserViews()) as { data?: Map<number, string> };
     for (const name of names?.values() ?? []) if (COURSEWARE.test(name)) open.add(name);
     placeAll();
+    // The page before may have been asking, in front of them.
+    if (!isRoomAsking.value) void bvManager.setBottomBrowserView('room');
   }
 
   onMounted(() => {
