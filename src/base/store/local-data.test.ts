@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { PATIENCE } from '../../../driver/patience';
 import { removeFolder } from '../../../test/support/remove-folder';
 import { readTextSync } from '../../shell/tools/held-files';
 import { LocalData } from './local-data';
@@ -65,10 +66,13 @@ test('who waits for the disk finds his value there, however much is written', as
   store.flushSync();
 });
 
+/** A hundred megabytes are written as text more than once. */
+const SLOW = { timeout: 60_000 * PATIENCE };
+
 test.each([
   ['a few large', 5, 20_000_000, 4],
   ['many small', 200, 500_000, 133],
-])('a page that stores %s entries without end costs nobody else his', async (_, count, size, left) => {
+])('a page that stores %s entries without end costs nobody else his', SLOW, async (_, count, size, left) => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const store = new LocalData(path);
   store.set('lessons', 'x'.repeat(900_000));
