@@ -9,10 +9,15 @@ import { HOME_PAGE, type Road, type Step } from './road';
 
 export const badHostSteps: Step[] = [["the home page's host fails in each way, and is mended", failEachWay]];
 
-/** All at once, since most of it is waiting. */
+/** Most of it is waiting. With more, a busy computer leaves a page no time to answer, and its client gives it up. */
+const AT_ONCE = 4;
+
 async function failEachWay(road: Road) {
   const names = Object.keys(badHosts) as BadHostName[];
-  const times = await Promise.all(names.map(name => startWith(road, name)));
+  const times: number[] = [];
+  for (let at = 0; at < names.length; at += AT_ONCE) {
+    times.push(...(await Promise.all(names.slice(at, at + AT_ONCE).map(name => startWith(road, name)))));
+  }
   return names.map((name, at) => `${name}: ${times[at]} s`).join(', ');
 }
 
