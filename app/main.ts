@@ -1,5 +1,6 @@
 import { siteOf } from '../src/base/http/service-sites';
 import { APPInitLog } from '../src/base/log/logger';
+import { collectGarbage } from '../src/base/tools/garbage';
 import { apis, renderProtocol } from '../src/config';
 import { application, network } from '../src/shell';
 import { expectWindow } from '../src/update/hot/home-trial';
@@ -36,8 +37,12 @@ shellCore._whenLockCheck(() => {
   setTimeout(() => warmUp().catch(() => {}), BROWSER_STARTS);
 });
 
-/** The first request costs more than all later ones: better while the browser starts than before a window. */
+/**
+ * The first request costs more than all later ones, and so does the first collection of garbage, which finds all that
+ * loading has left: better while the browser starts than before a window.
+ */
 async function warmUp(): Promise<void> {
   siteOf(apis.DREM);
   await (await network.request({ url: renderProtocol.launch })).text();
+  collectGarbage();
 }

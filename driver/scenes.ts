@@ -3,8 +3,7 @@
  * views over it, courseware in the home window, the pages for what goes wrong.
  */
 import { dirname } from 'node:path';
-import { setFlagsFromString } from 'node:v8';
-import { runInNewContext } from 'node:vm';
+import { collectGarbage } from '../src/base/tools/garbage';
 import { v2ActionManager } from '../src/bridge/main/room/room-channels';
 import {
   type ClassSignal,
@@ -101,8 +100,7 @@ export const scenes = {
 
   /** Of the main process and of all pages: what is left then is kept. */
   async collectGarbage(): Promise<void> {
-    setFlagsFromString('--expose-gc');
-    runInNewContext('gc')();
+    collectGarbage();
     const pages = windows.all().flatMap(({ page, views }) => [page, ...views.map(view => view.page)]);
     await Promise.all(pages.map(page => (page as ShellPage).session?.send('HeapProfiler.collectGarbage')));
   },
