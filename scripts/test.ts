@@ -1,21 +1,21 @@
 /**
  * `npm test`: sets up, checks, runs the unit tests and the tests of the real client, and goes the whole road of a student;
- * to the end of the first class also with windows that behave as on Windows and macOS. Arguments go to the test runner,
- * which then runs alone.
+ * to the end of the first class also with windows that behave as on Windows and macOS. The first of these that fails ends
+ * it, so the last lines say why. Arguments go to the test runner, which then runs without the road.
  */
 import { spawnSync } from 'node:child_process';
 import { ensureBrowser } from './browser';
 import { build } from './build';
 import { check } from './check';
 
-const isGood = await check();
+if (!(await check())) process.exit(1);
 ensureBrowser();
 await build({ driven: true });
 const chosen = process.argv.slice(2);
-const areTestsGood = run('node_modules/vitest/vitest.mjs', 'run', ...chosen);
-const isRoadGood =
-  chosen.length > 0 || (goRoad() && goRoad('--desktop', '--until', 'he says that he leaves, and is home'));
-process.exitCode = isGood && areTestsGood && isRoadGood ? 0 : 1;
+const isGood =
+  run('node_modules/vitest/vitest.mjs', 'run', ...chosen) &&
+  (chosen.length > 0 || (goRoad() && goRoad('--desktop', '--until', 'he says that he leaves, and is home')));
+process.exitCode = isGood ? 0 : 1;
 
 function run(...args: string[]): boolean {
   return spawnSync(process.execPath, args, { stdio: 'inherit' }).status === 0;
