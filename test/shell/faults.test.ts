@@ -6,7 +6,7 @@ import type { AddressInfo } from 'node:net';
 import { dirname, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { EngineSession } from '../../src/shell/engine/session';
 import type { Page, PageEvents, View, Window } from '../../src/shell/types';
 import { browserProcesses } from '../support/browser-leftovers';
@@ -18,8 +18,9 @@ let window: Window;
 beforeAll(async () => {
   real = await startRealShell();
   window = real.shell.windows.create({ width: 600, height: 400 });
-  await window.page.loadURL(real.page('own'));
 });
+// Whatever the test before has broken.
+beforeEach(() => window.page.loadURL(real.page('own')));
 afterAll(() => real[Symbol.asyncDispose]());
 
 async function addView(host: string): Promise<View> {
@@ -187,6 +188,27 @@ test('when the process of a window goes, its pages say so and can load again', a
   view.destroy();
 });
 
+test('a page whose window has lost its process comes again from a slow server, too', async () => {
+  let time = 0;
+  const server = createServer((_, response) => {
+    setTimeout(
+      () => response.writeHead(200, { 'content-type': 'text/html' }).end('<title>slow</title>'),
+      time,
+    );
+  });
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  const url = `http://slow.localhost:${(server.address() as AddressInfo).port}/`;
+  const { page, host } = window as Window & { host: Promise<{ session: EngineSession }> };
+  await page.loadURL(url);
+  const gone = next(page, 'process-gone');
+  (await host).session.send('Page.crash').catch(() => {});
+  await gone;
+  time = 2000;
+  await page.loadURL(url);
+  expect(await page.executeJavaScript('document.title')).toBe('slow');
+  server.close();
+});
+
 test('a page comes to a window whose process goes while the page is on its way there', async () => {
   const { page, host } = real.shell.windows.create() as Window & {
     host: Promise<{ session: EngineSession }>;
@@ -209,7 +231,6 @@ test('a window opens although the one that has to open it has just lost its proc
   await opening.page.loadURL(real.page('<title>there</title>'));
   expect(await opening.page.executeJavaScript('document.title')).toBe('there');
   opening.destroy();
-  await window.page.loadURL(real.page('own'));
 });
 
 test('events of one load come in order', async () => {

@@ -38,7 +38,13 @@ export class LoadTracker {
   constructor(private readonly listener: LoadListener) {}
 
   get isLoading(): boolean {
-    return this.next !== null || !this.isShownLoaded;
+    return this.openLoad !== null;
+  }
+
+  /** The id of the load that hasn't ended. */
+  get openLoad(): string | null {
+    if (this.next) return this.next.id;
+    return this.isShownLoaded ? null : this.shown;
   }
 
   /** True while the engine holds messages to the frame back. */

@@ -43,6 +43,10 @@ export class PageLoading implements LoadListener {
     return this.isAsked || this.tracker.isLoading;
   }
 
+  get openLoad(): string | null {
+    return this.tracker.openLoad;
+  }
+
   get isWaitingForDocument(): boolean {
     return this.tracker.isWaitingForDocument;
   }

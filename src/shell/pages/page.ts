@@ -289,8 +289,10 @@ export class ShellPage extends Events<PageEvents> implements Page {
     session.onClosed(() => {
       if (this.session !== session) return;
       this.session = null;
+      const { openLoad } = this.loading;
+      if (openLoad === null) return;
       // After a busy moment the engine's news come first.
-      setTimeout(() => setImmediate(() => this.checkProcess()), NEXT_SESSION_MS).unref();
+      setTimeout(() => setImmediate(() => this.checkProcess(openLoad)), NEXT_SESSION_MS).unref();
     });
     this.loading.follow(session);
     session.on('Network.requestWillBeSent', ({ requestId }) => this.noteProcess(requestId));
@@ -308,9 +310,12 @@ export class ShellPage extends Events<PageEvents> implements Page {
     ]);
   }
 
-  /** The engine doesn't tell of a process that dies in the first moments of a page: that would load for ever. */
-  private checkProcess(): void {
-    if (!this.session && this.isLoading) this.crashed({ reason: 'crashed' });
+  /**
+   * The engine doesn't tell of a process that dies in the first moments of a page: that would load for ever. What was asked
+   * for since then gets a process of its own, however slow its server is.
+   */
+  private checkProcess(load: string): void {
+    if (!this.session && this.loading.openLoad === load) this.crashed({ reason: 'crashed' });
   }
 
   /** A frame nested in the page has a process of its own. */
