@@ -84,6 +84,28 @@ test('one lesson comes at a time; the student can pause it, and a full disk is t
   expect(coming()[0]).toEqual(['a', 2]);
 });
 
+test('one that fails hands its place to those that wait, not to one that the student has paused', async () => {
+  await press('a');
+  downloads.unEndFiles.push({ ...stored[1]!, id: 'd', cacheStatus: 5 });
+  tell['a']!({ type: 'done', id: 'a', code: 500 });
+  await vi.waitFor(() =>
+    expect(coming()).toEqual([
+      ['a', 4],
+      ['b', 2],
+      ['d', 1],
+    ]),
+  );
+});
+
+test('a lesson whose address cannot be had says so, though the list was read anew meanwhile', async () => {
+  host.start = async () => {
+    await downloads.getCacheFiles();
+    return undefined;
+  };
+  expect(await press('a')).toBe(false);
+  expect(coming()[0]).toEqual(['a', 4]);
+});
+
 test('a deleted lesson is gone at once; others go on only in the place of one that was coming', async () => {
   setLocalItem('vod_player_record_list', { 3: { played: 1, totalTime: 2 }, 4: { played: 1, totalTime: 2 } });
   await downloads.deleteFiles(['c']);

@@ -57,7 +57,7 @@ export class PlaybackDownloadManager {
     }
     // Of a lesson that is coming the host's last news are fresher than its record.
     const current = this.find(this.id);
-    const news = unended.map(item => (current && item.id === current.id ? { ...current } : item));
+    const news = unended.map(item => (current && item.id === current.id ? current : item));
     this.show({ unended: news, ended });
     // The list is shown without waiting for the service, and as it is when the service can't be reached.
     this.needs.host.complete?.(this.endedFiles).catch(error => console.error('facts of courses', error));
@@ -78,7 +78,7 @@ export class PlaybackDownloadManager {
     const size = await this.needs.host.start(item, news => this.downloadCb(news));
     if (size === undefined) {
       this.end(item, CacheStatus.failed);
-      this.startNext();
+      this.startNext({ afterFailure: true });
     } else item.VideoSize = size;
     return size !== undefined;
   }
@@ -184,7 +184,7 @@ export class PlaybackDownloadManager {
       this.changeStarted(items =>
         items.map(one => (String(one.id) === id ? { ...one, cacheStatus: CacheStatus.failed } : one)),
       );
-      if (item.cacheStatus !== CacheStatus.diskFull) this.startNext();
+      if (item.cacheStatus !== CacheStatus.diskFull) this.startNext({ afterFailure: true });
     }
   }
 
@@ -194,10 +194,11 @@ export class PlaybackDownloadManager {
     if (this.id === item.id) this.id = undefined;
   }
 
-  private startNext(): void {
+  /** Paused lessons come first, but none takes the place of a failed one: without a network each would fail in turn. */
+  private startNext({ afterFailure = false } = {}): void {
     if (this.id) return;
     const inState = (status: CacheStatus) => this.unEndFiles.find(item => item.cacheStatus === status);
-    const next = inState(CacheStatus.paused) ?? inState(CacheStatus.waiting);
+    const next = (afterFailure ? undefined : inState(CacheStatus.paused)) ?? inState(CacheStatus.waiting);
     if (next) void this.startDownload(next);
   }
 
