@@ -36,8 +36,8 @@ function playerPage(type: 'default' | 'tss' = 'default') {
     screenConfig: { screenSwitch: type === 'tss' ? 1 : 0 },
   });
   const events = { networkError: () => said.push('failure') };
-  const tell = (parameters: object) =>
-    handler!({ data: JSON.stringify({ callback: 'callback', parameters }) } as MessageEvent<string>);
+  const tell = (parameters: object, callback = 'callback') =>
+    handler!({ data: JSON.stringify({ callback, parameters }) } as MessageEvent<string>);
   return { player, sent, said, tell, create: () => player.createPlayer({ type, events }) };
 }
 
@@ -67,6 +67,18 @@ test('a wait of five seconds is one failure, until the player starts anew', () =
   tell({ type: 'OnPlayerStart' });
   vi.advanceTimersByTime(70_000);
   expect(said).toEqual(['failure']);
+});
+
+test.each([
+  ['does not open', { code: 1 }, 'abnormalHandler'],
+  ['breaks off', { type: 'OnError', code: 10_001 }, 'callback'],
+])('a recording that %s while the student waits has failed once', (_how, failure, callback) => {
+  const { said, tell, create } = playerPage();
+  create();
+  tell({ type: 'OnBuffering' });
+  tell(failure, callback);
+  vi.advanceTimersByTime(10_000);
+  expect(said).toEqual([]);
 });
 
 const PAUSED = 'OnPlayerPause';

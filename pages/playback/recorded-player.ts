@@ -149,7 +149,10 @@ export class PpapiRecordPlayer {
       events.getUtcTime(nUtcTime);
     }
     if (callback === 'getPicData') events.getPicData?.();
-    if (callback === 'abnormalHandler') events.abnormalHandler?.(parameters, false);
+    if (callback === 'abnormalHandler') {
+      if (parameters.code !== 0) this.endBuffering();
+      events.abnormalHandler?.(parameters, false);
+    }
     this.reactions[parameters.type ?? '']?.(parameters, events);
   }
 
@@ -185,6 +188,7 @@ export class PpapiRecordPlayer {
     OnPlayerSkip: ({ from, to }, events) => events.skipped?.(Number(from), Number(to)),
     OnError: (parameters, events) => {
       this.needs.heartbeat.stop();
+      this.endBuffering();
       events.abnormalHandler?.(parameters, 10_001);
     },
   };

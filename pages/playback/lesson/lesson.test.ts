@@ -132,6 +132,7 @@ test.each([
   expect(said()).toEqual([stalled, button]);
   events.abnormalHandler!({ code: 10_001 }, 10_001);
   expect(said()).toEqual([broken, otherButton]);
+  expect(page.state.isPlayerStop).toBe(otherButton !== '');
 });
 
 test('lines come on their second, at any speed, once; what lies between two places is left out', async () => {

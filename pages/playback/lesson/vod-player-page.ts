@@ -46,7 +46,7 @@ export class VodPlayerPage {
   readonly state = reactive({
     isLoading: true,
     isPlay: false,
-    /** The player has ended or failed: to go on it is started anew. */
+    /** The player has ended, or failed in a way that may pass: to go on it is started anew. */
     isPlayerStop: false,
     isShowStopToast: false,
     isShowReloadVideo: false,
@@ -207,7 +207,7 @@ export class VodPlayerPage {
     const [failedDesc, failedBtn] = canTryAgain
       ? ['视频播放失败，请刷新重试', '刷新']
       : ['该文件被损坏，请删除该文件并重新缓存', ''];
-    Object.assign(this.state, { failedDesc, failedBtn, isShowReloadVideo: true });
+    Object.assign(this.state, { failedDesc, failedBtn, isShowReloadVideo: true, isPlayerStop: canTryAgain });
   }
 
   private finishRoom(): void {
