@@ -68,10 +68,11 @@ export function useExamSheet({ paper, api, container, handedIn, hide, leavingAns
     const own = tries;
     tellOfExam('CLASSROOM_TEST_ENTRY_RESULT');
     const { lessonId, courseId } = classPage;
-    const data = { lessonId, courseId, examId, answerInfo: noteAnswers(), type: 1 };
+    const answerInfo = noteAnswers();
+    const data = { lessonId, courseId, examId, answerInfo, type: 1 };
     try {
       handedIn(resultOf(await answerOf(api, { url: 'submitTestPaper', type: 'post', data })));
-      forgetAnswers(paper);
+      forgetAnswers(paper, answerInfo);
     } catch (error) {
       console.warn('[exam]', 'not handed in', error);
       if (own !== tries) return;
@@ -106,9 +107,10 @@ export function useExamSheet({ paper, api, container, handedIn, hide, leavingAns
   function leave(): void {
     hide();
     leavingAnswered();
-    const data = { examId, lessonId: classPage.lessonId, synData: noteAnswers() };
+    const synData = noteAnswers();
+    const data = { examId, lessonId: classPage.lessonId, synData };
     answerOf(api, { url: 'syncClassExam', type: 'post', data }).then(
-      () => forgetAnswers(paper),
+      () => forgetAnswers(paper, synData),
       error => console.warn('[exam]', 'not kept', error),
     );
     tellOfExam('CLASSROOM_TEST_ANSWER_EXIT_BUTTON');

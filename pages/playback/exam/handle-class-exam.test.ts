@@ -55,12 +55,17 @@ it('asks for nothing more when the paper is whole, and fails with any of its bat
   await expect(fetched()).rejects.toThrow('refused');
 });
 
-it('brings back the answers that the service has not taken', async () => {
+it('brings back the answers that the service has not taken, also when it takes earlier ones late', async () => {
   serve(0);
   const opened = await fetched();
-  keepAnswers(opened, JSON.stringify({ longTime: 9, examlist: [{ userAnswer: 'B' }] }));
+  const [earlier, later] = ['A', 'B'].map(userAnswer =>
+    JSON.stringify({ longTime: 9, examlist: [{ userAnswer }] }),
+  ) as [string, string];
+  keepAnswers(opened, earlier);
+  keepAnswers(opened, later);
+  forgetAnswers(opened, earlier);
   expect((await fetched()).userOperation).toEqual({ longTime: 9, examList: [{ userAnswer: 'B' }] });
-  forgetAnswers(opened);
+  forgetAnswers(opened, later);
   expect((await fetched()).userOperation).toEqual(opened.userOperation);
 });
 

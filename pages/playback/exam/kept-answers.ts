@@ -8,7 +8,10 @@ const keyOf = (paper: ExamPaper) => `exam_answers_${classPage.myUid}_${paper.sub
 /** `answers` is the text that the service is told. */
 export const keepAnswers = (paper: ExamPaper, answers: string): void =>
   localStorage.setItem(keyOf(paper), answers);
-export const forgetAnswers = (paper: ExamPaper): void => localStorage.removeItem(keyOf(paper));
+/** Later answers stay: the service may take the earlier ones late. */
+export function forgetAnswers(paper: ExamPaper, taken: string): void {
+  if (localStorage.getItem(keyOf(paper)) === taken) localStorage.removeItem(keyOf(paper));
+}
 
 export function withKeptAnswers(paper: ExamPaper): ExamPaper {
   const kept = parsed<{ longTime: number; examlist: EarlierAnswer[] } | null>(
