@@ -65,7 +65,7 @@ export class DrivenClient {
     return this.ask('scene', name, args) as Promise<Awaited<ReturnType<Scenes[K]>>>;
   }
 
-  /** Both wait for the element to appear. */
+  /** `click` and `type` wait for the element to appear. */
   async click(page: number, selector: string): Promise<void> {
     await this.until(page, exists(selector));
     await this.ask('click', page, selector);

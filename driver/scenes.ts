@@ -98,7 +98,7 @@ export const scenes = {
 
   signal: (signals: ClassSignal[]) => dispatcher._handleSignalDispatch(signals),
 
-  /** Of the main process and of all pages: what is left then is kept. */
+  /** Clears the memory of the main process and of all pages: what is left then is kept. */
   async collectGarbage(): Promise<void> {
     collectGarbage();
     const pages = windows.all().flatMap(({ page, views }) => [page, ...views.map(view => view.page)]);

@@ -6,10 +6,10 @@ import { generateDtsBundle } from 'dts-bundle-generator';
 import * as esbuild from 'esbuild';
 
 interface Sdk {
-  /** Under which page authors import it. */
+  /** Page authors import it by this name. */
   name: string;
   version: string;
-  /** Under which a script tag leaves it. */
+  /** The global in which a script tag leaves it. */
   global: string;
 }
 

@@ -30,7 +30,7 @@ export interface RoomFacts extends Omit<Lesson, 'enter'> {
   liveRoomId: string;
   /** What the teacher says between two pieces of courseware. */
   talk: string[];
-  /** Of an AI lesson. */
+  /** What an AI lesson plays by itself. */
   recording?: Recording;
   /** The student himself comes first. */
   classmates: Classmate[];

@@ -4,7 +4,7 @@ import JSON5 from 'json5';
 export interface Action {
   client: 'DacetClient' | 'Ev2Client';
   method: string;
-  /** Of the host's method, of an event, or of a member of `method`. */
+  /** The host's method, an event, or a member of `method`. */
   name: string;
   params: string;
   wantsAnswer: boolean;

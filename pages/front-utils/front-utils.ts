@@ -15,7 +15,7 @@ import { StrongPrompt } from './strong-prompt';
 import { createTap } from './tap';
 
 export interface FrontSettings {
-  /** Of the service's apps, as browsers name them. */
+  /** Names of the service's apps in the user agent. */
   appTokens: readonly string[];
   pictures: Parameters<typeof qelImgSrc>[1];
   errorPage: string;

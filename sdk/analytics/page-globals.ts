@@ -16,5 +16,5 @@ interface PageGlobals {
 
 export const page = globalThis as PageGlobals;
 
-/** Then the page's own calls of `config` and `init` count for nothing. */
+/** True where the page names its project in a global: its calls of `config` and `init` count for nothing. */
 export const isAutomatic = (): boolean => Boolean(page.__bd_zpID);

@@ -15,7 +15,7 @@ const BUILT = fileURLToPath(new URL('../../build/service/courseware/', import.me
 
 type Files = Record<string, string | Buffer>;
 
-/** Of a live class: all that its signals may open. */
+/** All that the signals of a live class may open. */
 export async function liveCourseware(origin: string, liveRoomId: string): Promise<Preloading> {
   const theme = themeOf(liveRoomId) ? (await import('./ocean-theme')).oceanTheme : {};
   const sourceList = await Promise.all([

@@ -32,7 +32,7 @@ dacet?.BeforeClassBvManager._event.on('main', 'EXIT_ALL_BIZ', () => {
 
 export const book = {
   isThere: dacet !== undefined,
-  /** This game opens when the client has been started again. */
+  /** True when the game opens only after the client has been started again. */
   get isOutdated() {
     return isOutdated;
   },

@@ -8,7 +8,7 @@ const COURSEWARE = /^(courseContainer|CODE_\d+)$/;
 
 /** The student has to answer the room first. */
 export const isRoomAsking = ref(false);
-/** Then the room is clear where the lesson lies below it: a child who sees an empty board believes it lost. */
+/** While the room asks, it is clear where the lesson lies below it: a child who sees an empty board believes it lost. */
 export const isLessonBelow = ref(false);
 
 /** Courseware runs in views of its own, which lie on the board for as long as they are open. */

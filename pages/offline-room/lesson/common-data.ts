@@ -7,7 +7,7 @@ export function createCommonData(extInfo: HostRecord | undefined) {
   console.log('[CommonData] extInfo', lesson);
   return {
     getId: () => lesson.id,
-    /** Under which the client keeps the lesson; its data package may carry an id of its own. */
+    /** The id under which the client keeps the lesson; its data package may carry another. */
     getRecordId: () => extInfo?.id ?? lesson.id,
     getUid: () => lesson.uid,
     getLessonId: () => lesson.lessonId,

@@ -14,7 +14,7 @@ import {
 
 export interface OverlayEntry {
   key: number;
-  /** Of the component that shows it: the one that is open already, if it hasn't closed. */
+  /** The key of the component that shows it: the one that is open already, if it hasn't closed. */
   shownBy: number;
   /** Closed, though the room page keeps it in the list. */
   isOver?: boolean;

@@ -17,7 +17,7 @@ export interface EnergyRow {
   score: number;
   /** Since the record before. */
   addScore: number;
-  /** Of the bar; the own group's is gold, and those that come late have none. */
+  /** The bar's colour: gold for the own group, none for groups that come late. */
   color: string;
   percent: number;
   /** 0 for the best; equal scores share a rank. */

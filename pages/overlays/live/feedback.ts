@@ -7,7 +7,7 @@ import { ANSWER_CLIP_WIDTH, AnswerType, LabelLevel, LabelPosition } from './word
 
 export interface Title {
   id?: number | string;
-  /** Of the picture of its name. */
+  /** Where the picture of its name lies. */
   url?: string;
   name?: string;
 }

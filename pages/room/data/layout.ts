@@ -9,7 +9,7 @@ export interface LayoutNode {
   priority: number;
   /** 0: sizes are parts of the area around it; otherwise pixels. */
   layoutType: number;
-  /** Of the whole room only, as "1080:700". */
+  /** Width to height, as "1080:700"; only the whole room has it. */
   ratio?: string;
   width: number;
   height: number;

@@ -12,7 +12,7 @@ export type RoomMethods = Omit<EV2Client['invokeMethod'], 'executeMethod'> & {
 export type RoomHost = Pick<EV2Client, 'invokeEmitOn' | 'bvManager' | 'clientUI' | 'system'> & {
   invokeMethod: RoomMethods;
   CommonData?: object;
-  /** Of a page in a view: the client tells it once the page has loaded. */
+  /** The name of the view that the page lies in; the client tells it once the page has loaded. */
   __browserViewName__?: string;
 };
 
