@@ -42,6 +42,7 @@ export function copyPart(element: HTMLElement, video: HTMLVideoElement, part: Pa
   element.replaceChildren(canvas);
   const context = canvas.getContext('2d')!;
   let pixels = context.createImageData(1, 1);
+  // Frames that are drawn straight from the video stay in memory on a computer without a graphics card: half a gigabyte.
   const copy = async () => {
     const frame = new VideoFrame(video);
     try {
@@ -65,7 +66,6 @@ export function copyPart(element: HTMLElement, video: HTMLVideoElement, part: Pa
       frame.close();
     }
   };
-  // Drawn without a graphics card, each frame would stay in the browser's memory, up to half a gigabyte.
   const follow = () =>
     video.requestVideoFrameCallback(() => {
       void copy()
