@@ -24,6 +24,8 @@ export function useKeys({ playback, panel, seeking, isDragging, leaveFullScreen 
   const { state } = playback;
   /** When the arrow that is held went down. */
   let pressed: number | undefined;
+  /** Escape may have gone down on a question, which is closed by the time that the key comes up. */
+  let isEscapeOurs = false;
 
   const toggle = throttleAction(
     () => (state.isPaused ? playback.play() : playback.pause()),
@@ -33,6 +35,7 @@ export function useKeys({ playback, panel, seeking, isDragging, leaveFullScreen 
   const isOurs = () => !state.courseLoading && !isDragging() && !document.querySelector('[role=dialog]');
 
   function keydown({ key }: KeyboardEvent): void {
+    isEscapeOurs = key === 'Escape' && isOurs();
     if (!isOurs() || !ARROWS[key] || pressed !== undefined) return;
     pressed = performance.now();
     seeking.begin(ARROWS[key] > 0);
@@ -50,7 +53,7 @@ export function useKeys({ playback, panel, seeking, isDragging, leaveFullScreen 
     const step = ARROWS[key];
     if (step && pressed !== undefined) finishArrow(step);
     else if (!isOurs()) return;
-    else if (key === 'Escape') leaveFullScreen();
+    else if (key === 'Escape' && isEscapeOurs) leaveFullScreen();
     // A button that has the keyboard is pressed by it.
     else if (key === ' ' && !(target instanceof HTMLButtonElement)) toggle();
     panel.showForAWhile();
@@ -65,13 +68,14 @@ export function useKeys({ playback, panel, seeking, isDragging, leaveFullScreen 
   }
 
   onMounted(() => {
-    addEventListener('keydown', keydown);
+    // Before whoever closes a question.
+    addEventListener('keydown', keydown, true);
     addEventListener('keyup', keyup);
     addEventListener('blur', blur);
     addEventListener('mousedown', mousedown);
   });
   onBeforeUnmount(() => {
-    removeEventListener('keydown', keydown);
+    removeEventListener('keydown', keydown, true);
     removeEventListener('keyup', keyup);
     removeEventListener('blur', blur);
     removeEventListener('mousedown', mousedown);
