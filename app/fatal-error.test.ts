@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -40,6 +40,12 @@ test('the student learns what can be done about it', () => {
   expect(said).toEqual(
     ['浏览器无法启动', '正被其他程序占用', '数据异常'].map(text => expect.stringContaining(text)),
   );
+});
+
+test('he learns it also where the file that tries his data folder can not be deleted', () => {
+  mkdirSync(join(folder, 'data/write-test'), { recursive: true });
+  showFatalError(new Error('anything'));
+  expect(said).toEqual([expect.stringContaining('数据异常')]);
 });
 
 test('on Windows, where it would end with the client, the box is the last that the client does', () => {

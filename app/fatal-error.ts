@@ -1,5 +1,5 @@
 /** What the client does when it can't go on. */
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { tellTrial } from '../src/base/files/program-trial';
 import { inBackground } from '../src/base/log/background';
@@ -8,6 +8,7 @@ import { isWindows } from '../src/base/tools/environment';
 import { application, desktop } from '../src/shell';
 import { showErrorBoxSync } from '../src/shell/desktop/dialogs';
 import { ShellError } from '../src/shell/tools/errors';
+import { rmSync } from '../src/shell/tools/held-files';
 import { LocalDataKey } from '../src/vocabulary';
 import { REASONS, type Reason, SENTENCES } from './failure-sentences';
 
@@ -49,7 +50,16 @@ function errorOfFolder(folder: string): string {
   } catch (error) {
     return (error as NodeJS.ErrnoException).code ?? '';
   } finally {
+    deleteIfPossible(path);
+  }
+}
+
+/** A virus scanner may still look at the file, and a closed folder refuses this too: the student has to read why. */
+function deleteIfPossible(path: string): void {
+  try {
     rmSync(path, { force: true });
+  } catch (error) {
+    console.error(`"${path}" stays:`, error);
   }
 }
 
