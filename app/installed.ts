@@ -34,14 +34,23 @@ function start(script: string): void {
 }
 
 function startClient(script: string): void {
-  delete process.env.VELMORA_WAY_BACK;
   const folder = prepareClient();
   const before = isDoubted(folder) || isUnclear(folder) ? lastLaidOut(programs, folder) : undefined;
-  if (!before || isDoubted(before)) startVersion(folder, script);
-  else if (isDoubted(folder)) goBack(before, script, 'it has started in vain too often');
-  else {
-    beginComparison(folder);
-    goBack(before, script, 'it has not got home: does this one?');
+  if (!before || isDoubted(before) || !tryBefore(before, folder, script)) startVersion(folder, script);
+}
+
+/** Answers whether the version before runs. Where it doesn't load any more, a new one with faults is better than none. */
+function tryBefore(before: string, folder: string, script: string): boolean {
+  const isUnfit = isDoubted(folder);
+  const reason = isUnfit ? 'it has started in vain too often' : 'it has not got home: does this one?';
+  if (!isUnfit) beginComparison(folder);
+  try {
+    goBack(before, script, reason);
+    return true;
+  } catch (error) {
+    console.error('the version before does not load:', error);
+    prepareClient();
+    return false;
   }
 }
 
@@ -56,19 +65,19 @@ function startVersion(folder: string, script: string): void {
     const refusal = refusalIn(error);
     endTrial(isDamaged || refusal ? 'excused' : 'failed');
     const before = lastLaidOut(programs, folder) ?? endWith(refusal ?? (isDamaged ? 'broken' : 'damaged'));
-    goBack(before, script, `it does not load: ${error}`);
+    try {
+      goBack(before, script, `it does not load: ${error}`);
+    } catch (otherError) {
+      console.error('nor does the version before:', otherError);
+      endWith(refusalIn(otherError) ?? 'damaged');
+    }
   }
 }
 
 /** A version that doesn't work can't fetch a better one. The one before it can, and its log tells why it runs. */
 function goBack(folder: string, script: string, reason: string): void {
   process.env.VELMORA_WAY_BACK = reason;
-  try {
-    run(join(withOwnConfig(folder), script));
-  } catch (error) {
-    console.error('nor does the version before:', error);
-    endWith(refusalIn(error) ?? 'damaged');
-  }
+  run(join(withOwnConfig(folder), script));
 }
 
 function run(path: string): void {
@@ -80,6 +89,7 @@ function run(path: string): void {
 function prepareClient(): string {
   const { archive, config } = resourceFiles(join(dirname(process.execPath), 'resources'));
   let folder: string | undefined;
+  delete process.env.VELMORA_WAY_BACK;
   try {
     folder = layOut(archive, programs);
     process.env.VELMORA_RUNTIME_CONFIG ||= config;

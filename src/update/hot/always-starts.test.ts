@@ -206,12 +206,17 @@ test.skipIf(process.platform !== 'linux')(
   },
 );
 
-test('a program that was damaged on the disk is whole again at the next start', async () => {
-  rmSync(env.LOCALAPPDATA, { recursive: true, force: true });
-  await start();
+/** The only one that is laid out, as a power cut may leave it: its file is as long as it was. */
+function damageProgram(): void {
   const programs = join(env.LOCALAPPDATA, 'Small/program');
   const main = join(programs, readdirSync(programs)[0]!, 'main.js');
   writeFileSync(main, Buffer.alloc(statSync(main).size));
+}
+
+test('a program that was damaged on the disk is whole again at the next start', async () => {
+  rmSync(env.LOCALAPPDATA, { recursive: true, force: true });
+  await start();
+  damageProgram();
   await expect(start()).rejects.toThrow('does not load');
   expect(await start()).toBe('1 1');
 });
@@ -239,6 +244,17 @@ test.each<[what: string, ends: string, starts: string[]]>([
   expect(await start()).toBe(ends === GOOD_START ? NEW : OLD);
   await putInPlace(clientOf(5));
   expect(await start()).toBe('5 5');
+});
+
+test.each([
+  ['fails', 'process.exit()'],
+  ['is killed each time', `process.kill(process.pid, 'SIGKILL')`],
+])('a next version that %s starts as long as the one before does not load', async (_what, ends) => {
+  rmSync(env.LOCALAPPDATA, { recursive: true, force: true });
+  expect(await start()).toBe(OLD);
+  damageProgram();
+  await putInPlace(clientOf(3, ends));
+  expect(await starts(4)).toEqual([NEW, NEW, NEW, NEW]);
 });
 
 test('a service that is down takes the new version from nobody', async () => {
