@@ -15,6 +15,7 @@ import { TrackingPoint, tracingInstance } from '../monitoring/senders/tracing';
 import { application, desktop } from '../shell';
 import { IAPMToolPointName, type IUpdateStatus, LocalDataKey, type UpdateEvent } from '../vocabulary';
 import type { UpdateInfo, UpdateResponse } from '../vocabulary/contracts/update';
+import { hotUpdateManager } from './hot/hot-update-manager';
 import type { StoredUpdateInfo } from './manual-download';
 
 const CHECK_LIMIT_MS = 3000;
@@ -104,7 +105,10 @@ export class PkgUpdateLogicCore {
     localData.set(LocalDataKey.QEL_UPDATE_INFO, info);
   }
 
-  /** Whether the file was opened: the student can still decline an installer. */
+  /**
+   * Whether the file was opened: the student can still decline an installer. One at work has the client keep its own update
+   * back, which would be put over what the installer brings.
+   */
   async openPKG(path: string): Promise<boolean> {
     if (!existsSync(path) || !statSync(path).isFile()) {
       AppUpgradeLog.error('[版本更新]：openPKG，文件路径为空');
@@ -112,8 +116,12 @@ export class PkgUpdateLogicCore {
     }
     AppUpgradeLog.info('[版本更新]：开始打开文件：', path);
     const error = await desktop.openPath(path);
-    if (error) AppUpgradeLog.error('[版本更新]：打开文件失败或者用户手动取消： ', error);
-    return !error;
+    if (error) {
+      AppUpgradeLog.error('[版本更新]：打开文件失败或者用户手动取消： ', error);
+      return false;
+    }
+    await hotUpdateManager.giveWay();
+    return true;
   }
 
   /** The address comes from outside, and anything but a web page could start a program. */

@@ -1,5 +1,5 @@
-import { existsSync, readFileSync, rmSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { peer, updates } from '../../service/peers/updates';
 import { Service } from '../../service/server';
@@ -8,12 +8,14 @@ import { netRequest } from '../base/http/net-request';
 import { appState, STATE } from '../base/store/state-hub';
 import { runtimeConfig, studentAppConfig } from '../config';
 import { heavyWork } from '../downloads/heavy-work';
+import { chooseInstallerPath } from '../downloads/installer-place';
 import { BeforeClassWindow, type WindowGeneration } from '../home/home-window';
 import { bwManager, windowAdapter } from '../home/home-windows';
 import { tracingInstance } from '../monitoring/senders/tracing';
 import { IAppGlobalEventEnumV2 } from '../vocabulary';
 import { UpdateFlow } from './flow';
 import { hotUpdateManager } from './hot/hot-update-manager';
+import { startInstaller } from './installer-by-page';
 
 const folder = vi.hoisted(() => `${process.env.TMPDIR ?? '/tmp'}/update-flow-${process.pid}`);
 const desktop = vi.hoisted(() => ({ openPath: vi.fn(async () => ''), openExternal: vi.fn(async () => {}) }));
@@ -103,6 +105,17 @@ test('what is offered is fetched, opened and reported, and then the client makes
   // Or its own update would be put over what the installer brings.
   expect(giveWay).toHaveBeenCalledOnce();
   expect(tracked.filter(value => value !== 4)).toEqual([3, 5, 6, 7]);
+});
+
+test('the client makes place for an installer that a page has fetched, too', async () => {
+  const giveWay = vi.spyOn(hotUpdateManager, 'giveWay').mockClear();
+  await startInstaller();
+  expect([giveWay.mock.calls.length, made.quits]).toEqual([0, 0]);
+  const path = chooseInstallerPath();
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(path, 'a program');
+  await startInstaller();
+  expect([giveWay.mock.calls.length, made.quits]).toEqual([1, 1]);
 });
 
 test.each<[string, string, () => void]>([

@@ -32,7 +32,6 @@ import {
 } from '../vocabulary/contracts/update';
 import { endLaunchWindow } from '../windows/launch-window';
 import { pkgUpdateLogicCore as core, trackUpgrade, UpgradeResult } from './check';
-import { hotUpdateManager } from './hot/hot-update-manager';
 import { installerFile } from './installer';
 import { checkForUpdateMac, feedFolder } from './mac/feed';
 import { countOpening } from './manual-download';
@@ -213,7 +212,6 @@ export class UpdateFlow {
     this.window.tell('UPDATE_COMPLETED');
     if (!(await core.openPKG(installerFile.path))) return this.fail('installer', '取消安装更新包');
     AppUpgradeLog.info('[版本更新] 打开安装文件成功, 地址: ', installerFile.path);
-    await hotUpdateManager.giveWay();
     try {
       await core.updateSuccess(taskId, true);
     } catch (error) {
