@@ -82,11 +82,6 @@ export class PkgUpdateLogicCore {
     globalEventHub.emit(IAppGlobalEventEnumV2.APP_UPDATE, { type });
   }
 
-  /** While it is open, the home window stays hidden. */
-  get isOpenUpdateView(): boolean {
-    return appState.getState(STATE.APP.IS_OPEN_UPDATE_WINDOW) === 1;
-  }
-
   setUpdateViewStatus(isOpen: boolean): void {
     appState.setState(STATE.APP.IS_OPEN_UPDATE_WINDOW, isOpen ? 1 : 0);
   }
