@@ -432,7 +432,13 @@ test('lessons of the older client move once; what cannot be read stays', async (
   };
   write('11', `current=9\r\ntotal=9\r\nAllParams=${parameters}`);
   write('12', 'current=9\r\ntotal=9\r\nAllParams=!!!');
+  let leftWhenKnown: string[] = [];
+  const save = vi.spyOn(localData, 'save').mockImplementationOnce(async () => {
+    leftWhenKnown = readdirSync(join(old, '11'));
+  });
   await compatibleSanLiveFiles(old);
+  // A client that is killed before that would have the lesson in neither place.
+  expect([save.mock.calls.length, leftWhenKnown]).toEqual([1, ['prop', 'props', 'x.m3u8']]);
   expect(readdirSync(folderOf('11')).sort()).toEqual(['1.ts', 'x.m3u8']);
   expect(stored('11')).toMatchObject({ status: 6, _convert: true, path: join(folderOf('11'), 'x.m3u8') });
   expect(readdirSync(old)).toEqual(['12']);

@@ -101,6 +101,7 @@ async function move(from: string, { record, files }: OldLesson): Promise<boolean
     }
     const path = join(to, files.find(isPlaylist)!);
     cacheOfflineData2LocalData({ ...record, path });
+    await localData.save();
     await rm(from, { recursive: true, force: true });
     OfflineLog.info('迁移数据完成 ', path);
     return true;
