@@ -392,9 +392,13 @@ test('lessons that are gone from the disk are forgotten, and none is still comin
   mkdirSync(folderOf('half'), { recursive: true });
   writeFileSync(join(folderOf('half'), 'seg-0.ts'), 'film');
   const half = { half: { ...lesson('half'), status: 6, path: join(folderOf('half'), '1.m3u8') } };
-  const pulledOut = { away: { ...lesson('away'), status: 6, path: join(root, 'drive/video/7_away/1.m3u8') } };
+  const at = (folder: string, id: string, status: number) => ({
+    [id]: { ...lesson(id), status, path: join(root, folder, `7_${id}/1.m3u8`) },
+  });
+  const pulledOut = { ...at('drive/video', 'away', 6), ...at('drive/video', 'pausedAway', 5) };
+  const paused = at('video', 'pausedGone', 5);
   const coming = { ...record('broken', 1), ...record('queued', 2), ...record('pausedInQueue', 5) };
-  const records = { ...record('gone', 6), ...half, ...pulledOut, ...coming };
+  const records = { ...record('gone', 6), ...half, ...pulledOut, ...paused, ...coming };
   store.set(LocalDataKey.OFFLINE_CACHE_DATA, { 7: records, 8: record('other', 6) });
   await scanLocalOffLineFile(7);
   const left = store.get(LocalDataKey.OFFLINE_CACHE_DATA) as Record<
@@ -405,7 +409,7 @@ test('lessons that are gone from the disk are forgotten, and none is still comin
     7: { away: { status: 6 }, broken: { status: 3 }, queued: { status: 3 } },
     8: { other: { status: 6 } },
   });
-  expect(Object.keys(left['7']!)).toEqual(['away', 'broken', 'queued', 'pausedInQueue']);
+  expect(Object.keys(left['7']!)).toEqual(['away', 'pausedAway', 'broken', 'queued', 'pausedInQueue']);
 });
 
 test('while the drive with the lessons is pulled out none is coming, and none is forgotten', async () => {

@@ -89,11 +89,11 @@ export async function scanLocalOffLineFile(uid: unknown): Promise<true> {
   const onDisk = await lessonsOnDisk(String(uid));
   const lessons = readLessons(uid);
   const isStale = ({ id, status, path }: OfflineLectureRecord) => {
-    // A lesson gets its playlist last: a finished one has it, be it in a folder that the student had chosen before.
-    if (status === FINISH && path) return isGone(path);
-    // A paused one may lie in such a folder, too, or have waited for its turn still.
-    if (status === USERPAUSE && (!path || existenceKind(dirname(path)) === 'dir')) return false;
-    return (status === FINISH || status === USERPAUSE) && onDisk?.has(String(id)) === false;
+    if (status !== FINISH && status !== USERPAUSE) return false;
+    // A finished lesson has its playlist, which comes last, and a paused one its folder, wherever the student wanted them.
+    if (path) return isGone(status === FINISH ? path : dirname(path), path);
+    // A paused one may have waited for its turn still.
+    return status === FINISH && onDisk?.has(String(id)) === false;
   };
   const stale = Object.values(lessons).filter(isStale);
   const isBroken = ({ status }: OfflineLectureRecord) => status === ING || status === PENDING;
@@ -112,8 +112,8 @@ export async function scanLocalOffLineFile(uid: unknown): Promise<true> {
 }
 
 /** A drive that is pulled out comes back: only what is missing from a folder that is there has been deleted. */
-const isGone = (playlist: string) =>
-  existenceKind(playlist) !== 'file' && existenceKind(dirname(dirname(playlist))) === 'dir';
+const isGone = (part: string, playlist: string) =>
+  !existenceKind(part) && existenceKind(dirname(dirname(playlist))) === 'dir';
 
 const summary = ({ id, path, status, current, total, extInfo }: OfflineLectureRecord) => ({
   id,
