@@ -314,6 +314,30 @@ test('half a lesson goes along into the folder that the student chooses next', a
   expect([segmentsAsked(), existsSync(former)]).toEqual([missing, false]);
 });
 
+test.each(['deleted', 'whole'])('half a lesson on another drive goes when the lesson is %s', async end => {
+  const { downloads, messages, told } = manager();
+  const begun = async () => {
+    messages.length = 0;
+    setFaults({ '*': { speed: 60_000 } });
+    await downloads.startDownload(lesson(end));
+    await told(end, 'progressCallback');
+    await downloads.stopDownload({ id: end });
+    await told(end, 'stopCallback');
+  };
+  await begun();
+  const former = folderOf(end);
+  const next = vi.spyOn(offlinePaths, 'getOfflineDataPath').mockReturnValue(join(root, 'next'));
+  // It can't be renamed over that, as it can't to another drive.
+  mkdirSync(join(folderOf(end), 'begun'), { recursive: true });
+  await begun();
+  setFaults({});
+  if (end === 'deleted') await downloads.remove('7', [end]);
+  else await downloads.startDownload(lesson(end));
+  await vi.waitFor(() => expect(existsSync(former)).toBe(false), 10_000);
+  expect(existsSync(folderOf(end))).toBe(end === 'whole');
+  next.mockReturnValue(root);
+});
+
 test('what came of a lesson before it failed goes with it from a folder that is no longer the chosen one', async () => {
   const { downloads, told } = manager();
   setFaults({ '*': { status: 404 } });

@@ -205,7 +205,7 @@ export class DownloadedLessons {
       progress: progress => this.tellProgress(wish, progress),
       info: extInfo => noteLesson(request, { extInfo }),
     });
-    // A lesson that is deleted before its first piece is there may lie in a folder that isn't the chosen one any more.
+    // What is left behind in another folder is found by the stored path, until the lesson is whole or deleted.
     this.change(wish, ING, leftBehind ? request : { ...request, path: download.path });
     this.running = { key: keyOf(request), download };
     const result = await download.start();
@@ -216,8 +216,8 @@ export class DownloadedLessons {
   private tellProgress(wish: Wish, progress: LessonProgress): void {
     const { request } = wish;
     if (isHeard(request)) this.page.progress({ id: request.id, ...progress });
-    const { path, total, current } = progress;
-    this.storeProgress({ wish, news: { path, total, current } });
+    const { total, current } = progress;
+    this.storeProgress({ wish, news: { total, current } });
   }
 
   private complete(wish: Wish, file: LessonFile): void {

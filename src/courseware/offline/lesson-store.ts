@@ -185,7 +185,8 @@ export async function removeOffLineLectureFiles(uid: string, ids: unknown[]): Pr
     if (!folder) continue;
     OfflineLog.info('removeOffLineLectureFiles pathStr', folder);
     try {
-      await removeFolder(folder);
+      // Half of it may have been left behind on another drive.
+      for (const place of new Set([folder, makeVideoPathByData(uid, id)])) await removeFolder(place);
       removed.push(id);
     } catch (error) {
       OfflineLog.error('delete offline files failed', folder, error);
