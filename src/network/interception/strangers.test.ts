@@ -44,6 +44,9 @@ test.each([
   ['http://[::1]:8889/', false],
   ['http://0.0.0.0:8889/', false],
   ['http://any.localhost.:8889/', false],
+  ['http://172.31.0.1/', false],
+  ['http://10.cdn.test/a.js', true],
+  ['http://localhost.cdn.test/a.js', true],
   ['preloadcached://www.school.test/a.js', true],
   ['https://cdn.test/a.js', true],
 ])('a stranger may ask for %s: %s', (url, expected) => {

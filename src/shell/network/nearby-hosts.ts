@@ -1,18 +1,14 @@
 import { lookup } from 'node:dns/promises';
 
-/** How the names of this computer and of devices around it begin. Programs there trust whoever reaches them. */
-export const NEARBY_HOSTS: readonly string[] = [
-  'localhost',
-  '[',
-  ...['0.', '10.', '127.', '169.254.', '192.168.'],
-  ...Array.from({ length: 16 }, (_, at) => `172.${16 + at}.`),
-];
+/**
+ * This computer and devices around it, as browsers write the host of an address. Programs there trust whoever reaches
+ * them. "10.cdn.example" is a name like any other.
+ */
+export const NEARBY_HOST =
+  /^((.+\.)?localhost\.?|\[.*|(0|10|127|169\.254|192\.168|172\.(1[6-9]|2\d|3[01]))\.[\d.]+)$/;
 
-/** Takes the address of a web server as browsers write it. */
-export function isNearby(address: string | URL): boolean {
-  const { hostname } = new URL(address);
-  return /\.localhost\.?$/.test(hostname) || NEARBY_HOSTS.some(name => hostname.startsWith(name));
-}
+/** Takes the address of a web server. */
+export const isNearby = (address: string | URL): boolean => NEARBY_HOST.test(new URL(address).hostname);
 
 /** Whether the host's name leads to this computer or to one around it: its owner can let it lead anywhere. */
 export async function leadsNearby(address: string | URL): Promise<boolean> {

@@ -1,4 +1,4 @@
-import { NEARBY_HOSTS } from './nearby-hosts';
+import { NEARBY_HOST } from './nearby-hosts';
 
 /**
  * Two things pass no request hook, so they are guarded in the pages themselves. Sockets take the cookies of their host
@@ -8,17 +8,19 @@ import { NEARBY_HOSTS } from './nearby-hosts';
  */
 export function pageGuard(schemes: readonly string[], domains: readonly string[]): string {
   // The development runner marks functions with this name.
-  const lists = [[...schemes, 'file'], domains, NEARBY_HOSTS].map(list => JSON.stringify(list));
-  return `{ const __name = f => f; (${guardPage})(${lists}); }`;
+  const given = [[...schemes, 'file'], domains, NEARBY_HOST.source].map(one => JSON.stringify(one));
+  return `{ const __name = f => f; (${guardPage})(${given}); }`;
 }
 
 /**
  * Runs in pages and workers: uses nothing from this module. A page may change every function that it shares with this
  * one, so those needed later are taken before its first script runs, and lists are walked by number.
  */
-function guardPage(schemes: string[], domains: string[], nearby: string[]): void {
+function guardPage(schemes: string[], domains: string[], nearby: string): void {
   const { apply, construct } = Reflect;
-  const { endsWith, startsWith } = String.prototype;
+  const { endsWith } = String.prototype;
+  const { exec } = RegExp.prototype;
+  const nearbyHost = new RegExp(nearby);
   const Address = URL;
   const partOf = (part: 'protocol' | 'hostname' | 'origin' | 'href') => {
     const { get } = Object.getOwnPropertyDescriptor(URL.prototype, part)!;
@@ -48,10 +50,8 @@ function guardPage(schemes: string[], domains: string[], nearby: string[]): void
 
   /** A name can lead anywhere, and nobody asks before a socket connects; "wss" has the host prove its name. */
   function mayBeNearby(url: URL): boolean {
-    const host = hostname(url);
-    for (let at = 0; at < nearby.length; at += 1) if (apply(startsWith, host, [nearby[at]])) return true;
     const protocol = protocolOf(url);
-    return apply(endsWith, host, ['.localhost']) || protocol === 'ws:' || protocol === 'http:';
+    return protocol === 'ws:' || protocol === 'http:' || apply(exec, nearbyHost, [hostname(url)]) !== null;
   }
 
   /** The client's own pages come from hosts that exist nowhere else: "static", "box.brask". */
