@@ -7,6 +7,11 @@ import type { CookieStore } from './cookie-store';
 import { HttpClient, joinCookies } from './http-client';
 import { HookChain } from './request-hooks';
 
+const hosts = vi.hoisted<Record<string, string>>(() => ({ 'far.test': '93.184.215.14' }));
+vi.mock('node:dns/promises', () => ({
+  lookup: async (host: string) => [{ address: hosts[host] ?? '127.0.0.1', family: 4 }],
+}));
+
 const routes: Record<string, (request: IncomingMessage, response: ServerResponse) => void> = {
   '/echo': async (request, response) => {
     const parts: Buffer[] = [];
@@ -129,6 +134,20 @@ test.each([
   hooks.onFailed(({ error }) => failures.push(error));
   await expect(client.request({ url: base() + path, ...options })).rejects.toMatchObject({ kind });
   expect(failures).toEqual([reason]);
+});
+
+test.each([
+  ['https://far.test/', 'http://127.0.0.1/', false],
+  ['https://far.test/', 'http://hidden.test/', false],
+  ['https://far.test/', 'http://far.test/a', true],
+  // A test environment in the same building.
+  ['http://school.test/', 'http://hidden.test/', true],
+])('%s may send a request on to %s: %s', async (from, to, expected) => {
+  const fetched = vi.spyOn(globalThis, 'fetch').mockResolvedValue(new Response('there'));
+  fetched.mockResolvedValueOnce(new Response(null, { status: 302, headers: { location: to } }));
+  const text = client.request({ url: from }).then(answer => answer.text());
+  expect(await text.catch(String)).toContain(expected ? 'there' : 'net::ERR_UNSAFE_REDIRECT');
+  fetched.mockRestore();
 });
 
 test('a name that is not found without a network tells of the network', async () => {

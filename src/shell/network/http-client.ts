@@ -4,7 +4,7 @@ import { isInNetwork } from '../tools/in-network';
 import type { HttpRequest, HttpResponse, RequestDetails } from '../types';
 import type { AddressMap } from './address-map';
 import type { CookieStore } from './cookie-store';
-import { isNearby } from './nearby-hosts';
+import { isNearby, leadsNearby } from './nearby-hosts';
 import type { HookChain } from './request-hooks';
 
 export interface HttpClientParts {
@@ -54,7 +54,7 @@ export class HttpClient {
       const response = await this.send({ ...hop, headers }, details, request.cookies !== false, signal);
       const next = nextHop(hop, response);
       // A far host may not redirect to a program nearby: a page may have asked, and would read the answer.
-      if (next && isNearby(next.url) && !isNearby(hop.url))
+      if (next && (await comesNear(hop.url, next.url)))
         throw this.failure(details, 'net::ERR_UNSAFE_REDIRECT');
       if (!next) {
         this.parts.hooks.completed(details, response.status, false);
@@ -168,6 +168,13 @@ function nextHop(hop: Hop, { status, headers }: Pick<Response, 'status' | 'heade
   if (!becomesGet) return { ...hop, url, headers: kept };
   const { 'content-type': _type, 'content-length': _length, ...rest } = kept;
   return { url, method: 'GET', headers: rest, body: undefined };
+}
+
+/** By its address, or by its host's name. Over https a program nearby would need the name's certificate. */
+async function comesNear(from: string, to: string): Promise<boolean> {
+  if (isNearby(from)) return false;
+  const isName = to.startsWith('http:') && !isNearby(to);
+  return isName ? (await leadsNearby(to)) && !(await leadsNearby(from)) : isNearby(to);
 }
 
 function answer(response: Response, url: string): HttpResponse {
