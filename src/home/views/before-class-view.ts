@@ -57,8 +57,9 @@ export class BVInstance {
   isFront = true;
   /** When it was made; reports of one view have it in common. */
   readonly traceID = Date.now();
-  private isBound = false;
+  /** The last load has led to the engine's page for failures, which nobody gets to see. */
   hasFailed = false;
+  private isBound = false;
   private query: Record<string, string> = {
     os: isMac ? 'macos' : 'stuwin',
     versionCode: String(runtimeConfig.appVersionCode),

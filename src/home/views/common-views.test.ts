@@ -1,7 +1,7 @@
 /** Pages of the home window, the views over them and the main process, joined by named events without a browser. */
 import { beforeEach, expect, test, vi } from 'vitest';
 import { connectPort } from '../../../test/support/fake-port';
-import { type FakePage, FakeWindow, made, resetFakeShell } from '../../../test/support/fake-shell';
+import { FakePage, FakeWindow, made, resetFakeShell } from '../../../test/support/fake-shell';
 import { createBeforeClassViews } from '../../bridge/page/before-class-views';
 import { type PluginPage, relayPluginActions } from '../../bridge/page/home-plugin-actions';
 import { runtimeConfig, studentAppConfig } from '../../config';
@@ -135,6 +135,16 @@ test.each([
   await settled();
   const news = [expect.objectContaining({ id: b.id }), null, [{ errNo: 1, errMsg }]];
   expect(home.activated).toEqual([news]);
+});
+
+test('a page whose first load another has replaced goes, too, when that one leads nowhere', async () => {
+  vi.spyOn(FakePage.prototype, 'loadURL').mockRejectedValueOnce(new Error('ERR_ABORTED'));
+  await open('a');
+  expect(openIds()).toHaveLength(1);
+  const failure = { code: -102, description: '', url: '', isMainFrame: true };
+  (manager.getAllBVs()[0]!.page as FakePage).emit('did-fail-load', failure);
+  await settled();
+  expect(openIds()).toEqual([]);
 });
 
 test('two views ask the home page at once, wherever links have led them, and each gets its own answer', async () => {

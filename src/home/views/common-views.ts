@@ -77,7 +77,7 @@ export class CommonBVBIZ {
     return this.manager.bvPoolManager.findTopByType(COMMON_BV);
   }
 
-  /** A view whose page could not be loaded stays: a redirect also counts as a failed load. */
+  /** Opens a view. It goes when its page can't be loaded, but stays when another load takes the place of the first. */
   async loadURLByCommonBV(url: string, bounds?: ViewPlace, opener?: Page): Promise<CommonBVLoadResult> {
     if (!url) {
       BvmLog.error('loadURLByCommonBV URL is required');
@@ -94,13 +94,14 @@ export class CommonBVBIZ {
         made.report(IStatus.BV_RENDER_PROCESS_GONE, shownBy(made));
         inBackground('end of a view', this.endLost(made, '渲染进程丢失'));
       });
-      if (opener) lend(view.page, opener, () => this.endWithOpener(made));
+      if (opener) lend(view.page, opener, () => inBackground('end of a view', this.endWithOpener(made)));
       BvmLog.info(`【课前_BV】打开 URL ${url}`);
-      await view.loadURL(url);
-      // A link has led nowhere: unseen, the view would still be the one that "back" closes.
-      made.page.on('did-fail-load', () => {
-        if (made.hasFailed) inBackground('end of a view', this.endLost(made, '加载失败', 'did-fail-load'));
-      });
+      // Later a link may lead nowhere: unseen, the view would still be the one that "back" closes.
+      const watchLinks = () =>
+        made.page.on('did-fail-load', () => {
+          if (made.hasFailed) inBackground('end of a view', this.endLost(made, '加载失败', 'did-fail-load'));
+        });
+      await view.loadURL(url).finally(watchLinks);
       return { id: view.id, errNo: 0, errMsg: 'success' };
     } catch (error) {
       BvmLog.error(`【课前_BV】打开失败 URL ${url} error: ${messageOf(error)}`);
