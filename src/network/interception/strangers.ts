@@ -21,7 +21,7 @@ export function mayFetch(request: Asked): boolean {
   const { url, page, frame } = request;
   const isOwnServer = originOf(url) !== '' && originOf(url) === originOf(frame?.url ?? '');
   if (!frame || isFarAway(url) || isOwnServer) return true;
-  // This scheme reads every file of the disk, and a page from there is taken for one that the client has fetched.
+  // A page of this scheme is taken for one that the client has fetched: a stranger may not even lead to it.
   const isOfContainers = url.startsWith(`${qelliveprotocol}:`);
   const pages = isOfContainers ? [frame.url, ...frame.around].filter(isShown) : pagesBehind(request);
   // Only the client itself loads something into an empty page; a worker always has an address.
