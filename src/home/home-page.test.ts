@@ -133,6 +133,20 @@ test('a page that loads and shows nothing is tried again by the student alone', 
   expect(loaded).toEqual([ERROR, ONLINE]);
 });
 
+test.each([
+  ['the home page, whose host answers,', 200, 'https://home.example/', [ERROR]],
+  ['the home page, whose host has gone,', 0, 'https://home.example/', [ERROR, OFFLINE]],
+  ['the page with his lessons', 0, OFFLINE, [ERROR]],
+])('nothing else answers, and %s is blank: the student is led in no circle', async (_, now, url, pages) => {
+  vi.mocked(baseCheckWork.checkHttpStatus).mockResolvedValue(false);
+  status = now;
+  home.page.url = url;
+  home.page.answer = () => url !== OFFLINE && home.page.url === OFFLINE;
+  home.page.emit('did-navigate', url);
+  await seconds(60);
+  expect(loaded).toEqual(pages);
+});
+
 test('a host that never answers the first question leads to the error page; a later page may take its time', async () => {
   home.page.emit('did-start-loading');
   await seconds(10);

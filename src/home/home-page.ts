@@ -117,16 +117,17 @@ export function showLoadFailure(page: Page, hostAnswers = false): void {
   appState.setState(STATE.APP.APM_EE, LOAD_FAILED);
   if (page !== windowAdapter.beforeClassMainWindow()?.page) return;
   isMissing = isClassroomOpen();
-  if (isMissing) IpcLog.info('v1', '页面加载失败，但教室已打开，不执行操作');
-  else {
-    showErrorPage(hostAnswers);
-    inBackground('lessons without a network', showLessonsWithoutNetwork(page));
-  }
+  if (isMissing) return void IpcLog.info('v1', '页面加载失败，但教室已打开，不执行操作');
+  const isHome = !isStandIn(page.url);
+  showErrorPage(hostAnswers);
+  if (isHome) inBackground('lessons without a network', showLessonsWithoutNetwork(page, hostAnswers));
 }
 
 /** The router is there, and nothing behind it: as at the start, the student gets his downloaded lessons. */
-async function showLessonsWithoutNetwork(page: Page): Promise<void> {
-  if ((await baseCheckWork.checkHttpStatus()) || !isErrorPage(shownAddress()) || isClassroomOpen()) return;
+async function showLessonsWithoutNetwork(page: Page, hasAnswered: boolean): Promise<void> {
+  // Some networks let nobody through but the home page's host.
+  const isOnline = (await baseCheckWork.checkHttpStatus()) || (hasAnswered && (await homeAnswers()));
+  if (isOnline || !isErrorPage(shownAddress()) || isClassroomOpen()) return;
   appState.setState(STATE.APP.IS_ONLINE, 'offline');
   showOfflinePage(page);
 }
