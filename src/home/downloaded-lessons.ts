@@ -13,7 +13,7 @@ import { windowAdapter } from './home-windows';
 
 let manager: DownloadedLessons | undefined;
 
-/** With the home window: downloads of the last run are put in order before the page asks. */
+/** Called with the home window: downloads of the last run are put in order before the page asks. */
 export function startDownloadedLessons(): void {
   manager ??= createManager();
 }

@@ -92,7 +92,10 @@ export async function whenDrawn(page: Page, limit: number): Promise<void> {
   );
 }
 
-/** The same for a picture with something to look at: pages draw their frame before they know what goes into it. */
+/**
+ * Settles when there is something to look at on the screen, or after `limit` milliseconds: pages draw their frame before
+ * they know what goes into it.
+ */
 export async function whenFilled(page: Page, limit: number): Promise<void> {
   const filled = `(async () => {
     for (const end = performance.now() + ${limit}; performance.now() < end; await ${NEXT_PICTURE})

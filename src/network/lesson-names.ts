@@ -22,7 +22,7 @@ const CLIENTS_ENTRIES = new Set<string>([
   ...Object.values(FILE_DIR),
   CloudRulesKey.CloudRules,
 ]);
-/** By these the pages of a class tell each other something, such as how a question was answered. */
+/** Entries by which the pages of a class tell each other something, such as how a question was answered. */
 const SHARED_ENTRIES = new Set<string>([
   LocalDataKey.SHARED_DATA,
   LocalDataKey.USE_D3D,

@@ -28,6 +28,9 @@ export async function refuseHiddenNearby(address: string): Promise<void> {
 export const isFarAway = (address: unknown): boolean =>
   /^(https?|preloadcached):/.test(complete(address)) && !isOfOthers(complete(address));
 
-/** Of the programs nearby the client's own server alone: it hands out what was fetched for lessons. */
+/**
+ * Courseware may ask there: of the programs nearby that is the client's own server alone, which hands out what was
+ * fetched for lessons.
+ */
 export const isForLessons = (address: unknown): boolean =>
   !isOfOthers(complete(address)) || HttpServer.serves(new URL(complete(address)));

@@ -92,7 +92,7 @@ export function whoseIs(asked: Sender | Page): Whose {
   return whose === 'guest' && lentViews.has(page) ? 'courseware' : whose;
 }
 
-/** By the addresses of a frame and of those around it. */
+/** Whose a frame is, by its address and those of the pages around it. */
 export function whoseFrame(...addresses: string[]): 'guest' | 'courseware' | 'stranger' {
   if (!addresses.every(isServicePage)) return 'stranger';
   return addresses.some(isFetchedPage) ? 'courseware' : 'guest';

@@ -131,7 +131,7 @@ async function arrivalOf({ page, resourceType }: Navigation): Promise<string> {
   return siteShownBy(page);
 }
 
-/** Its other pages are no better, and it may change the rest of its address as it likes. */
+/** The host whose page is shown. Its other pages are no better, and a page may change the rest of its address. */
 const siteShownBy = ({ url }: Page): string => (URL.canParse(url) ? new URL(url).host : '');
 
 function logFailure(error: unknown): void {

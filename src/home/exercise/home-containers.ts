@@ -54,7 +54,7 @@ export class BeforeClassContainerManager {
     return this.register.registerContainerConfig(packages.map(one => this.configOf(one)));
   }
 
-  /** Also what is still starting ends: nobody would hear its page from now on. */
+  /** Takes a container away, also one that is still starting: nobody would hear its page from now on. */
   unregisterContainer(name: string): void {
     this.register.queryContainerByName(name)?.abandon('容器已注销');
     this.register.unRegisterContainer(name);

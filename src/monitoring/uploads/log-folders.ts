@@ -34,7 +34,10 @@ export async function removeOldFiles(paths: readonly string[], time: number): Pr
   await removeAll(files.filter(isFromBefore(time)));
 }
 
-/** Of a run whose clock was ahead, too: the students set it right when the client tells them. */
+/**
+ * Whether nobody has written a file since `time`. One with a later date than now is of a run whose clock was ahead: the
+ * students set it right when the client tells them.
+ */
 const isFromBefore =
   (time: number) =>
   ({ changed }: FileFacts): boolean =>

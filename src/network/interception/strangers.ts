@@ -42,7 +42,7 @@ export function withoutCookies(request: Asked, headers: Record<string, string>):
   return isOfStranger ? { ...headers, Cookie: '' } : headers;
 }
 
-/** Those that can see the answer or have asked for its effect. A link leads away from the page that it stands in. */
+/** The pages that see the answer or have asked for its effect. A link leads away from the page that it stands in. */
 function pagesBehind({ method, resourceType, frame }: Asked): readonly string[] {
   if (!frame) return [];
   const isLink = (resourceType === 'mainFrame' || resourceType === 'subFrame') && method === 'GET';
