@@ -233,6 +233,17 @@ test('who turns to a downloaded film while the service is slow gets it', async (
   openRooms()[0]!.close();
 });
 
+test('who turns to an older classroom while the service is slow gets the host object that it calls', async () => {
+  slowService();
+  await click();
+  await vi.advanceTimersByTimeAsync(6000);
+  const older = { enter: 'https://velmora-class.example/older', sanLive: 1 };
+  await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, older]);
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(openRooms().map(({ options }) => options.bridge?.name)).toEqual(['bwSanlive']);
+  openRooms()[0]!.close();
+});
+
 test('an update that is skipped on the way leads on into the class, and is not asked about again', async () => {
   checkUpdate.mockResolvedValue({ IS_UPDATE: 1 });
   await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, { enter: LIVE }]);

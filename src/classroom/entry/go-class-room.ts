@@ -128,8 +128,8 @@ export class GoClassRoomEntry {
   /** The student is in one room at a time. */
   private async makePlace({ options }: RoomRequest, { leadsTo, isChecked }: Road): Promise<void> {
     const isClassroom = leadsTo === 'classroom' && typeof options !== 'string';
-    // Rooms of other kinds count the windows that are open.
-    if (!isClassroom) await EV2AppInit.giveUp();
+    // A window that was prepared for another room may lack what this one calls, or be one too many.
+    await EV2AppInit.giveUp();
     if (!openRoom.isOpen) {
       if (isClassroom && isChecked) EV2AppInit.prepare(options);
       return;
