@@ -128,10 +128,14 @@ export class ContainerDispatcher {
     let consumed: Promise<void> | undefined;
     const goOn = () => {
       const isLate = isChange || signalType === ContainerSignalType.Bootstrap ? wish.over : '';
-      if (isLate) dropped('ContainerDispatcher', signal, isLate);
+      if (isLate) question.drop([signal], isLate);
       else consumed = this.consumeSignal(config).catch(fail);
     };
-    if (!(await executeHook(this.hooks.beforeSignalHandled, config, goOn).catch(fail))) {
+    const mayGoOn = await executeHook(this.hooks.beforeSignalHandled, config, goOn).catch(error => {
+      fail(error);
+      question.drop([signal], messageOf(error));
+    });
+    if (!mayGoOn) {
       ContainerSetupLog.error(`dispatch before 发往容器信令（容器管理）: ${describe(config)} can not next`);
     }
     await consumed;
@@ -203,7 +207,7 @@ export class ContainerDispatcher {
       ContainerSetupLog.info(`${done} result=true`);
       return true;
     } catch (error) {
-      dropped('ContainerDispatcher', signal, messageOf(error));
+      question.drop([signal], messageOf(error));
       ContainerSetupLog.error(`${done} error=${messageOf(error)}`);
       return false;
     }

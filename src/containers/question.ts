@@ -299,7 +299,7 @@ export class Question {
     });
   }
 
-  private drop(signals: unknown[], why: string): void {
+  drop(signals: unknown[], why: string): void {
     const { containerName } = this.container;
     for (const signal of signals) dropped(containerName, signal as Partial<ClassSignal>, why);
   }

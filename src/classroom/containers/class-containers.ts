@@ -165,7 +165,7 @@ export class ZozodAdContainerBiz {
   }
 
   private readonly beforeSignal = async (task: SignalConsumeConfig, next: () => void): Promise<void> => {
-    const { conf, signal, signalType } = task;
+    const { conf, question, signal, signalType } = task;
     if (!conf || signalType === undefined) return;
     const { containerName: name, rootPath } = conf;
     const detail = this.lecture.isLIVE ? `sig_id=${signal.sig_id}` : '';
@@ -175,7 +175,7 @@ export class ZozodAdContainerBiz {
     const mayPass = await this.needs.gate.handleTid(request);
     if (name === ContainerName.courseContainer && signalType === ContainerSignalType.Reset) this.showRoom();
     if (mayPass) return next();
-    dropped('ZozodAdContainerBiz', signal, 'its package has not come');
+    question?.drop([signal], 'its package has not come');
     this.refused.set(String(signal.data?.tid), next);
   };
 

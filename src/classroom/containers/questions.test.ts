@@ -531,7 +531,7 @@ test.each<[what: string, line: string, happens: () => void]>([
   ['nobody knows', 'ZozodAdContainerBiz: no container has its number', () => teacherSends({ sig_no: 99 })],
   [
     'gets no package',
-    'ZozodAdContainerBiz: its package has not come',
+    'CODE_114: its package has not come',
     () => {
       lesson.ask(5);
       setTimeout(() => lesson.packageComes(5, false), 1000);
@@ -539,7 +539,7 @@ test.each<[what: string, line: string, happens: () => void]>([
   ],
   [
     'is closed before its package comes',
-    'ContainerDispatcher: it was closed',
+    'CODE_114: it was closed',
     () => {
       lesson.ask(5);
       lesson.close();
@@ -547,8 +547,16 @@ test.each<[what: string, line: string, happens: () => void]>([
     },
   ],
   [
+    'finds no way to its package',
+    'CODE_114: the disk is gone',
+    () => {
+      lesson.class.gate.mockRejectedValueOnce(new Error('the disk is gone'));
+      lesson.ask(5);
+    },
+  ],
+  [
     'has a page that never gets ready',
-    'ContainerDispatcher: 容器任务超时',
+    'CODE_114: 容器任务超时',
     () => {
       lesson.slowness = NEVER;
       lesson.ask();
