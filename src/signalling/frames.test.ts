@@ -1,12 +1,13 @@
 import { expect, test, vi } from 'vitest';
 import { SignalManagerLog } from '../base/log/logger';
-import { msgListStructure, noteSignals } from './frames';
+import { msgListStructure, noteEntries, noteSignals } from './frames';
 
 const [CUT, WHOLE] = ['{"sig_no":', '{"sig_no":5}'];
 
 test.each([
   ['NormalChannel', () => msgListStructure([CUT, WHOLE])],
   ['NoteChannel', () => noteSignals([CUT, WHOLE].map((msg_data, signal_id) => ({ msg_data, signal_id })))],
+  ['NoteChannel', () => noteEntries([{ msg_data: WHOLE }, { signal_id: 1, sig_no: 5 }])],
 ])('a signal that %s can not read leaves a line, and costs no other', (who, read) => {
   const log = vi.spyOn(SignalManagerLog, 'info').mockClear();
   expect(read()).toMatchObject([{ sig_no: 5 }]);

@@ -85,5 +85,9 @@ export function formatMsgList(list: NoteEntry[]): {
 /** The entries of a frame or answer; anything that has no number is none. */
 export function noteEntries(list: unknown): NoteEntry[] {
   if (!Array.isArray(list)) return [];
-  return list.filter(entry => isObject(entry) && Number.isSafeInteger(Number(entry.signal_id ?? Number.NaN)));
+  return list.filter(entry => {
+    const hasNumber = isObject(entry) && Number.isSafeInteger(Number(entry.signal_id ?? Number.NaN));
+    if (!hasNumber) dropped('NoteChannel', {}, 'a note has no number');
+    return hasNumber;
+  });
 }

@@ -1,5 +1,6 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { LESSON, ROOM, type Student, settle, WholeClass } from '../../test/support/whole-class';
+import { SignalManagerLog } from '../base/log/logger';
 
 let room: WholeClass;
 let student: Student;
@@ -96,4 +97,16 @@ test('the next class begins with nothing of the last one', async () => {
   await settle();
   await say(5);
   expect([student.heard.NORMAL!.length, reached()]).toEqual([1, []]);
+});
+
+test('a note for a class whose course has none leaves a line in the log', async () => {
+  student.leave();
+  await student.enter({ liveRoomId: ROOM, lessonId: LESSON });
+  await settle();
+  const log = vi.spyOn(SignalManagerLog, 'info');
+  room.teacher.act({ room: ROOM, send: { sig_no: 5 } });
+  await settle();
+  expect(log.mock.calls.flat()).toContainEqual(
+    expect.stringContaining('dropped by SignalPlayerManager: the course has no notes, sig_no=5'),
+  );
 });

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import type { EventNamespace } from '../base/events/event-bus';
+import { dropped } from '../base/log/dropped';
 import { SignalManagerLog } from '../base/log/logger';
 import { type ClassSignal, LCS_EVENT, SOCKET_CHANNEL, SP_EVENT, sourceNameNoMap } from '../vocabulary';
 import type { SignalConfig } from './class-connection';
@@ -88,7 +89,8 @@ export class SignalPlayerManager {
     SignalManagerLog.info(channel, isRecovery, batch.map(signal => describe(signal, channel)).join());
     const ours = filter._filterOperatedSignal(this.addressed(batch, channel));
     if (channel !== SOCKET_CHANNEL.NORMAL && !isRecovery) {
-      this.note?.handleSignals(ours);
+      if (this.note) this.note.handleSignals(ours);
+      else for (const signal of ours) dropped('SignalPlayerManager', signal, 'the course has no notes');
       return;
     }
     const fresh = filter._filterMsgId(ours);
