@@ -15,7 +15,7 @@ export class Container {
   readonly sourceType: number;
   /** The last that was asked, also when it has ended. */
   question: Question;
-  /** The question before, which may still be saying good-bye. */
+  /** The last question before that had a page, which may still be saying good-bye. */
   private lastQuestion: Question | undefined;
   private recovered = pending();
   private readonly stateHandlerMap = new Map<ContainerState, StateHandler[]>();
@@ -49,8 +49,8 @@ export class Container {
 
   /** Begins the next question, and ends the one that was there. */
   ask(): Question {
+    if (this.question.view) this.lastQuestion = this.question;
     const free = this.question.giveWay();
-    this.lastQuestion = this.question;
     this.question = new Question(this);
     this.question.ask(free);
     return this.question;

@@ -78,6 +78,8 @@ export class Question {
   private stage: Stage = { at: 'away' };
   private awaitedChange: Wish = { over: '' };
   private readonly ready = pending();
+  /** Settles when the place in the window is free. */
+  private free: Promise<unknown> = Promise.resolve();
   private tries: Tries = work => work();
   private readonly turns: Turn[] = [];
   /** The last change and the signals since: a page that takes the place of this one gets them, too. */
@@ -110,17 +112,19 @@ export class Question {
 
   /** The question counts from now on, although its package may take a minute: signals that follow wait for it. */
   ask(free: Promise<unknown>): void {
+    this.free = free;
     this.enter({ at: 'starting' });
     this.inTurn(() => Promise.all([this.ready.promise, free])).catch(() => {});
     this.opened = this.inTurn(() => this.tries(() => this.show()));
     this.opened.catch(() => {});
   }
 
-  /** The next question needs the place in the window. */
+  /** The next question needs the place in the window, which the one before may still have. */
   async giveWay(): Promise<void> {
     if (this.stage.at === 'ending') await within(this.turns.at(-1)!.done.promise, FAREWELL);
     else if (this.stage.at === 'open') this.view?.trigger(Hooks.RESET).catch(() => {});
     this.end('another start has taken its place');
+    await this.free;
   }
 
   /** The package is there, so the page may load. */

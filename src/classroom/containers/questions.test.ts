@@ -512,20 +512,23 @@ test('whatever the teacher, the child and the pages do, the last question is the
   }
 });
 
-test('a question that is closed may say good-bye before the next one takes its place', async () => {
-  lesson.ask();
-  await pass(1000);
-  lesson.slowness = 300;
-  lesson.change();
-  await pass(100);
-  lesson.slowness = 500;
-  lesson.close();
-  lesson.ask();
-  // By now its page has answered the change, and not yet its end.
-  await pass(400);
-  expect(lesson.seen.question).toBe(2);
-  await lesson.isRight(1800);
-});
+test.each([1, 2])(
+  'a question that is closed may say good-bye before the next one of %i comes',
+  async next => {
+    lesson.ask();
+    await pass(1000);
+    lesson.slowness = 300;
+    lesson.change();
+    await pass(100);
+    lesson.slowness = 500;
+    lesson.close();
+    for (let n = 0; n < next; n++) lesson.ask();
+    // By now its page has answered the change, and not yet its end.
+    await pass(400);
+    expect(lesson.seen.question).toBe(2);
+    await lesson.isRight(1800);
+  },
+);
 
 test.each<[what: string, line: string, happens: () => void]>([
   ['nobody knows', 'ZozodAdContainerBiz: no container has its number', () => teacherSends({ sig_no: 99 })],
