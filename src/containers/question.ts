@@ -187,9 +187,9 @@ export class Question {
     else if (at === 'open' || at === 'changing') {
       this.interrupt(why);
       this.enter({ at: 'ending', view: this.stage.view }, ContainerState.DESTROYED);
-      await this.inTurn(() => this.trigger(Hooks.DESTROY)).finally(() =>
-        this.end(why, ContainerState.DESTROYED),
-      );
+      // The end belongs to the turn: what has waited for it is void.
+      const end = () => this.end(why, ContainerState.DESTROYED);
+      await this.inTurn(() => this.trigger(Hooks.DESTROY).finally(end));
     } else this.end(why, ContainerState.DESTROYED);
     return Hooks.DESTROY;
   }

@@ -558,6 +558,17 @@ test.each<[what: string, line: string, happens: () => void]>([
     },
   ],
   [
+    'gets its solution while it says good-bye',
+    'CODE_114: it was closed',
+    () => {
+      lesson.ask();
+      setTimeout(() => {
+        lesson.close();
+        lesson.solve();
+      }, 1000);
+    },
+  ],
+  [
     'has a page that never gets ready',
     'CODE_114: 容器任务超时',
     () => {
