@@ -1,9 +1,12 @@
 /**
+ * The states of a class's line, as the log names them.
+ *
  *    waiting ──► connecting ──► open
  *       ▲             │          │
  *       └─────────────┴──────────┘ an error, silence, a closed socket, other servers
  *
- * `disconnect` and a signature that has expired lead from everywhere to "ended".
+ * A room's page that loads anew has the line connected anew, also an open one. `disconnect` and a signature that has
+ * expired lead from everywhere to "ended".
  */
 import { inBackground } from '../base/log/background';
 import { SocketServiceLog } from '../base/log/logger';
