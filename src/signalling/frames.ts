@@ -4,21 +4,14 @@ import { dropped } from '../base/log/dropped';
 import { SocketServiceLog } from '../base/log/logger';
 import { isObject } from '../base/tools/type-guards';
 import type { ClassSignal } from '../vocabulary';
+import { parsed } from '../vocabulary/parsed';
 import type { NoteEntry, ServerFrame } from './protocol';
-
-function parsed(text: string): { value: unknown } | { error: unknown } {
-  try {
-    return { value: JSON.parse(text) };
-  } catch (error) {
-    return { error };
-  }
-}
 
 /** A frame that is no JSON stands for itself, as heartbeats do. */
 export function formatMsg({ data }: { data: string }): ServerFrame | string {
   if (data === '') return {};
-  const read = parsed(data);
-  return 'value' in read && isObject(read.value) ? read.value : data;
+  const frame = parsed<unknown>(data, undefined);
+  return isObject(frame) ? frame : data;
 }
 
 /** A list of signals of which some may be JSON text; what is no record is left out. */
@@ -28,9 +21,9 @@ export function msgListStructure(list: unknown): ClassSignal[] {
     return [];
   }
   return list.flatMap(member => {
-    const read = typeof member === 'string' ? parsed(member) : { value: member };
-    if ('error' in read) SocketServiceLog.error('msgListStructure JSON parse ERROR', member);
-    if ('value' in read && isObject(read.value)) return [read.value as unknown as ClassSignal];
+    const fail = () => SocketServiceLog.error('msgListStructure JSON parse ERROR', member);
+    const signal = typeof member === 'string' ? parsed<unknown>(member, undefined, fail) : member;
+    if (isObject(signal)) return [signal as unknown as ClassSignal];
     dropped('NormalChannel', {}, "a message can't be read");
     return [];
   });
@@ -39,10 +32,7 @@ export function msgListStructure(list: unknown): ClassSignal[] {
 /** JSON text as what it says; everything else as it is. */
 function decoded(value: unknown): unknown {
   if (typeof value !== 'string' || value === '') return value;
-  const read = parsed(value);
-  if ('value' in read) return read.value;
-  SocketServiceLog.error('parseDeepData: ', read.error);
-  return value;
+  return parsed<unknown>(value, value, error => SocketServiceLog.error('parseDeepData: ', error));
 }
 
 /** A record, or its text, whose `data` may be text once more. */

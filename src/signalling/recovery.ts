@@ -1,8 +1,10 @@
 import { inBackground } from '../base/log/background';
 import { dropped } from '../base/log/dropped';
 import { SocketServiceLog } from '../base/log/logger';
+import { messageOf } from '../base/tools/failures';
 import { isObject } from '../base/tools/type-guards';
 import { type ClassSignal, SOCKET_CHANNEL } from '../vocabulary';
+import { parsed } from '../vocabulary/parsed';
 import { type Clock, Timer } from './clock';
 import { AS_JSON, type Line } from './connection';
 import { formatMsgList, noteEntries } from './frames';
@@ -163,12 +165,9 @@ export class Recovery {
 
 /** Unlike later signals, these keep `data` as text: that is how pages expect them. */
 function recoveredSignal({ signal_id, msg_data }: NoteEntry): ClassSignal[] {
-  try {
-    const read = typeof msg_data === 'string' ? JSON.parse(msg_data) : msg_data;
-    if (isObject(read)) return [{ ...(read as ClassSignal), sig_id: Number(signal_id) }];
-  } catch (error) {
-    SocketServiceLog.error('lastDataDetail parseError: ', (error as Error).message);
-  }
+  const fail = (error: unknown) => SocketServiceLog.error('lastDataDetail parseError: ', messageOf(error));
+  const signal = typeof msg_data === 'string' ? parsed<unknown>(msg_data, undefined, fail) : msg_data;
+  if (isObject(signal)) return [{ ...(signal as ClassSignal), sig_id: Number(signal_id) }];
   dropped('NoteChannel', {}, `note ${signal_id} can't be read`);
   return [];
 }
