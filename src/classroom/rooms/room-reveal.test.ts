@@ -1,7 +1,8 @@
 import { expect, test, vi } from 'vitest';
-import { FakeWindow } from '../../../test/support/fake-shell';
+import { FakeView, FakeWindow } from '../../../test/support/fake-shell';
+import type { MainWindow } from './main-window';
 import { ask } from './question';
-import { openPage } from './room-reveal';
+import { openPage, reveal } from './room-reveal';
 
 vi.mock('../../shell', async () => (await import('../../../test/support/fake-shell')).fakeShell);
 vi.mock('./question', () => ({ ask: vi.fn(async () => false) }));
@@ -21,5 +22,28 @@ test.each([
   await vi.advanceTimersByTimeAsync(60_000);
   await opened;
   expect(ask).toHaveBeenCalledTimes(questions);
+  vi.useRealTimers();
+});
+
+test('a classroom that loads anew as soon as it is there, and fails, asks the student what to do', async () => {
+  vi.useFakeTimers();
+  vi.mocked(ask).mockClear();
+  const room = { loadURL: async () => true } as unknown as MainWindow;
+  const [window, view] = [new FakeWindow(), new FakeView()];
+  const { page } = view;
+  reveal(room, window, 'https://service/room');
+  window.addView(view);
+  let hasFailed = false;
+  page.answer = code => (code.includes('responseStatus') ? hasFailed : true);
+  room.onRoomView(page);
+  page.emit('dom-ready');
+  await vi.advanceTimersByTimeAsync(1000);
+  page.emit('did-start-loading');
+  // Until its host is given up, the document before can be seen.
+  await vi.advanceTimersByTimeAsync(5000);
+  hasFailed = true;
+  page.emit('dom-ready');
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(ask).toHaveBeenCalledOnce();
   vi.useRealTimers();
 });

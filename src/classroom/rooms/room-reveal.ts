@@ -66,15 +66,26 @@ export function reveal(room: MainWindow, window: Window, url: string): void {
 function followLoads(window: Window, page: Page): void {
   const load = () => page.loadURL(page.url).then(() => true, isReplaced);
   let opening: Promise<void> | undefined;
+  let isOnItsWay = false;
   const follow = () => {
     if (opening) return;
     opening = openPage({ window, page, isUnderway: true, load }).finally(() => {
       opening = undefined;
+      // A load that began meanwhile may still fail: what was looked at is the document before.
+      if (isOnItsWay && !page.isDestroyed) follow();
     });
     inBackground('view of the room', opening);
   };
   follow();
-  page.on('did-start-loading', follow);
+  page.on('did-start-loading', () => {
+    isOnItsWay = true;
+    follow();
+  });
+  for (const end of ['dom-ready', 'did-stop-loading'] as const) {
+    page.on(end, () => {
+      isOnItsWay = false;
+    });
+  }
 }
 
 /** The buttons of a page that hangs do nothing, the way out among them. The question goes when it answers again. */
