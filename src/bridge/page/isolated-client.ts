@@ -79,7 +79,7 @@ function onceOn(port: Pick<PagePort, 'on'>, channel: string, listener: Listener)
 
 type IsolatedFileOperation = (params?: FileRecord, reply?: FileReply) => Promise<unknown> | undefined;
 
-/** With a reply function the answer comes as a push, without one it is the result of the promise. */
+/** A reply function gets the answer; without one it is the result of the promise. */
 function createIsolatedFileManager(port: Pick<PagePort, 'on' | 'request'>) {
   const operation =
     (method: FILE_METHOD): IsolatedFileOperation =>
@@ -91,7 +91,11 @@ function createIsolatedFileManager(port: Pick<PagePort, 'on' | 'request'>) {
         throw error;
       });
       if (!callback) return asked;
-      asked.then(answer => reply(answer as FileRecord)).catch(() => {});
+      // What fails in the page's own function is told like any other error of the page.
+      void asked.then(
+        answer => reply(answer as FileRecord),
+        () => {},
+      );
       return undefined;
     };
   const operations = Object.fromEntries(
