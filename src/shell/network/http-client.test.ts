@@ -162,7 +162,7 @@ test('a name that is not found without a network tells of the network', async ()
   for (const mock of mocks) mock.mockRestore();
 });
 
-test('cookies that the caller sends himself win over stored ones of the same name', () => {
-  expect(joinCookies('a=1; b=2=3', 'b=own;c=4')).toBe('b=own; c=4; a=1');
-  expect(joinCookies('a=1')).toBe('a=1');
+test('of two cookies with one name the newer goes out', () => {
+  expect(joinCookies('a=1; b=2=3', 'b=new;c=4')).toBe('b=new; c=4; a=1');
+  expect(joinCookies('a=1', '')).toBe('a=1');
 });

@@ -142,17 +142,17 @@ function headerLists(response: Response): Record<string, string[]> {
   return cookies.length > 0 ? { ...lists, 'set-cookie': cookies } : lists;
 }
 
-/** What the caller sends himself wins over the store. */
-export function joinCookies(stored: string, given = ''): string {
+/** Of two cookies with one name the newer counts. */
+export function joinCookies(older: string, newer: string): string {
   const pairs = (text: string) =>
     text
       .split(';')
       .map(pair => pair.trim())
       .filter(Boolean);
   const nameOf = (pair: string) => pair.split('=', 1)[0];
-  const own = pairs(given);
-  const names = new Set(own.map(nameOf));
-  return [...own, ...pairs(stored).filter(pair => !names.has(nameOf(pair)))].join('; ');
+  const kept = pairs(newer);
+  const names = new Set(kept.map(nameOf));
+  return [...kept, ...pairs(older).filter(pair => !names.has(nameOf(pair)))].join('; ');
 }
 
 /** Where a redirect leads, or nothing for a last answer. */
