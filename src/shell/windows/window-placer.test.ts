@@ -83,3 +83,30 @@ test('a window that comes back in steps, or a little larger, counts as where it 
   expect(await seen({ x: 546, y: 554 })).toMatchObject({ x: 546, y: 554 });
   vi.restoreAllMocks();
 });
+
+test('a window whose first picture is drawn beyond the screens comes to its own one, not to the nearest', async () => {
+  const [left, own] = [-1920, 0].map(x => ({ x, y: 0, width: 1920, height: 1040 }));
+  const window = { left: 100, top: 100, width: 400, height: 300, windowState: 'normal' };
+  const host = {
+    mode: 'normal',
+    windowId: Promise.resolve(1),
+    native: { setShown: async () => false, isShown: true },
+    session: {
+      async send(method: string, { bounds }: { bounds?: object }) {
+        if (method === 'Browser.setWindowBounds') Object.assign(window, bounds);
+        const { x, y, width, height } = window.left < 0 ? left! : own!;
+        return { bounds: { ...window }, result: { value: [x, y, width, height] } };
+      },
+    },
+    call: async () => {},
+  };
+  const placer = new WindowPlacer(Promise.resolve(host as unknown as Host), true, false);
+  const bounds = { x: 425, y: 180, width: 1070, height: 680 };
+  placer.want({ bounds, mode: 'unseen', isSpread: false });
+  await placer.whenDone();
+  expect(window.left).toBeLessThan(left!.x);
+  expect(await placer.screen()).toEqual(own);
+  placer.want({ bounds, mode: 'maximized', isSpread: true });
+  await placer.whenDone();
+  expect(window).toMatchObject({ left: own!.x, windowState: 'maximized' });
+});

@@ -49,7 +49,8 @@ export class WindowPlacer {
   /** Minimised and not seen back since, or its page does not take its size. */
   private mustBeSeen = false;
   private fillsScreen = false;
-  private isBeyondScreens = false;
+  /** Screen to which a window belongs that waits beyond them all: the engine would name the one nearest to it there. */
+  private ownScreen: Rectangle | null = null;
   private lastWorkEnded = 0;
   /** How often in a row page and engine did not agree. */
   private doubts = 0;
@@ -104,18 +105,18 @@ export class WindowPlacer {
     const next = isOut ? (isDone ? 'normal' : 'minimized') : mode;
     this.mustBeSeen ||= next === 'minimized' || host.mode === 'minimized';
     await this.bringTo(host, next, bounds);
-    this.isBeyondScreens = false;
+    this.ownScreen = null;
     if (isSpread && isOut && !host.native.isShown) await this.fillScreen(host);
     if (this.mustBeSeen && next !== 'minimized') await this.seeItBack(host, next, bounds);
   }
 
   /** Where a window cannot be hidden, its first picture is drawn there: the page of a minimised one draws nothing. */
   private async keepBeyondScreens(host: Host, bounds: Rectangle, isSpread: boolean): Promise<void> {
-    const { width, height } = isSpread ? await this.screen() : this.toOuter(bounds);
+    this.ownScreen ??= await this.screen();
+    const { width, height } = isSpread ? this.ownScreen : this.toOuter(bounds);
     this.mustBeSeen ||= host.mode === 'minimized';
     await this.setMode(host, 'normal');
     await this.setBounds(host, { ...BEYOND_SCREENS, width, height });
-    this.isBeyondScreens = true;
   }
 
   /** A window that is maximised or full screen takes the screen on which it stands. */
@@ -123,7 +124,7 @@ export class WindowPlacer {
     const isOutOfSight = !host.native.isShown;
     if (isOutOfSight && this.fillsScreen) return;
     // The page has the size of the screen already.
-    if (this.isBeyondScreens) return this.fillScreen(host);
+    if (this.ownScreen) return this.fillScreen(host);
     await this.setBounds(host, this.toOuter(bounds));
     if (isOutOfSight) await this.fillScreen(host);
   }
@@ -275,6 +276,7 @@ export class WindowPlacer {
   async screen(): Promise<Rectangle> {
     const host = await this.host;
     await host.ready;
+    if (this.ownScreen) return this.ownScreen;
     const expression = '[screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight]';
     const { result } = await host.session.send('Runtime.evaluate', { expression, returnByValue: true });
     const [x, y, width, height] = result.value;
