@@ -11,7 +11,7 @@ export class Pulse {
 
   /** Milliseconds for which the page has owed an answer. */
   get silence(): number {
-    return this.question ? performance.now() - this.askedAt : 0;
+    return this.question && !this.isExcused ? performance.now() - this.askedAt : 0;
   }
 
   /** False when the page is too busy to say a word. */
