@@ -24,13 +24,7 @@ export const rmSync = (path: string, options?: files.RmOptions): void =>
 export const appendSync = (path: string, text: string): void =>
   patientlySync(() => files.appendFileSync(path, text));
 
-export function readTextSync(path: string): string {
-  let text = '';
-  patientlySync(() => {
-    text = files.readFileSync(path, 'utf8');
-  });
-  return text;
-}
+export const readTextSync = (path: string): string => patientlySync(() => files.readFileSync(path, 'utf8'));
 
 /** For an action of several steps; the process has others to do while it waits. */
 export async function patiently(action: () => void | Promise<void>, limit = LIMIT): Promise<void> {
@@ -43,12 +37,11 @@ export async function patiently(action: () => void | Promise<void>, limit = LIMI
   }
 }
 
-function patientlySync(action: () => void): void {
+function patientlySync<Result>(action: () => Result): Result {
   const clock = new Int32Array(new SharedArrayBuffer(4));
   for (const end = performance.now() + LIMIT; ; Atomics.wait(clock, 0, 0, PAUSE)) {
     try {
-      action();
-      return;
+      return action();
     } catch (error) {
       if (!mayPass(error) || performance.now() >= end) throw error;
     }
