@@ -94,7 +94,7 @@ async function clear(folder: string): Promise<void> {
   await Promise.all(names.map(name => rm(join(folder, name), { recursive: true, force: true })));
 }
 
-/** Without their sizes: what lies below a lesson's folder takes long to read. */
+/** Names alone, without sizes: what lies below a lesson's folder takes long to read. */
 export const namesIn = async (path: string): Promise<string[]> =>
   path ? readdir(pathStrFormat(path)).catch(() => []) : [];
 

@@ -13,7 +13,7 @@ export interface Departure {
   redirectURL?: string;
   /** Set only where a hook changed them. */
   requestHeaders?: Record<string, string>;
-  /** Names can be given another address between the look at them and the connection: that one counts. */
+  /** The connection's own address has to be checked, too: a name can get another one after it was looked up. */
   onlyAfar?: boolean;
 }
 

@@ -80,7 +80,7 @@ export class QELBrowserView {
     return this.window?.views.some(({ id }) => id === this.id) ?? false;
   }
 
-  /** As pages are told of it. */
+  /** The view as pages are told of it. */
   get info(): BrowserViewInfo {
     const { id, name, url, bounds: bounding, zIndex, parentId } = this;
     return { id, name, url, bounding, zIndex, parentId };

@@ -18,7 +18,7 @@ export function routeOf(options: RoomEmitEnvelope['options']): Route | undefined
   return targetName || targetType === TargetType.BV || targetId ? 'views' : undefined;
 }
 
-/** Who has sent it is told by the page itself, whatever it says. */
+/** Hands an event on. Its sender is the page that it came from, whatever the event says. */
 export async function v2HybridEventBus(
   room: MainWindow,
   { id: sourceID, kind }: Pick<Page, 'id' | 'kind'>,
