@@ -231,15 +231,17 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
 
   private setMode(mode: WindowMode): void {
     if (mode === this.mode || this.isDestroyed) return;
-    this.isFilledByPage = false;
     this.enter(mode);
     this.place();
     if (mode === 'normal') this.follow(this.normal);
   }
 
-  private enter(mode: WindowMode): void {
+  /** Full screen that the client hasn't asked for is the wish of a page, unless the window comes back to it. */
+  private enter(mode: WindowMode, isAsked = true): void {
     const before = this.mode;
     if (mode === before) return;
+    if (mode !== 'minimized' && before !== 'minimized')
+      this.isFilledByPage = !isAsked && mode === 'fullscreen';
     if (mode === 'minimized') this.modeBefore = before;
     if (mode === 'fullscreen' && before !== 'minimized') this.wasMaximized = before === 'maximized';
     this.mode = mode;
@@ -270,8 +272,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
 
   private take({ mode, content, bounds }: ObservedWindow): void {
     if (this.isDestroyed || !this.isInSight) return;
-    if (mode !== this.mode) this.isFilledByPage = mode === 'fullscreen';
-    this.enter(mode);
+    this.enter(mode, false);
     this.setContentSize(content);
     if (mode === 'normal') this.takeNormal(bounds);
     else if (mode !== 'minimized') this.setBoundsTo(bounds);
