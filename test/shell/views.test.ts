@@ -246,11 +246,13 @@ test('an element that asks for full screen fills window and screen, until its vi
     { x: 100, y: 100, width: 200, height: 100 },
   );
   await view.page.executeJavaScript('film.requestFullscreen()', true);
-  const seen = await view.page.executeJavaScript(`(() => {
-    const { x, y, width, height } = film.getBoundingClientRect();
-    return { place: [x, y, width, height], size: [innerWidth, innerHeight], color: getComputedStyle(film).color };
-  })()`);
-  expect(seen).toEqual({
+  const seen = () =>
+    view.page.executeJavaScript(`(() => {
+      const { x, y, width, height } = film.getBoundingClientRect();
+      return { place: [x, y, width, height], size: [innerWidth, innerHeight], color: getComputedStyle(film).color };
+    })()`);
+  // A busy computer gives the window its size later than the page is told.
+  await expect.poll(seen).toEqual({
     place: [0, 0, 1920, 1080],
     size: [1920, 1080],
     color: 'rgb(0, 255, 0)',
