@@ -25,6 +25,9 @@ const SLOW_SERVICE = 2500;
 const IS_ERROR_PAGE = `performance.getEntriesByType('navigation')[0]?.responseStatus >= 400 ||
   location.protocol === 'chrome-error:'`;
 
+/** A child can't read "Bad Gateway", and asked what to do needs no more than the question. */
+const WITHOUT_ERROR_TEXT = `if (${IS_ERROR_PAGE}) document.documentElement.style.display = 'none'`;
+
 const NOT_OPENED = {
   title: '教室还没有打开',
   msg: '网络好像不太顺畅，要再试一次吗？',
@@ -162,6 +165,7 @@ export async function openPage({
   while (await isMissing()) {
     roomLaunch.destroy();
     layOut(window);
+    inBackground('text of an error page', page.executeJavaScript(WITHOUT_ERROR_TEXT));
     // A weak computer may take long to draw a room whose document is there.
     const isDrawn = async () => hasCome && !(await isErrorPage(page)) && showsSomething(page);
     const goesOn = await ask(window, page, NOT_OPENED, isDrawn);
