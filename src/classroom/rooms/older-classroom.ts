@@ -25,7 +25,7 @@ import { interceptOfflineURL, needsShippedPage } from './offline-address';
 import { DRAG_STYLE, FLAT_STYLE, FULL_SCREEN_SCRIPT, hasFlatStyle } from './older-classroom-page';
 import { openRoom } from './open-room';
 import { refuse } from './refusals';
-import { groundOf, offerWayOut, openPage, showWithPage } from './room-reveal';
+import { followLoads, groundOf, offerWayOut, showWithPage } from './room-reveal';
 
 /** The engine leaves full screen so long after it has told so. Milliseconds. */
 const FULL_SCREEN_ENDS = 50;
@@ -76,7 +76,7 @@ export function goClassRoomV1(address: string): void {
 function showRoom(window: Window, url: string): void {
   keepFresh(window.page);
   showFilm(getUrlparams(url, 'lessonVideo'));
-  load(window, url);
+  followLoads({ window, load: () => load(window, url) });
   watchWindow(window);
   watchPage(window, url);
   offerWayOut(window);
@@ -104,18 +104,15 @@ function showFilm(path: string | null): void {
   if (path && isFilm(path)) network.allowFiles(dirname(path));
 }
 
-function load(window: Window, url: string): void {
-  const attempt = async () => {
-    try {
-      await window.page.loadURL(url);
-      GoClassRoomLog.info('[三分屏教室] - loadURL done', url);
-      return true;
-    } catch (error) {
-      GoClassRoomLog.error('[三分屏教室] - loadURL error', error);
-      return isReplaced(error);
-    }
-  };
-  inBackground('older classroom', openPage({ window, load: attempt }));
+async function load(window: Window, url: string): Promise<boolean> {
+  try {
+    await window.page.loadURL(url);
+    GoClassRoomLog.info('[三分屏教室] - loadURL done', url);
+    return true;
+  } catch (error) {
+    GoClassRoomLog.error('[三分屏教室] - loadURL error', error);
+    return isReplaced(error);
+  }
 }
 
 function watchWindow(window: Window): void {
@@ -161,7 +158,7 @@ function watchPage(window: Window, url: string): void {
     reportLoss(window, details);
     const isRepeated = performance.now() - lostAt < LOST_AGAIN;
     lostAt = performance.now();
-    if (!isRepeated) return load(window, url);
+    if (!isRepeated) return inBackground('older classroom', load(window, url));
     window.close();
     refuse('lost');
   });

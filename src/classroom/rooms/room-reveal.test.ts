@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { FakeView, FakeWindow } from '../../../test/support/fake-shell';
 import type { MainWindow } from './main-window';
 import { ask } from './question';
-import { openPage, reveal } from './room-reveal';
+import { followLoads, openPage, reveal } from './room-reveal';
 
 vi.mock('../../shell', async () => (await import('../../../test/support/fake-shell')).fakeShell);
 vi.mock('./question', () => ({ ask: vi.fn(async () => false) }));
@@ -45,5 +45,25 @@ test('a classroom that loads anew as soon as it is there, and fails, asks the st
   page.emit('dom-ready');
   await vi.advanceTimersByTimeAsync(5000);
   expect(ask).toHaveBeenCalledOnce();
+  vi.useRealTimers();
+});
+
+test('a page on the way to class that loads anew without a network asks him what to do', async () => {
+  vi.useFakeTimers();
+  vi.mocked(ask).mockClear();
+  const window = new FakeWindow();
+  const { page } = window;
+  let isError = false;
+  vi.spyOn(page, 'executeJavaScript').mockImplementation(async code =>
+    code.includes('responseStatus') ? isError : true,
+  );
+  followLoads({ window, load: async () => true });
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(ask).not.toHaveBeenCalled();
+  isError = true;
+  page.emit('did-start-loading');
+  page.emit('dom-ready');
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(ask).toHaveBeenCalledTimes(1);
   vi.useRealTimers();
 });

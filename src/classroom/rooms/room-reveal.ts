@@ -57,38 +57,45 @@ export function reveal(room: MainWindow, window: Window, url: string): void {
     logArrival();
   };
   showWithPage(window, { cover: () => coverUntilThere(window), show });
-  inBackground('room page', openPage({ window, load: () => room.loadURL(url) }));
+  followLoads({ window, load: () => room.loadURL(url) });
   offerWayOut(window);
   room.onRoomView = page => {
     offerWayOut(window, page);
-    followLoads(window, page);
+    const load = () => page.loadURL(page.url).then(() => true, isReplaced);
+    followLoads({ window, page, isUnderway: true, load });
   };
 }
 
-/** A classroom that loads anew in the middle of its lesson can fail as it can at first. */
-function followLoads(window: Window, page: Page): void {
+/** Loads a room's page. One that loads anew, in the middle of its lesson or on the way there, can fail as it can at first. */
+export function followLoads(first: Arrival): void {
+  const { window, page = window.page } = first;
   const load = () => page.loadURL(page.url).then(() => true, isReplaced);
-  let opening: Promise<void> | undefined;
+  let isOpening = false;
   let isOnItsWay = false;
-  const follow = () => {
-    if (opening) return;
-    opening = openPage({ window, page, isUnderway: true, load }).finally(() => {
-      opening = undefined;
+  const follow = (arrival: Arrival) => {
+    isOpening = true;
+    const opened = openPage(arrival).finally(() => {
+      isOpening = false;
       // A load that began meanwhile may still fail: what was looked at is the document before.
-      if (isOnItsWay && !page.isDestroyed) follow();
+      if (isOnItsWay) followNext();
     });
-    inBackground('view of the room', opening);
+    inBackground('page of the room', opened);
   };
-  follow();
+  const followNext = () => {
+    // Nobody sees what lies below the classroom.
+    const isCovered = page === window.page && window.views.length > 0;
+    if (!isOpening && !isCovered && !page.isDestroyed) follow({ window, page, isUnderway: true, load });
+  };
   page.on('did-start-loading', () => {
     isOnItsWay = true;
-    follow();
+    followNext();
   });
   for (const end of ['dom-ready', 'did-stop-loading'] as const) {
     page.on(end, () => {
       isOnItsWay = false;
     });
   }
+  follow(first);
 }
 
 /** The buttons of a page that hangs do nothing, the way out among them. The question goes when it answers again. */
@@ -200,4 +207,8 @@ async function isRoom(window: Window, page: Page): Promise<boolean> {
   return (await showsSomething(page)) && !(await isErrorPage(page));
 }
 
-const isErrorPage = (page: Page) => page.executeJavaScript<boolean>(IS_ERROR_PAGE);
+/** A page that loads anew at this moment is asked again: it answers when its next document is there. */
+function isErrorPage(page: Page): Promise<boolean> {
+  const look = () => page.executeJavaScript<boolean>(IS_ERROR_PAGE);
+  return look().catch(look);
+}
