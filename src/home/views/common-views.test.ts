@@ -119,6 +119,7 @@ test('a page may give no place for the view, or null', async () => {
 
 test.each([
   ['dies', 'render-process-gone', (page: FakePage) => page.emit('process-gone', { reason: 'crashed' })],
+  ['hangs', 'unresponsive', (page: FakePage) => page.emit('unresponsive')],
   [
     'has a link that leads nowhere',
     'did-fail-load',

@@ -94,6 +94,10 @@ export class CommonBVBIZ {
         made.report(IStatus.BV_RENDER_PROCESS_GONE, shownBy(made));
         inBackground('end of a view', this.endLost(made, '渲染进程丢失'));
       });
+      // The home page may need its process: under a view that hangs it would never come back.
+      made.page.on('unresponsive', () =>
+        inBackground('end of a view', this.endLost(made, '渲染进程卡死', 'unresponsive')),
+      );
       if (opener) lend(view.page, opener, () => inBackground('end of a view', this.endWithOpener(made)));
       BvmLog.info(`【课前_BV】打开 URL ${url}`);
       // Later a link may lead nowhere: unseen, the view would still be the one that "back" closes.
