@@ -10,6 +10,8 @@ const ANSWER_URL = '/liveme/student/interact/answer';
 /** An answer that has not been confirmed by then is sent again. Milliseconds. */
 const PATIENCE = 8000;
 const RETRY_DELAY = 3000;
+/** How often the lesson's pages look for answers that are left. */
+const LOOK_AGAIN = 10_000;
 /** Older questions are not asked again in a lesson. */
 const KEPT_SHEETS = 30;
 
@@ -70,9 +72,15 @@ export class AnswerBook<Value> {
 }
 
 /** Sends what questions that have been closed since could not: the lesson's pages, which stay open, see to it. */
-export async function sendLeftAnswers(names: string[]): Promise<void> {
-  const sheets = (await Promise.all(names.map(name => readSheets(name)))).flat();
-  for (const sheet of sheets.filter(isUnderWay)) await post(sheet);
+export async function sendLeftAnswers(names: string[]): Promise<never> {
+  const confirmed = new Set<string>();
+  for (;;) {
+    const sheets = (await Promise.all(names.map(name => readSheets(name)))).flat();
+    for (const sheet of sheets.filter(isUnderWay)) {
+      if (!confirmed.has(sheet.answerId) && (await post(sheet))) confirmed.add(sheet.answerId);
+    }
+    await nextChance(LOOK_AGAIN);
+  }
 }
 
 const isUnderWay = ({ progress }: Sheet<unknown>) => progress === 'sending' || progress === 'waiting';
@@ -97,9 +105,9 @@ async function post({ answerId, interactId, value }: Sheet<unknown>): Promise<bo
 }
 
 /** After a while, or at once when the network is back. */
-function nextChance(): Promise<void> {
+function nextChance(after = RETRY_DELAY): Promise<void> {
   return new Promise(resolve => {
-    const timer = setTimeout(done, RETRY_DELAY);
+    const timer = setTimeout(done, after);
     addEventListener('online', done);
     function done() {
       clearTimeout(timer);

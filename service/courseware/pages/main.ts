@@ -12,11 +12,9 @@ const turnTo = ({ page }: Record<string, unknown>) => {
   shown.page = Number(page) || 0;
 };
 serveContainer({
-  open(data) {
-    turnTo(data);
-    void sendLeftAnswers(['choice', 'drag']);
-  },
+  open: turnTo,
   change: turnTo,
   clear: () => turnTo({}),
   hear: turnTo,
 });
+void sendLeftAnswers(['choice', 'drag']);
