@@ -274,6 +274,8 @@ export interface View {
     horizontal?: boolean;
     vertical?: boolean;
   }): void;
+  /** Covers its window whatever size that takes, also before the client has heard of the size. */
+  fillWindow(): void;
   /** Hidden views keep running. */
   setVisible(visible: boolean): void;
   isVisible(): boolean;

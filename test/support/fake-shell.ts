@@ -145,6 +145,7 @@ export class FakeView implements View {
   setAutoResize(options: object): void {
     this.autoResize = options;
   }
+  fillWindow(): void {}
   setVisible(visible: boolean): void {
     this.visible = visible;
   }

@@ -27,7 +27,8 @@ export class RoomLaunchBW {
     this.room = remoteWin;
     const { width, height } = remoteWin.getContentSize();
     splash.setBounds({ x: 0, y: 0, width, height });
-    splash.setAutoResize({ width: true, height: true });
+    // The room takes the size of the screen as it comes into sight: a picture that follows later would jump.
+    splash.fillWindow();
     splash.setBackgroundColor(ROOM_COLOR);
     remoteWin.addView(splash);
     remoteWin.show();

@@ -22,6 +22,7 @@ export class ShellView implements View {
   private isShown = true;
   clickThrough = false;
   isOnTop = false;
+  fillsWindow = false;
   background: string;
 
   constructor(
@@ -53,6 +54,12 @@ export class ShellView implements View {
 
   setAutoResize(options: AutoResize): void {
     this.follow = { ...options };
+  }
+
+  fillWindow(): void {
+    this.fillsWindow = true;
+    this.setAutoResize({ width: true, height: true });
+    this.owner.changed(this);
   }
 
   /** Called when its window's content has another size. */

@@ -79,7 +79,7 @@ export class WindowViews {
   private placementOf(view: ShellView): Placement {
     const { isFullScreen } = view.page;
     return {
-      bounds: isFullScreen ? null : view.getBounds(),
+      bounds: isFullScreen || view.fillsWindow ? null : view.getBounds(),
       level: isFullScreen ? this.stack.length + 1 : this.stack.indexOf(view) + 1,
       visible: view.isVisible(),
       clickThrough: view.clickThrough,

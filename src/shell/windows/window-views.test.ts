@@ -1,0 +1,26 @@
+import { expect, test } from 'vitest';
+import type { ShellPage } from '../pages/page';
+import type { Placement } from './host-page';
+import { ShellView } from './view';
+import type { ShellWindow, WindowOwner } from './window';
+import { WindowViews } from './window-views';
+
+test('what fills a window does so while the client still takes the window for smaller', async () => {
+  const placed = new Map<number, Placement>();
+  const host = {
+    call: async (_name: 'place', page: number, placement: Placement) => placed.set(page, placement),
+  };
+  const owner = { seat: async () => ({ host }), seatView() {}, parkView() {} };
+  const page = (id: number) => ({ id, zoomFactor: 1, checkAlive() {}, isFocused: () => false });
+  const size = { width: 1024, height: 768 };
+  const window = { page: page(1), getContentSize: () => size };
+  const stack = new WindowViews(window as unknown as ShellWindow, owner as unknown as WindowOwner);
+  for (const id of [2, 3]) {
+    const view = new ShellView(page(id) as unknown as ShellPage, false, { changed() {}, destroy() {} });
+    view.setBounds({ x: 0, y: 0, ...size });
+    if (id === 3) view.fillWindow();
+    stack.add(view);
+  }
+  await expect.poll(() => placed.size).toBe(3);
+  expect([2, 3].map(id => placed.get(id)!.bounds)).toEqual([{ x: 0, y: 0, ...size }, null]);
+});
