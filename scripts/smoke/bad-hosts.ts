@@ -4,13 +4,17 @@ import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DrivenClient, waitFor } from '../../driver/client';
+import { PATIENCE } from '../../driver/patience';
 import { type BadHostName, badHosts, mendHost } from '../../service/bad-hosts';
 import { HOME_PAGE, type Road, type Step } from './road';
 
 export const badHostSteps: Step[] = [["the home page's host fails in each way, and is mended", failEachWay]];
 
-/** Most of it is waiting. With more, a busy computer leaves a page no time to answer, and its client gives it up. */
-const AT_ONCE = 4;
+/**
+ * Most of it is waiting. With more, a slow or busy computer leaves page and network no time to answer: the client gives up
+ * the one, and takes itself for offline.
+ */
+const AT_ONCE = PATIENCE > 1 ? 2 : 4;
 
 async function failEachWay(road: Road) {
   const names = Object.keys(badHosts) as BadHostName[];
