@@ -129,6 +129,13 @@ test('an overlay that stays has a successor, which the next one takes even half 
   expect(next.clickThrough).toBe(false);
 });
 
+test('a page that asks for a view when its class is over gets none', async () => {
+  open('room');
+  await manager.destroy();
+  expect(open('praise', { type: 'UIBV' })).toHaveProperty('errMsg');
+  expect(made.views).toHaveLength(1);
+});
+
 test('a hidden UI view stays hidden when others are raised', () => {
   open('help', { type: 'UIBV' });
   manager.hideOneBrowserView({ name: 'help' });

@@ -49,6 +49,7 @@ export const labelOf = ({ name, id }: ViewIdentifier) => name || id;
 export class ViewLife {
   /** Eye protection for the views to come. */
   eyeMode: EyeMode = DEFAULT_EYE_MODE_CONFIG;
+  private isOver = false;
   private readonly creation = new BrowserViewCreateService();
   private readonly spare = new SpareOverlay(url => {
     const { width, height } = this.window.getContentSize();
@@ -91,7 +92,9 @@ export class ViewLife {
     }
   }
 
+  /** Pages are heard for a moment after their window has closed: a view made then would lie over the next class. */
   private make(options: BrowserViewOptions): QELBrowserView {
+    if (this.isOver) throw new Error('the class is over');
     return this.creation.createAndLoadBrowserView(options, this.window, this.eyeMode);
   }
 
@@ -228,6 +231,7 @@ export class ViewLife {
 
   /** The class is over. */
   over(): void {
+    this.isOver = true;
     this.endAll();
     this.spare.end();
   }
