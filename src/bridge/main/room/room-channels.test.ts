@@ -72,6 +72,20 @@ test('a view for the whole window fills it, though the window has grown since it
   ]);
 });
 
+test('what a page of the last class still asks for as it ends puts no view over the next class', async () => {
+  studentAppConfig._bootstrap();
+  const manager = new V2ActionManager(fakeShell.messages as never);
+  manager._bootstrap();
+  const last = openPage();
+  const next = new MainWindow();
+  const window = next.createWindow({ width: 1070, height: 680 }) as FakeWindow;
+  manager._setMainWindow(next);
+  last.end();
+  const answer = await requestFromPage(last, 'EV2CreateBrowserView', { name: 'praise', url: '' });
+  expect(answer).toMatchObject({ errNo: 1 });
+  expect(window.views).toEqual([]);
+});
+
 test('one channel carries many small requests, and each failure is an answer', async () => {
   const page = openPage();
   new V2ActionManager(fakeShell.messages as never)._bootstrap();

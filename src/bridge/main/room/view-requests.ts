@@ -13,6 +13,8 @@ const fail = (errMsg: string, errNo = 1) => new Members({ errNo, errMsg });
 
 export const viewHandlers: RoomHandlers<typeof viewRequests> = {
   EV2CreateBrowserView: enveloped(({ views, room, event }, options) => {
+    // A page is heard for a moment after its end, when the student may be in the next class.
+    if (event.page.isDestroyed) return fail('fail');
     const made = views && room?.addBrowserView(options);
     if (!made) return fail('fail');
     if ('id' in made) {
