@@ -67,3 +67,14 @@ test('a page on the way to class that loads anew without a network asks him what
   expect(ask).toHaveBeenCalledTimes(1);
   vi.useRealTimers();
 });
+
+test('a classroom that hangs as it loads anew asks him too: its next document never comes', async () => {
+  vi.useFakeTimers();
+  vi.mocked(ask).mockClear();
+  const window = new FakeWindow();
+  vi.spyOn(window.page, 'executeJavaScript').mockReturnValue(new Promise(() => {}));
+  followLoads({ window, load: async () => true });
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(ask).toHaveBeenCalledTimes(1);
+  vi.useRealTimers();
+});

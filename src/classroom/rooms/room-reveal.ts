@@ -16,6 +16,9 @@ const SOON = 700;
 /** After this a student whose room isn't there is asked whether to go on waiting. Milliseconds. */
 const PATIENCE = SOON + SPLASH_LIMIT;
 
+/** A page that has said nothing by then hangs. Milliseconds. */
+const SILENCE = 20_000;
+
 /** The next room doesn't wait longer for a page that is busy. Milliseconds. */
 const GROUND_LIMIT = 200;
 /** A student who is led on sees an empty window for no longer than this. Milliseconds. */
@@ -207,8 +210,12 @@ async function isRoom(window: Window, page: Page): Promise<boolean> {
   return (await showsSomething(page)) && !(await isErrorPage(page));
 }
 
-/** A page that loads anew at this moment is asked again: it answers when its next document is there. */
-function isErrorPage(page: Page): Promise<boolean> {
+/**
+ * A page that loads anew at this moment is asked again: it answers when its next document is there. One that hangs never
+ * makes room for that, and is no room either.
+ */
+async function isErrorPage(page: Page): Promise<boolean> {
   const look = () => page.executeJavaScript<boolean>(IS_ERROR_PAGE);
-  return look().catch(look);
+  const answer = await within(look().catch(look), SILENCE);
+  return answer === null || answer;
 }
