@@ -52,7 +52,7 @@ function coverLater(window: Window, cover: () => void, after = SOON): void {
   for (const end of ['dom-ready', 'destroyed'] as const) window.page.once(end, () => clearTimeout(timer));
 }
 
-/** Loads a room's page. */
+/** Brings a room into sight with its page, and offers a way out of one that doesn't come or hangs. */
 export function reveal(room: MainWindow, window: Window, url: string): void {
   const show = () => {
     layOut(window);
