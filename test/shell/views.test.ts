@@ -1,5 +1,5 @@
 import { setTimeout as delay } from 'node:timers/promises';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { click, typeText } from '../../driver/input';
 import type { Picture, View, Window } from '../../src/shell/types';
 import { type RealShell, startRealShell } from '../support/real-shell';
@@ -13,6 +13,10 @@ beforeAll(async () => {
   await window.page.loadURL(real.page('<body style="background: rgb(255, 0, 0)">'));
 });
 afterAll(() => real[Symbol.asyncDispose]());
+// Those of a test that failed would lie over the next one's.
+beforeEach(() => {
+  for (const view of [...window.views]) view.destroy();
+});
 
 const colored = (color: string) => `<body style="margin: 0; background: ${color}" onclick="clicked = true">
   <input style="position: absolute; left: 10px; top: 10px"><script>born = Math.random(); clicked = false</script>`;
@@ -57,22 +61,26 @@ test('ids rise from 1, and a window has the id of its page', () => {
 test('views lie as they were stacked, and a page is photographed without those above it', async () => {
   const green = await addView(colored('rgb(0, 255, 0)'));
   const blue = await addView(colored('rgb(0, 0, 255)'), { x: 100, y: 100, width: 600, height: 400 });
-  const all = async () => colorAt(await window.capture(), 300, 200);
-  expect(await all()).toBe(BLUE);
+  // A busy computer draws a page some time after it has loaded.
+  const shows = (color: string) =>
+    expect.poll(async () => colorAt(await window.capture(), 300, 200)).toBe(color);
+  await shows(BLUE);
+  window.raiseView(green);
+  await shows(GREEN);
+  window.raiseView(blue);
+  await shows(BLUE);
   const atOnce = await Promise.all([green.page.capture(), window.page.capture(), window.capture()]);
   expect(await Promise.all(atOnce.map(picture => colorAt(picture, 300, 200)))).toEqual([GREEN, RED, BLUE]);
   const part = await blue.page.capture({ x: 50, y: 50, width: 20, height: 10 });
   expect(part.size).toEqual({ width: 20, height: 10 });
-  expect(await all()).toBe(BLUE);
-  window.raiseView(green);
-  expect(await all()).toBe(GREEN);
-  green.setVisible(false);
-  expect(await all()).toBe(BLUE);
+  await shows(BLUE);
+  blue.setVisible(false);
+  await shows(GREEN);
   const jpeg = await (await window.capture()).toJPEG(80);
   expect(Buffer.from(jpeg.subarray(0, 3)).toString('hex')).toBe('ffd8ff');
   green.destroy();
   blue.destroy();
-  expect(await all()).toBe(RED);
+  await shows(RED);
   expect(() => window.raiseView(blue)).toThrow();
 });
 
