@@ -64,15 +64,21 @@ export function reveal(room: MainWindow, window: Window, url: string): void {
   offerWayOut(window);
   room.onRoomView = page => {
     offerWayOut(window, page);
-    const load = () => page.loadURL(page.url).then(() => true, isReplaced);
-    followLoads({ window, page, isUnderway: true, load });
+    followLoads(ownLoad(window, page));
   };
 }
+
+/** A load that a page has begun by itself. */
+const ownLoad = (window: Window, page: Page): Arrival => ({
+  window,
+  page,
+  isUnderway: true,
+  load: () => page.loadURL(page.url).then(() => true, isReplaced),
+});
 
 /** Loads a room's page. One that loads anew, in the middle of its lesson or on the way there, can fail as it can at first. */
 export function followLoads(first: Arrival): void {
   const { window, page = window.page } = first;
-  const load = () => page.loadURL(page.url).then(() => true, isReplaced);
   let isOpening = false;
   let isOnItsWay = false;
   const follow = (arrival: Arrival) => {
@@ -87,7 +93,7 @@ export function followLoads(first: Arrival): void {
   const followNext = () => {
     // Nobody sees what lies below the classroom.
     const isCovered = page === window.page && window.views.length > 0;
-    if (!isOpening && !isCovered && !page.isDestroyed) follow({ window, page, isUnderway: true, load });
+    if (!isOpening && !isCovered && !page.isDestroyed) follow(ownLoad(window, page));
   };
   page.on('did-start-loading', () => {
     isOnItsWay = true;
