@@ -1,5 +1,6 @@
 import { cpSync, mkdirSync, readdirSync, readFileSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { build } from 'esbuild';
 import {
@@ -13,6 +14,7 @@ import {
 } from 'mediabunny';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Page } from '../../src/shell/types';
+import { browserProcesses } from '../support/browser-leftovers';
 import { colorAt } from '../support/pixels';
 import { newFolder, type RealShell, startRealShell } from '../support/real-shell';
 
@@ -48,7 +50,7 @@ afterAll(() => real[Symbol.asyncDispose]());
 /** Seven pieces of 12 seconds, the last one of 8; answers the path of its playlist. */
 function filmIn(name: string, damage: (lesson: string) => void, text = playlist): string {
   const lesson = join(folder, name);
-  mkdirSync(lesson);
+  mkdirSync(lesson, { recursive: true });
   for (const file of readdirSync(FILM)) {
     cpSync(join(FILM, file), join(lesson, file.replace('.mpegts', '.ts')));
   }
@@ -98,6 +100,19 @@ test.for<[string, number, (lesson: string) => void, unknown[]]>([
   ],
 ])('%s', async ([name, from, damage, said], { expect }) => {
   expect(await call('playToEnd', filmIn(name, damage), from)).toEqual(said);
+});
+
+test.runIf(process.platform === 'linux')('a film goes on when the sound of the computer breaks down', async () => {
+  const said = call(
+    'playToEnd',
+    filmIn('sound', () => {}),
+    73,
+  );
+  await delay(1000);
+  const services = browserProcesses(real.shell.application.profile, 'audio.mojom.AudioService');
+  expect(services).toHaveLength(1);
+  process.kill(Number(services[0]), 'SIGKILL');
+  expect(await said).toEqual([...BEGUN, 'onCompleted 80']);
 });
 
 test('a film without sound plays to its end', async () => {

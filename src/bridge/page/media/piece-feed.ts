@@ -96,9 +96,13 @@ export class PieceFeed {
     this.unreadable.clear();
   }
 
-  /** The browser gave up, at the piece that it was given just then or else at the one that it plays. */
-  leaveOut(): void {
+  /**
+   * The browser gave up. The piece that it was given just then is left out, or else the one that it plays if that is the
+   * second time there.
+   */
+  recover(isRepeated: boolean): void {
     const { currentTime } = this.video;
+    if (this.adding === undefined && !isRepeated) return this.open(currentTime);
     const playing = this.pieceAt(currentTime);
     const isBad = (place: number) => place >= playing && !this.unreadable.has(place);
     const bad = this.adding ?? this.pieces.findIndex((_, place) => isBad(place));
@@ -204,9 +208,10 @@ export class PieceFeed {
   /** Goes on behind a part that is missing, once what comes before it has been seen. */
   private passHole(): void {
     const { buffered, currentTime, duration } = this.video;
-    if (this.playableUntil(currentTime) - currentTime > this.leastRest()) return;
-    const isOver = this.source.readyState === 'ended' && currentTime > duration - 2 * TOLERANCE;
-    if (isOver || this.findMissing() !== undefined) return;
+    const playable = this.playableUntil(currentTime);
+    if (playable - currentTime > this.leastRest()) return;
+    const isWhole = this.source.readyState === 'ended' && playable > duration - 2 * TOLERANCE;
+    if (isWhole || this.findMissing() !== undefined) return;
     for (let range = 0; range < buffered.length; range++) {
       const next = buffered.start(range);
       if (next <= currentTime) continue;

@@ -52,3 +52,23 @@ test('a page hears that a recording is ready before it hears of its first pictur
   expect(heard).toEqual(['onPrepared', 'onFirstVideo']);
   player.destroy();
 });
+
+test('a film that breaks off is begun anew there, and given up when it breaks off there again', async () => {
+  const video = Object.assign(new PlayedVideo(), { src: '', error: { code: 3, message: '' }, pause() {} });
+  vi.stubGlobal('document', { createElement: () => video });
+  vi.stubGlobal('MediaError', { MEDIA_ERR_DECODE: 3 });
+  const player = new PlayerEngine();
+  const failed = vi.fn();
+  player.on('onError', failed);
+  await player.pullAndPlay(1, { start_pos: 0, current_pos_interval: 1000, cdn_url: 'https://x/lesson.mp4' });
+  video.dispatchEvent(new Event('loadedmetadata'));
+  for (const second of [40, 90]) {
+    Object.assign(video, { currentTime: second, src: '' });
+    video.dispatchEvent(new Event('error'));
+    expect(video).toMatchObject({ src: 'https://x/lesson.mp4', currentTime: second });
+  }
+  expect(failed).not.toHaveBeenCalled();
+  video.dispatchEvent(new Event('error'));
+  expect(failed).toHaveBeenCalledOnce();
+  player.destroy();
+});

@@ -42,6 +42,8 @@ type Handler = (...args: unknown[]) => void;
 const FIRST_FRAME_LIMIT = 250;
 /** Seconds. A seek goes no nearer to the end: behind the last picture the browser waits for ever. */
 const BEFORE_END = 0.5;
+/** Seconds between two breaks that have the same cause. */
+const SAME_PLACE = 2;
 
 export class PlayerEngine {
   private readonly renderers: readonly FrameRenderer[];
@@ -57,6 +59,8 @@ export class PlayerEngine {
   /** The browser may draw before it has told the recording's length, which pages need to go to where they were. */
   private hasDrawn = false;
   private hasShown = false;
+  /** The second at which the browser gave up last. */
+  private brokenAt = Number.NEGATIVE_INFINITY;
   private isSeeking = false;
   /** The browser's number for the frame that is waited for. */
   private nextFrame = 0;
@@ -103,6 +107,7 @@ export class PlayerEngine {
     this.isPrepared = false;
     this.hasDrawn = false;
     this.hasShown = false;
+    this.brokenAt = Number.NEGATIVE_INFINITY;
     clearInterval(this.positionTimer);
     this.positionTimer = setInterval(
       () => this.tell('onCurrentPosition', this.getCurrentPosition()),
@@ -172,10 +177,16 @@ export class PlayerEngine {
   }
 
   private broken(): void {
-    const { error } = this.video;
-    if (this.feed && this.isPrepared) {
-      this.feed.leaveOut();
+    const { error, currentTime } = this.video;
+    // Sound that broke down, maybe with its headphones, is told like a recording that can't be read. That one breaks
+    // again at the same place.
+    const isRepeated = Math.abs(currentTime - this.brokenAt) < SAME_PLACE;
+    this.brokenAt = currentTime;
+    if (this.isPrepared && this.feed) {
+      this.feed.recover(isRepeated);
       this.start();
+    } else if (this.isPrepared && !isRepeated && error?.code === MediaError.MEDIA_ERR_DECODE) {
+      void this.open(currentTime);
     } else this.tryNextPlace(error?.code ?? -1, error?.message ?? '');
   }
 
