@@ -102,18 +102,21 @@ test.for<[string, number, (lesson: string) => void, unknown[]]>([
   expect(await call('playToEnd', filmIn(name, damage), from)).toEqual(said);
 });
 
-test.runIf(process.platform === 'linux')('a film goes on when the sound of the computer breaks down', async () => {
-  const said = call(
-    'playToEnd',
-    filmIn('sound', () => {}),
-    73,
-  );
-  await delay(1000);
-  const services = browserProcesses(real.shell.application.profile, 'audio.mojom.AudioService');
-  expect(services).toHaveLength(1);
-  process.kill(Number(services[0]), 'SIGKILL');
-  expect(await said).toEqual([...BEGUN, 'onCompleted 80']);
-});
+test.runIf(process.platform === 'linux')(
+  'a film goes on when the sound of the computer breaks down',
+  async () => {
+    const said = call(
+      'playToEnd',
+      filmIn('sound', () => {}),
+      73,
+    );
+    await delay(1000);
+    const services = browserProcesses(real.shell.application.profile, 'audio.mojom.AudioService');
+    expect(services).toHaveLength(1);
+    process.kill(Number(services[0]), 'SIGKILL');
+    expect(await said).toEqual([...BEGUN, 'onCompleted 80']);
+  },
+);
 
 test('a film without sound plays to its end', async () => {
   const pieces = readdirSync(FILM).filter(name => name.endsWith('.mpegts'));

@@ -200,18 +200,20 @@ test('after the last window has gone another one can be opened', async () => {
   const window = await open({ width: 320, height: 240, title: 'next' }, '<title>again</title>');
   expect(await window.page.executeJavaScript('document.title')).toBe('again');
   await expect.poll(innerSize(window)).toEqual([320, 240]);
-  expect(real.shell.windows.focused()).toBe(window);
+  await expect.poll(() => real.shell.windows.focused() === window).toBe(true);
   window.destroy();
 });
 
 test('keys reach the page of a new window without a click', async () => {
+  const hasFocus = () => window.page.executeJavaScript('document.hasFocus()');
   const window = await open({ width: 400, height: 300 }, '<input autofocus>');
+  await expect.poll(hasFocus).toBe(true);
   await typeText(window.page, 'at once');
   expect(await window.page.executeJavaScript(`document.querySelector('input').value`)).toBe('at once');
   expect(window.page.isFocused()).toBe(true);
   // A page of another site lives in another process.
   await window.page.loadURL(real.page('no field', 'localhost'));
-  await expect.poll(() => window.page.executeJavaScript('document.hasFocus()')).toBe(true);
+  await expect.poll(hasFocus).toBe(true);
   window.destroy();
 });
 

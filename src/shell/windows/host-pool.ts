@@ -58,11 +58,11 @@ export class HostPool {
     return [...this.hosts].at(-1)!;
   }
 
-  /** The window is closed when its pages have ended, or kept for the next one. */
-  release(host: Host, ended: Promise<unknown>): void {
+  /** The window is closed when its pages have ended, or kept for the next one once it is `free`. */
+  release(host: Host, ended: Promise<unknown>, free: Promise<void>): void {
     if (this.hosts.size === 1) {
       this.spare.push(host);
-      host.putAway();
+      host.putAway(free);
       return;
     }
     // The window's pages have gone already, and say their last words out of sight.

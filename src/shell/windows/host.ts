@@ -163,9 +163,9 @@ export class Host extends Events<HostEvents> implements FrameHost {
     this.emit('closed');
   }
 
-  /** Out of the user's sight until the next window needs it. */
-  putAway(): void {
-    this.puttingAway = this.hide().catch(() => {});
+  /** Out of the user's sight until the next window needs it, once the last one is done with it. */
+  putAway(free = Promise.resolve()): void {
+    this.puttingAway = free.then(() => this.hide()).catch(() => {});
   }
 
   private async hide(): Promise<void> {

@@ -249,7 +249,8 @@ export class WindowManager implements Windows, PageFinder, PageSurroundings, Vie
     this.checkProcessOf(window.page);
     // Views may have been closed a moment before their window.
     const ended = Promise.all(this.ending);
-    inBackground(window.host.then(host => this.pool?.release(host, ended)));
+    const free = window.leaveHost();
+    inBackground(window.host.then(host => this.pool?.release(host, ended, free)));
   }
 
   setFocused(window: ShellWindow, on: boolean): void {

@@ -110,3 +110,35 @@ test('a window whose first picture is drawn beyond the screens comes to its own 
   await placer.whenDone();
   expect(window).toMatchObject({ left: own!.x, windowState: 'maximized' });
 });
+
+test('what the last window still hears of its place is not taken for the state of the next one', async () => {
+  const bounds = { x: 0, y: 0, width: 500, height: 300 };
+  let answer = () => {};
+  const asked = vi.fn();
+  const host = {
+    mode: 'normal',
+    windowId: Promise.resolve(1),
+    native: { setShown: async () => true },
+    session: {
+      send(method: string) {
+        if (method !== 'Browser.getWindowBounds') return;
+        asked();
+        return new Promise(resolve => {
+          answer = () =>
+            resolve({ bounds: { windowState: 'normal', left: 0, top: 0, width: 500, height: 300 } });
+        });
+      },
+    },
+    call: async () => {},
+  };
+  const placer = new WindowPlacer(Promise.resolve(host as unknown as Host), true, true);
+  placer.want({ bounds, mode: 'normal', isSpread: false });
+  await placer.whenDone();
+  const heard = placer.read({ inner: [500, 300], outer: bounds });
+  await expect.poll(() => asked.mock.calls.length).toBe(1);
+  await placer.end();
+  host.mode = 'minimized';
+  answer();
+  expect(await heard).toBeNull();
+  expect(host.mode).toBe('minimized');
+});

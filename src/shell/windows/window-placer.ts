@@ -45,6 +45,7 @@ export class WindowPlacer {
   private wanted: Wanted | null = null;
   private last: Wanted | null = null;
   private isAtWork = false;
+  private isOver = false;
   private lastWork: Promise<void> = Promise.resolve();
   /** Minimised and not seen back since, or its page does not take its size. */
   private mustBeSeen = false;
@@ -64,6 +65,7 @@ export class WindowPlacer {
   ) {}
 
   want(wanted: Wanted): void {
+    if (this.isOver) return;
     this.wanted = wanted;
     if (this.isAtWork) return;
     this.isAtWork = true;
@@ -74,6 +76,13 @@ export class WindowPlacer {
   /** Settles when nothing is left to do, also when the engine has refused it. */
   async whenDone(): Promise<void> {
     await this.lastWork.catch(() => {});
+  }
+
+  /** Settles when nothing more is done to the engine's window, nor said about it: the next one may have it then. */
+  async end(): Promise<void> {
+    this.isOver = true;
+    this.wanted = null;
+    await this.whenDone();
   }
 
   private async work(): Promise<void> {
@@ -88,7 +97,7 @@ export class WindowPlacer {
     }
     this.isAtWork = false;
     this.lastWorkEnded = performance.now();
-    await host.call('report');
+    inBackground(host.call('report'));
   }
 
   private async carryOut(host: Host, { bounds, mode, isSpread }: Wanted): Promise<void> {
@@ -147,7 +156,7 @@ export class WindowPlacer {
   private async seeItBack(host: Host, mode: WindowMode, bounds: Rectangle): Promise<void> {
     for (let attempt = 0; attempt < RETURN_ATTEMPTS; attempt++) {
       await delay(PAGE_TIME);
-      if (this.wanted) return;
+      if (this.wanted || this.isOver) return;
       host.mode = (await this.readState(host)).windowState;
       if (host.mode !== 'minimized') {
         this.mustBeSeen = !(await this.pageFits(host));
@@ -221,7 +230,7 @@ export class WindowPlacer {
     const host = await this.host;
     if (this.isAtWork || !this.last) return null;
     const state = await this.readState(host);
-    if (this.isAtWork) return null;
+    if (this.isAtWork || this.isOver) return null;
     host.mode = state.windowState;
     const [width, height] = news.inner;
     const { outer } = news;

@@ -372,6 +372,11 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     if (!this.isDestroyed) this.end();
   }
 
+  /** Settles when the engine's window is free for another one. */
+  leaveHost(): Promise<void> {
+    return this.placer.end();
+  }
+
   private end(): void {
     if (this.isDestroyed) return;
     this.isDestroyed = true;
