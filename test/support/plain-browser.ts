@@ -48,7 +48,9 @@ export async function startPlainBrowser(): Promise<PlainBrowser> {
       await browser.send('Target.attachToTarget', { targetId, flatten: true });
       const session = await attached;
       if (userAgent) await session.send('Emulation.setUserAgentOverride', { userAgent });
-      return openPage(session, address);
+      // By the browser: a page that is just being left for another can't be asked.
+      const close = async () => void (await browser.send('Target.closeTarget', { targetId }));
+      return { ...(await openPage(session, address)), close };
     },
     async [Symbol.asyncDispose]() {
       const ended = once(child, 'exit');
@@ -59,7 +61,7 @@ export async function startPlainBrowser(): Promise<PlainBrowser> {
   };
 }
 
-async function openPage(session: EngineSession, address: string): Promise<PlainPage> {
+async function openPage(session: EngineSession, address: string): Promise<Omit<PlainPage, 'close'>> {
   const dialogs: string[] = [];
   session.on('Page.javascriptDialogOpening', ({ message }) => {
     dialogs.push(message);
@@ -92,6 +94,5 @@ async function openPage(session: EngineSession, address: string): Promise<PlainP
         await session.send('Input.dispatchMouseEvent', { type, x, y, button: 'left', clickCount: 1 });
       }
     },
-    close: async () => void (await session.send('Page.close')),
   };
 }
