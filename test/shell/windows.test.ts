@@ -25,6 +25,9 @@ async function closeByUser(window: Window): Promise<void> {
   (await host).session.send('Page.close').catch(() => {});
 }
 
+/** The engine takes a moment to stay, and no user is that quick. */
+const refusalDone = () => new Promise(resolve => setTimeout(resolve, 100));
+
 test('what was asked for is readable at once, and the window follows', async () => {
   const window = await open({ width: 500, height: 300, minWidth: 400, minHeight: 200, frame: false });
   expect(window.getContentSize()).toEqual({ width: 500, height: 300 });
@@ -122,8 +125,7 @@ test('a close request is held until pages have saved, and can be refused', async
   expect(window.isDestroyed).toBe(false);
   expect(await window.page.executeJavaScript('1')).toBe(1);
   refuse();
-  // The engine is not done with the refusal yet, and no user is that quick.
-  await new Promise(resolve => setTimeout(resolve, 100));
+  await refusalDone();
 
   window.on('close', event => {
     order.push('close');
@@ -168,6 +170,7 @@ test('a page that would rather stay is left for the next one, and does not keep 
   await closeByUser(window);
   await asked;
   expect(window.isDestroyed).toBe(false);
+  await refusalDone();
   window.destroy();
 });
 
