@@ -102,7 +102,10 @@ export class PieceFeed {
    */
   recover(isRepeated: boolean): void {
     const { currentTime } = this.video;
-    if (this.adding === undefined && !isRepeated) return this.open(currentTime);
+    if (this.adding === undefined && !isRepeated) {
+      this.open(currentTime);
+      return;
+    }
     const playing = this.pieceAt(currentTime);
     const isBad = (place: number) => place >= playing && !this.unreadable.has(place);
     const bad = this.adding ?? this.pieces.findIndex((_, place) => isBad(place));
