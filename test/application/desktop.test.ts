@@ -47,6 +47,7 @@ afterAll(async () => {
 });
 
 test('the world is reached through the proxy, the own pages are not', async () => {
+  proxied.length = 0;
   await page.loadURL('http://127.0.0.1:45999/a');
   expect([page.title, proxied]).toEqual(['by proxy', ['http://127.0.0.1:45999/a']]);
   await page.loadURL('vedozeroz://static/page.html');

@@ -1,6 +1,6 @@
 /** The host object of classroom pages in a real window with real views. */
 import { fileURLToPath } from 'node:url';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { peer as bridgePeer } from '../../service/peers/bridge';
 import { peer as reportsPeer } from '../../service/peers/monitoring';
 import { Service } from '../../service/server';
@@ -79,6 +79,7 @@ test('each of two pages hears the buttons of its own dialog', async () => {
     `EV2Client.bvManager.createBrowserView({ name: 'room', url: '${address}' }).then(({ data }) => data.id)`,
   );
   const other = shell.windows.pageById(view)!;
+  onTestFinished(() => room.browserViewManager!.destroyAllBrowserView());
   await other.executeJavaScript('0');
   const open = (asker: Page) =>
     asker.executeJavaScript(`(() => {

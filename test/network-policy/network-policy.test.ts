@@ -202,7 +202,10 @@ test('a cached module gets its parts from the disk while its server is gone', as
 test('a courseware recording can be sought in', async () => {
   const { APP_USER_LOCAL_TEMP_PATH } = await import('../../src/config');
   await writeFiles(join(APP_USER_LOCAL_TEMP_PATH, 'Courseware/app'), { '课 1.wav': silence(600) });
-  client.HttpServer.serverRestart();
+  const { HttpServer } = client;
+  HttpServer.serverRestart();
+  const address = () => new URL(`http://127.0.0.1:${HttpServer.getDefaultPort()}`);
+  await expect.poll(() => HttpServer.serves(address())).toBe(true);
   await page.loadURL('https://fronts.test/static/fe/room/index.html');
   const seek = `new Promise((resolve, reject) => {
     const video = document.createElement('video');

@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import type { MessageEvent, Page, Transferable, View, Window } from '../../src/shell/types';
 import { type RealShell, startRealShell } from '../support/real-shell';
 
@@ -25,12 +25,13 @@ beforeAll(async () => {
 afterAll(() => real[Symbol.asyncDispose]());
 
 test('the bridge is complete before the first script of the page, on every load, and its tools are gone', async () => {
+  const before = starts;
   for (let load = 0; load < 3; load++) {
     expect(await page.executeJavaScript('seen')).toEqual(['object', 'undefined', 'undefined']);
     expect(await page.executeJavaScript('api.start.count')).toBe(starts);
     await page.loadURL(page.url);
   }
-  expect(starts).toBe(4);
+  expect(starts).toBe(before + 3);
 });
 
 test('a strict content policy does not keep the bridge out', async () => {
@@ -86,10 +87,12 @@ test('values arrive as they were, both ways', async () => {
 
 test('a request is answered, fails with the reason, or fails when nobody answers', async () => {
   const { messages } = real.shell;
-  messages.handle('double', (_event, n: number) => n * 2);
-  messages.handle('fail', () => {
-    throw new Error('not today');
-  });
+  onTestFinished(messages.handle('double', (_event, n: number) => n * 2));
+  onTestFinished(
+    messages.handle('fail', () => {
+      throw new Error('not today');
+    }),
+  );
   expect(() => messages.handle('double', () => 0)).toThrow('"double" has a handler already');
   const ask = (code: string) => page.executeJavaScript(`api.request(${code}).catch(error => error.message)`);
   expect(await ask(`'double', 21`)).toBe(42);
@@ -104,7 +107,7 @@ test('a blocking request sees what earlier messages did', async () => {
   const { messages } = real.shell;
   const store = new Map<string, Transferable>();
   messages.on('set', (_event, key, value) => store.set(key, value));
-  messages.handleSync('get', (_event, key) => store.get(key));
+  onTestFinished(messages.handleSync('get', (_event, key) => store.get(key)));
   const read = await page.executeJavaScript(`
     for (let n = 0; n < 20; n++) { api.send('set', 'k', n); if (api.requestSync('get', 'k') !== n) throw new Error('old'); }
     [api.requestSync('get', 'k'), api.requestSync('get', 'none') === undefined]`);
@@ -134,7 +137,7 @@ test('an answer reaches the page while its next document is on its way', async (
     if (url.endsWith('slow')) await new Promise<void>(resolve => (leave = resolve));
     return {};
   });
-  real.shell.messages.handle('late', () => 'in time');
+  onTestFinished(real.shell.messages.handle('late', () => 'in time'));
   const heard = new Promise(resolve => real.shell.messages.once('got', (_event, value) => resolve(value)));
   const target = `${real.page('next')}?slow`;
   await page.executeJavaScript(`location.href = '${target}';
@@ -206,11 +209,12 @@ test.each<[string, (window: Window, view: View, next: string) => unknown]>([
 test('a page that sends and gets much lets the others have their turn', async () => {
   const { messages } = real.shell;
   const order: string[] = [];
-  messages.handle('repeat', (_event, text: string) => {
+  const repeat = (_event: MessageEvent, text: string) => {
     order.push('much');
     return text;
-  });
-  messages.handle('little', () => order.push('little'));
+  };
+  onTestFinished(messages.handle('repeat', repeat));
+  onTestFinished(messages.handle('little', () => order.push('little')));
   const other = real.shell.windows.create({ bridge }).page;
   await other.loadURL(real.page('other'));
   const much = page
@@ -229,7 +233,7 @@ test('50 MB and 100,000 calls in a row arrive, and the next call works', async (
   const { messages } = real.shell;
   let calls = 0;
   messages.on('flood', () => (calls += 1));
-  messages.handle('size', (_event, text: string) => text.length);
+  onTestFinished(messages.handle('size', (_event, text: string) => text.length));
   expect(await page.executeJavaScript(`api.request('size', 'x'.repeat(50e6))`)).toBe(50e6);
   await page.executeJavaScript(`for (let n = 0; n < 100_000; n++) api.send('flood', n)`);
   await expect.poll(() => calls, { timeout: 20_000 }).toBe(100_000);

@@ -39,6 +39,7 @@ function taskBar(): { name: string; icons: number[] }[] {
 }
 
 test('each window is listed once it is seen, with its own name and a picture that is not blurred', async () => {
+  for (const window of real.shell.windows.all()) window.destroy();
   const open = async (title: string) => {
     const window = real.shell.windows.create({ title, icon: ICON, show: false });
     await window.page.loadURL(real.page('x'));

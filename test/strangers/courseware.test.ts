@@ -526,6 +526,7 @@ test("a theme's animation runs no script in the client's overlays", async () => 
     Object.assign(globalThis, { play: createLottieAnimation });`;
   const stdin = { contents, resolveDir: process.cwd() };
   const { outputFiles } = await build({ stdin, bundle: true, format: 'iife', write: false });
+  await room.browserViewManager!.destroyAllBrowserView();
   const page = await openView('animated', `${HOME}/page`);
   await page.executeJavaScript(outputFiles[0]!.text);
   const script = { a: 0, k: 100, x: 'globalThis.hasRun = true; var $bm_rt = 50;' };

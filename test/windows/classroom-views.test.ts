@@ -1,5 +1,5 @@
 /** Views of a classroom window and courseware in them, in a real browser. */
-import { mkdir, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { setFlagsFromString } from 'node:v8';
@@ -135,24 +135,26 @@ test('a dialog covers all of its window, also when that grows, and whatever is d
 
 test('a piece of courseware that hangs holds up no other one, and finds again what it has stored', async () => {
   const { APP_USER_LOCAL_TEMP_PATH } = await import('../../src/config');
-  const packages = ['one', 'two'].map(name => join(APP_USER_LOCAL_TEMP_PATH, name));
-  for (const folder of packages) {
-    await mkdir(folder, { recursive: true });
+  await mkdir(APP_USER_LOCAL_TEMP_PATH, { recursive: true });
+  const makePackage = async () => {
+    const folder = await mkdtemp(join(APP_USER_LOCAL_TEMP_PATH, 'package-'));
     await writeFile(join(folder, 'index.html'), '<!doctype html><title>course</title>');
-  }
+    return folder;
+  };
+  const [first, second] = [await makePackage(), await makePackage()];
   const openPackage = async (name: string, folder: string) => {
     manager.createBrowserView({ name, url: join(folder, 'index.html'), sourceType: 81, bounding: ALL });
     const page = manager.getBrowserViewPageContents({ name })!;
     await new Promise<void>(resolve => page.once('did-finish-load', resolve));
     return page;
   };
-  const [one, two] = await Promise.all(packages.map(folder => openPackage(folder.at(-1)!, folder)));
-  await one!.executeJavaScript(`localStorage.answer = 42`);
-  await manager.destroyBrowserView({ name: packages[0]!.at(-1)! });
-  const again = await openPackage('again', packages[0]!);
+  const [one, two] = await Promise.all([openPackage('one', first), openPackage('two', second)]);
+  await one.executeJavaScript(`localStorage.answer = 42`);
+  await manager.destroyBrowserView({ name: 'one' });
+  const again = await openPackage('again', first);
   expect(await again.executeJavaScript('localStorage.answer')).toBe('42');
   again.executeJavaScript('for (;;);').catch(() => {});
-  expect(await two!.executeJavaScript('[1 + 1, localStorage.answer]')).toEqual([2, null]);
+  expect(await two.executeJavaScript('[1 + 1, localStorage.answer]')).toEqual([2, null]);
 });
 
 test('a crashed view is reported by its name, and its neighbours go on', async () => {
