@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { drag, typeText } from '../../driver/input';
+import { drag, hover, typeText } from '../../driver/input';
 import type { Window, WindowEvents, WindowOptions } from '../../src/shell/types';
 import { type RealShell, startRealShell } from '../support/real-shell';
 
@@ -208,15 +208,18 @@ test('after the last window has gone another one can be opened', async () => {
 });
 
 test('keys reach the page of a new window without a click', async () => {
-  const hasFocus = () => window.page.executeJavaScript('document.hasFocus()');
+  const focused = () =>
+    window.page.executeJavaScript('document.hasFocus() && document.activeElement.tagName');
   const window = await open({ width: 400, height: 300 }, '<input autofocus>');
-  await expect.poll(hasFocus).toBe(true);
+  // The engine drops what is typed before the first picture, and only then gives the field the focus.
+  await hover(window.page, { x: 1, y: 1 });
+  await expect.poll(focused).toBe('INPUT');
   await typeText(window.page, 'at once');
   expect(await window.page.executeJavaScript(`document.querySelector('input').value`)).toBe('at once');
   expect(window.page.isFocused()).toBe(true);
   // A page of another site lives in another process.
   await window.page.loadURL(real.page('no field', 'localhost'));
-  await expect.poll(hasFocus).toBe(true);
+  await expect.poll(focused).toBe('BODY');
   window.destroy();
 });
 

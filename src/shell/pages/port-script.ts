@@ -264,7 +264,8 @@ function runInPage(
   /** While another page has the keyboard the engine takes the cursor out of a frame, and never puts it back. */
   function keepTypingPlace(): void {
     let left: EventTarget | null = null;
-    let kept: EventTarget | null = null;
+    /** Unknown until the page is left: then it is where the page wants it, which a frame not yet drawn can't heed. */
+    let kept: EventTarget | null | undefined;
     const on = (name: 'focus' | 'blur' | 'focusout', listener: (target: EventTarget | null) => void) =>
       addEventListener(name, ({ target }) => listener(target), true);
     on('focusout', target => {
@@ -279,7 +280,8 @@ function runInPage(
     });
     on('focus', target => {
       if (target !== window || document.activeElement !== document.body) return;
-      if (kept instanceof HTMLElement) kept.focus({ preventScroll: true });
+      const place = kept === undefined ? document.querySelector('[autofocus]') : kept;
+      if (place instanceof HTMLElement) place.focus({ preventScroll: true });
     });
   }
 
