@@ -264,7 +264,10 @@ function runInPage(
   /** While another page has the keyboard the engine takes the cursor out of a frame, and never puts it back. */
   function keepTypingPlace(): void {
     let left: EventTarget | null = null;
-    /** Unknown until the page is left: then it is where the page wants it, which a frame not yet drawn can't heed. */
+    /**
+     * Unknown until the page is left for the first time. Until then it is where the page wants it: a frame that isn't drawn
+     * yet can't put the cursor there.
+     */
     let kept: EventTarget | null | undefined;
     const on = (name: 'focus' | 'blur' | 'focusout', listener: (target: EventTarget | null) => void) =>
       addEventListener(name, ({ target }) => listener(target), true);
