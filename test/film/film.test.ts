@@ -17,10 +17,12 @@ import type { Page } from '../../src/shell/types';
 import { browserProcesses } from '../support/browser-leftovers';
 import { colorAt } from '../support/pixels';
 import { newFolder, type RealShell, startRealShell } from '../support/real-shell';
+import { removeFolder } from '../support/remove-folder';
 
 const FILM = fileURLToPath(new URL('../../service/offline/film/', import.meta.url));
+const films = newFolder();
 /** Students' folders bear their names. */
-const folder = join(newFolder(), '课程 100%#1');
+const folder = join(films, '课程 100%#1');
 const playlist = readFileSync(join(FILM, 'index.m3u8'), 'utf8');
 let real: RealShell;
 let page: Page;
@@ -45,7 +47,10 @@ beforeAll(async () => {
   ({ page } = real.shell.windows.create({ width: 400, height: 300 }));
   await page.loadURL(pathToFileURL(join(folder, 'page.html')).href);
 });
-afterAll(() => real[Symbol.asyncDispose]());
+afterAll(async () => {
+  await real[Symbol.asyncDispose]();
+  removeFolder(films);
+});
 
 /** Seven pieces of 12 seconds, the last one of 8; answers the path of its playlist. */
 function filmIn(name: string, damage: (lesson: string) => void, text = playlist): string {
@@ -111,9 +116,9 @@ test.runIf(process.platform === 'linux')(
       73,
     );
     await delay(1000);
-    const services = browserProcesses(real.shell.application.profile, 'audio.mojom.AudioService');
-    expect(services).toHaveLength(1);
-    process.kill(Number(services[0]), 'SIGKILL');
+    const services = () => browserProcesses(real.shell.application.profile, 'audio.mojom.AudioService');
+    await expect.poll(services).toHaveLength(1);
+    process.kill(Number(services()[0]), 'SIGKILL');
     expect(await said).toEqual([...BEGUN, 'onCompleted 80']);
   },
 );

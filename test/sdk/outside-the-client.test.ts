@@ -1,6 +1,6 @@
 /** Pages that carry an SDK, in the installed browser: on a phone, in a page that relays, and with nobody around them. */
 import { execFile } from 'node:child_process';
-import { readFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
@@ -35,7 +35,11 @@ beforeAll(async () => {
   });
   await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve));
 });
-afterAll(() => void server.close());
+afterAll(() => {
+  server.close();
+  // A browser that has just told its page may still write.
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 });
+});
 
 const PHONE = 'Mozilla/5.0 (Linux; Android 12) velmora_vc/300';
 const HOSTS = {
@@ -88,7 +92,7 @@ async function show(host: Host, name: string, body: string): Promise<Seen> {
       '--headless',
       '--no-sandbox',
       '--disable-gpu',
-      `--user-data-dir=${newFolder()}`,
+      `--user-data-dir=${mkdtempSync(join(folder, 'browser-'))}`,
       '--host-resolver-rules=MAP *.velmora.example 127.0.0.1',
       '--virtual-time-budget=10000',
       `--user-agent=${HOSTS[host]}`,
